@@ -1,6 +1,6 @@
 // The tabs of a page: each is a file, which loads at its first opening.
 import { goesFirst, whenOthersRest } from '#utils/idle'
-import { unsaved } from '#utils/leaving'
+import { isUnsaved } from '#utils/leaving'
 import { answers, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
 import { drawOpened, failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
@@ -30,8 +30,7 @@ const opened = new Map<string, Opened>()
 
 /** Phone pages hold a camera or a way, and have readings of their own. */
 const isAtWork = () =>
-  !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') ||
-  [...unsaved].some((holds) => holds())
+  !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') || isUnsaved()
 // What the device had answered is read anew when the line is back, as if the person came back to the tab.
 whenLineReturns(() => {
   if (!answers.fromDevice || isAtWork()) return

@@ -27,8 +27,9 @@ import {
   type Call,
 } from './db'
 import './late-answers'
+import { unsaved } from './leaving'
 import { changed, onChanged } from './news'
-import { arrived } from './once'
+import { settled } from './once'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
@@ -234,31 +235,48 @@ test.each([
   await arrives!()
   await again
   expect(documents.list('appConfig').map(({ data }) => data.kg)).toEqual([kg])
-  expect([unanswered, (await arrived(db)).filter(({ told }) => !told)]).toEqual([1, []]) // nothing is left to be told
+  expect([unanswered, (await settled(db)).filter(({ told }) => !told)]).toEqual([1, []]) // nothing is left to be told
   stop()
 })
 
-test('a page that is left before its save has an answer keeps word of it for the next one', async () => {
-  await withBackend()
-  const { fetch } = globalThis
-  let leave = () => {}
-  let cut: ((reason: Error) => void) | undefined
-  let kept = ''
-  vi.stubGlobal('localStorage', { getItem: () => kept || null, setItem: (_: string, text: string) => (kept = text) })
-  vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
-  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
-    const answer = await fetch(...args)
-    return cut || !String(args[0]).includes(':commit') ? answer : new Promise((_, fail) => (cut = fail))
-  })
-  const saved = addDoc(collection(db, 'appConfig'), { kg: 5 })
-  await vi.waitFor(() => expect(cut).toBeTruthy())
-  leave()
-  const { mark, places } = JSON.parse(kept).pop()
-  expect(places).toEqual(['appConfig'])
-  cut!(new TypeError('Failed to fetch')) // the browser has brought the page back
-  await saved
-  expect(kept).not.toContain(mark)
-})
+test.each([true, false])(
+  'a page that is left before its save has an answer leaves word, and is not told of a save that was given up: arrives %s',
+  async (arrives) => {
+    const { documents } = await withBackend()
+    const { fetch } = globalThis
+    let leave = () => {}
+    let cut: ((reason: Error) => void) | undefined
+    let kept = ''
+    vi.stubGlobal('localStorage', {
+      getItem: () => kept || null,
+      setItem: (_: string, text: string) => (kept = text),
+      removeItem: () => (kept = ''),
+    })
+    vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
+    vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+      if (cut || !String(args[1]?.body).includes('kg')) return fetch(...args)
+      if (arrives) await fetch(...args)
+      return new Promise((_, fail) => (cut = fail))
+    })
+    const saved = addDoc(collection(db, 'appConfig'), { kg: 5 })
+    const outcome = saved.then(
+      () => true,
+      () => false,
+    )
+    await vi.waitFor(() => expect(cut).toBeTruthy())
+    leave()
+    expect(kept).toBe('') // stored by the page itself: nobody waits for it
+    unsaved.add(() => true)
+    leave()
+    unsaved.clear()
+    const { mark } = JSON.parse(kept).pop()
+    if (!arrives) documents.commit([{ set: `savedMarks/${mark}`, data: { by: 'tester', givenUp: true } }]) // by the next page
+    cut!(new TypeError('Failed to fetch')) // the browser has brought this one back
+    expect(await outcome).toBe(arrives)
+    expect(documents.count('appConfig')).toBe(Number(arrives))
+    expect(await settled(db)).toMatchObject(arrives ? [] : [{ mark, arrived: false }])
+  },
+)
 
 test('without a network a part of a list does not pass for the whole', async () => {
   await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })

@@ -1,12 +1,13 @@
 // Saves that were reported as failed because no answer came: some were stored all the same. As soon as the server answers,
-// also on the next page, the person hears it, and does not enter them a second time.
+// also on the next page, the person hears it, and does not enter them a second time. Of a save whose page was left before it
+// had an answer the next one says what became of it.
 import { auth } from './backend'
 import { showDayTime } from './dates'
 import { db } from './db'
 import { lineIsSilent, whenLineReturns } from './line'
 import { onChanged } from './news'
 import { notify } from './notify'
-import { arrived, tellOf } from './once'
+import { settled, tellOf } from './once'
 
 /** A message that comes before the first tab would go with its opening, ms. */
 const SOON = 3000
@@ -17,12 +18,14 @@ export async function standing() {
 
 async function tellStored() {
   await auth.authStateReady()
-  const unheard = lineIsSilent() ? [] : await arrived(db).catch(() => []) // asked again with the next return of the line
+  const unheard = lineIsSilent() ? [] : await settled(db).catch(() => []) // asked again with the next return of the line
   if (unheard.some(({ told }) => !told)) await standing()
   for (const one of unheard) {
     if (!tellOf(one)) continue // pressed again meanwhile
-    const text = `Lần lưu lúc ${showDayTime(new Date(one.at))} chưa có trả lời, nhưng đã đến máy chủ. Xem danh sách trước khi nhập lại.`
-    notify(text, 'warning')
+    const save = `Lần lưu lúc ${showDayTime(new Date(one.at))}`
+    if (!one.arrived) notify(`${save} không đến được máy chủ vì trang đã đóng. Hãy nhập lại.`, 'error')
+    else if (one.left) notify(`${save} đã đến máy chủ. Không cần nhập lại.`, 'success')
+    else notify(`${save} chưa có trả lời, nhưng đã đến máy chủ. Xem danh sách trước khi nhập lại.`, 'warning')
   }
 }
 

@@ -1,8 +1,9 @@
 // Reloading, closing the tab and Back drop what is typed and not saved: the browser asks first, where a screen says so.
 export const unsaved = new Set<() => boolean>()
 
+export const isUnsaved = () => [...unsaved].some((holds) => holds())
 const ask = (event: Event) => {
-  if ([...unsaved].some((holds) => holds())) event.preventDefault()
+  if (isUnsaved()) event.preventDefault()
 }
 
 /** `holds`: whether something would be lost now. */

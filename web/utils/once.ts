@@ -6,6 +6,7 @@ import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS, type SavedMark } from '#records/saved-marks'
 import { auth, whenEmbedded } from './backend'
 import { deviceValue, keepOnDevice } from './device-store'
+import { isUnsaved } from './leaving'
 import { lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
 
@@ -35,7 +36,7 @@ export async function sentAgain<Result>(send: () => Promise<Result>): Promise<Re
   }
 }
 
-/** A save that was reported as failed because no answer came. */
+/** A save that was reported as failed because no answer came, or whose page was left before. */
 interface Unanswered {
   mark: string
   /** The account. */
@@ -43,7 +44,9 @@ interface Unanswered {
   at: number
   /** What it wrote, by path; of a new document its collection. */
   places: string[]
-  /** It was stored. */
+  /** Its page was left: nobody has been told that it failed. */
+  left?: boolean
+  /** It was stored; false: it never will be, and the person has yet to hear of it. */
   arrived?: boolean
   /** Since when the person knows that, or need not. */
   told?: number
@@ -62,7 +65,7 @@ let here: Unanswered[] = []
 const keep = (all: Unanswered[]) => keepOnDevice(KEY, (here = all)) || keepOnDevice(KEY, undefined)
 const all = () =>
   (deviceValue<Unanswered[]>(KEY) ?? here).filter(
-    (one) => !one.arrived || !one.told || one.told > Date.now() - PRESSES_AGAIN,
+    (one) => one.arrived === undefined || !one.told || one.told > Date.now() - PRESSES_AGAIN,
   )
 /** Those of the signed-in person. */
 const left = () => all().filter(({ by }) => by === auth.currentUser?.uid)
@@ -94,8 +97,8 @@ const markOf = (by: string) => ({ by, at: sdk.serverTimestamp() })
 const unanswered = (error: unknown) =>
   ['unavailable', 'deadline-exceeded', 'unknown'].includes((error as sdk.FirestoreError | null)?.code ?? '')
 
-/** Those that were stored. The others are over. */
-export async function arrived(store: sdk.Firestore): Promise<Unanswered[]> {
+/** What became of those that the person has to know of. The others are over. */
+export async function settled(store: sdk.Firestore): Promise<Unanswered[]> {
   const ask = ({ mark, by }: Unanswered) =>
     sdk.runTransaction(store, async (transaction) => {
       const place = markIn(store, mark)
@@ -109,14 +112,15 @@ export async function arrived(store: sdk.Firestore): Promise<Unanswered[]> {
       return false
     })
     if (isThere) note(one.mark, { arrived: true, told: one.told && Date.now() })
+    else if (one.left && !one.told) note(one.mark, { arrived: false })
     else forget(one.mark)
   }
   await Promise.all(
     left()
-      .filter((one) => !one.arrived)
+      .filter((one) => one.arrived === undefined)
       .map(settle),
   )
-  return left().filter((one) => one.arrived)
+  return left().filter((one) => one.arrived !== undefined)
 }
 
 /** A time that the page took, in any form that records keep it in: people choose whole minutes. */
@@ -185,13 +189,19 @@ export async function storeOnce<Result>(
   async function attempt(transaction: sdk.Transaction) {
     unlessGivenUp()
     // The SDK would do the same work again, on what the first try has stored.
-    if (sent && (await transaction.get(sent.mark)).exists()) return sent.result
+    const before = sent && (await transaction.get(sent.mark))
+    if (before?.exists() && !before.get('givenUp')) return sent!.result
     sent = undefined
+    if (before?.exists()) throw noAnswer() // the page that followed this one has said that it is lost
     state = 'reads'
-    const earlier = left().length ? arrived(store) : []
+    const earlier = left().length ? settled(store) : []
     const [done] = await Promise.allSettled([work(transaction), earlier])
     const refusal = done.status === 'rejected' ? (done.reason as { code?: string } | null) : undefined
-    if (!refusal?.code) compare(await earlier, !!refusal)
+    if (!refusal?.code)
+      compare(
+        (await earlier).filter((one) => one.arrived),
+        !!refusal,
+      )
     if (done.status === 'rejected') throw done.reason
     unlessGivenUp()
     state = 'stores'
@@ -203,10 +213,11 @@ export async function storeOnce<Result>(
     return done.value
   }
   /** The person is told that it failed, or leaves the page before it has an answer. */
-  function leave({ mark: { id: mark }, result }: NonNullable<typeof sent>) {
+  function leave({ mark: { id: mark }, result }: NonNullable<typeof sent>, more: Partial<Unanswered> = {}) {
     presses.set(mark, { said: said(), result, made: madeBy(writes) })
     const told = underWay ? Date.now() : undefined
-    keep([...all(), { mark, by: auth.currentUser?.uid ?? '', at: Date.now(), places: writes.map(placeOf), told }])
+    const [by, at, places] = [auth.currentUser?.uid ?? '', Date.now(), writes.map(placeOf)]
+    keep([...all(), { mark, by, at, places, told, ...more }])
     changed('unansweredSave')
   }
   async function tries() {
@@ -214,7 +225,7 @@ export async function storeOnce<Result>(
       try {
         const result = await sdk.runTransaction(store, attempt, options)
         if (state !== 'given up') for (const { ref } of writes) drawn.delete(ref.id)
-        if (sent && hasLeft) forget(sent.mark.id) // and the browser has brought the page back
+        if (word) forget(word.mark.id) // and the browser has brought the page back
         return result
       } catch (error) {
         if (same) return same.result as Result
@@ -224,11 +235,12 @@ export async function storeOnce<Result>(
         throw error
       }
   }
-  let hasLeft = false
+  /** Kept for the next page. Only of what the person entered: pages also store things by themselves. */
+  let word: typeof sent
   const whenLeaving = () => {
-    if (hasLeft || state !== 'stores' || !sent) return
-    hasLeft = true
-    leave(sent)
+    if (word || !marking || state === 'given up' || !(sent || state === 'reads') || !isUnsaved()) return
+    word = sent ?? { mark: markIn(store), result: undefined as Result }
+    leave(word, { left: true })
   }
   const giveUp = (isDead: boolean) => {
     if (state === 'stores' && sent && isDead) leave(sent)
