@@ -10,6 +10,7 @@ import { showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { notify } from '#utils/notify'
 import { plotsOfBoth } from './core/plots-of-both'
 
 const MOST_NOTES = 100
@@ -53,8 +54,10 @@ export async function deleteDelivery(id: string) {
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }
 export const plotText = (names: unknown) => (Array.isArray(names) ? names.join(', ') : '')
 
-export const exportDeliveries = (list: readonly Note[] = deliveries) =>
-  ExportService.toExcel({
+export async function exportDeliveries(list: readonly Note[] = deliveries) {
+  if (deliveries.length >= MOST_NOTES)
+    notify(`Tệp Excel chỉ lấy từ ${MOST_NOTES} phiếu mới nhất, không có phiếu cũ hơn.`, 'warning')
+  await ExportService.toExcel({
     data: [...list],
     fileName: 'GiaoNhanMu',
     sheetName: 'Giao Nhận Mủ',
@@ -85,5 +88,6 @@ export const exportDeliveries = (list: readonly Note[] = deliveries) =>
       { key: 'notes', header: 'Ghi Chú', width: 25 },
     ],
   })
+}
 
 publish({ deliveries })
