@@ -1,12 +1,12 @@
 // What has been handed out to the person, or to the department for which he signs: to confirm.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { takeBack } from '#components/toast'
+import { unroll } from '#components/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
@@ -103,10 +103,12 @@ const card = (order: SupplyOrder) => {
   </article>`
 }
 
+const more = unroll()
+
 const renderReceiveOrdersTable = () =>
   forMe.length
     ? html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,22rem),1fr))">
-        ${repeat(forMe, ({ id }) => id, card)}
+        ${more(forMe, 0, card, 'đơn')}
       </div>`
     : html`<div class="card">${empty('Không có đơn chờ xác nhận nhận hàng')}</div>`
 
