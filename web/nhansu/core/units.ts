@@ -44,12 +44,25 @@ export function unitTree(everybody: readonly Employee[], organisation: Organisat
 
 function treeOf(everybody: readonly Employee[], { departments, teams, factories }: Organisation): UnitNode {
   const people = everybody.filter(({ disabled }) => !disabled)
-  const factory = new Map(people.map((person) => [person, factoryOf(person, departments)]))
+  // In one pass: there are hundreds of units and thousands of people. Each counts in his own factory and in the company.
+  const heads = new Map<string, number>()
+  const headsOf = (kind: 'factory' | 'department' | 'team' | 'unteamed', id?: string, factoryId = '') =>
+    `${kind}/${id}/${factoryId}`
+  for (const person of people) {
+    const { department, team, concurrentPositions } = person
+    const factory = factoryOf(person, departments)
+    const places = new Set([department, ...concurrentPositions.map(({ departmentId }) => departmentId)])
+    const units = [headsOf('factory', factory)]
+    for (const within of new Set([factory, undefined])) {
+      for (const id of places) units.push(headsOf('department', id, within))
+      units.push(team ? headsOf('team', team, within) : headsOf('unteamed', department, within))
+    }
+    for (const unit of units) heads.set(unit, (heads.get(unit) ?? 0) + 1)
+  }
+  const count = (...unit: Parameters<typeof headsOf>) => heads.get(headsOf(...unit)) ?? 0
 
   const department = (one: DepartmentRow, factoryId?: string): UnitNode => {
     const under = factoryId ? { factoryId } : {}
-    const here = factoryId ? people.filter((person) => factory.get(person) === factoryId) : people
-    const inside = here.filter((person) => worksIn(person, one.id))
     const ofTeams = teams
       .filter((team) => team.department === one.id)
       .map(({ id, name = '', order }): UnitNode => ({
@@ -60,10 +73,10 @@ function treeOf(everybody: readonly Employee[], { departments, teams, factories 
         order: order ?? 999,
         deptId: one.id,
         ...under,
-        count: here.filter(({ team }) => team === id).length,
+        count: count('team', id, factoryId),
         children: [],
       }))
-    const teamless = here.filter((person) => person.department === one.id && !person.team).length
+    const teamless = count('unteamed', one.id, factoryId)
     const rest: UnitNode[] =
       ofTeams.length && teamless
         ? [
@@ -87,7 +100,7 @@ function treeOf(everybody: readonly Employee[], { departments, teams, factories 
       icon: '🏢',
       order: one.order,
       ...under,
-      count: inside.length,
+      count: count('department', one.id, factoryId),
       children: sortByOrder([...rest, ...ofTeams]),
     }
   }
@@ -98,7 +111,7 @@ function treeOf(everybody: readonly Employee[], { departments, teams, factories 
     label: name || id,
     icon: icon || '🏭',
     order,
-    count: people.filter((person) => factory.get(person) === id).length,
+    count: count('factory', id),
     children: sortByOrder(departments.filter((one) => one.factory === id).map((one) => department(one, id))),
   }))
   const ofCompany = departments.filter((one) => !one.factory).map((one) => department(one))
