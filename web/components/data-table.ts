@@ -93,6 +93,8 @@ export interface Table<Row> {
   load: (read: () => Promise<readonly Row[]>) => Promise<void>
   /** The rows that search and filters leave, in their order, of all pages. */
   readonly filtered: readonly Row[]
+  /** The same of other rows: for a file that holds more than the page does. */
+  chosenOf: (rows: readonly Row[]) => readonly Row[]
 }
 
 /** Rows whose texts are folded in less than a tap takes. */
@@ -119,8 +121,10 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   /** Does something beside the table follow its search and filters? */
   let isFollowed = false
 
+  const chosenOf = (list: readonly Row[]) =>
+    chosenRows(list, choice, columns, { filters, dateKey: dateFilter?.key, found })
   function choose() {
-    filtered = chosenRows(rows ?? [], choice, columns, { filters, dateKey: dateFilter?.key, found })
+    filtered = chosenOf(rows ?? [])
     page = pageOf(filtered, page, pageSize).page
   }
   /** Thousands of rows that no search has looked at: their texts are folded in slices, before the first letter needs them. */
@@ -436,6 +440,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       isFollowed = true
       return filtered
     },
+    chosenOf,
   }
   return table
 }

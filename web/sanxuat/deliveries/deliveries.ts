@@ -5,12 +5,13 @@ import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
 import { deleteOwn, ownList, saveOwn, sayStored, stamps } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
-import { db, doc } from '#utils/db'
-import { showDay } from '#utils/dates'
+import { collection, db, doc } from '#utils/db'
+import { instantOf, showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
+import { readRows } from '#utils/whole-collection'
 import { plotsOfBoth } from './core/plots-of-both'
 
 const MOST_NOTES = 100
@@ -54,11 +55,27 @@ export async function deleteDelivery(id: string) {
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }
 export const plotText = (names: unknown) => (Array.isArray(names) ? names.join(', ') : '')
 
-export async function exportDeliveries(list: readonly Note[] = deliveries) {
-  if (deliveries.length >= MOST_NOTES)
-    notify(`Tệp Excel chỉ lấy từ ${MOST_NOTES} phiếu mới nhất, không có phiếu cũ hơn.`, 'warning')
+/** The page holds the newest notes alone. Of two versions of a note its own counts: it knows what waits on the device. */
+async function allDeliveries() {
+  if (deliveries.length < MOST_NOTES) return deliveries
+  const stored = await readRows<Note>(collection(db, DELIVERY_NOTES))
+  const made = ({ createdAt }: Note) => +(instantOf(createdAt) ?? 0)
+  const older = stored.filter(({ id }) => !notes.byId(id)).sort((one, other) => made(other) - made(one))
+  return [...deliveries, ...older]
+}
+
+/** `chosen`: those of all notes that belong in the file. */
+export async function exportDeliveries(chosen: (all: readonly Note[]) => readonly Note[]) {
+  const all = await allDeliveries().catch((error) => {
+    console.warn('[deliveries] older ones:', error)
+    notify(
+      `Chưa tải được các phiếu cũ: tệp Excel chỉ lấy từ ${deliveries.length} phiếu mới nhất. Có mạng thì xuất lại.`,
+      'warning',
+    )
+    return deliveries
+  })
   await ExportService.toExcel({
-    data: [...list],
+    data: [...chosen(all)],
     fileName: 'GiaoNhanMu',
     sheetName: 'Giao Nhận Mủ',
     columns: [

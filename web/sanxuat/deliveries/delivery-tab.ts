@@ -45,7 +45,7 @@ const table: Table<Note> = dataTable<Note>({
       return SxPerm.can('giaonhan', 'create') ? () => openDelivery() : undefined
     },
     createLabel: '+ Tạo Phiếu Giao Nhận',
-    buttons: [{ label: '📥 Xuất Excel', onClick: () => void exportDeliveries(table.filtered) }],
+    buttons: [{ label: '📥 Xuất Excel', onClick: () => void exportDeliveries(table.chosenOf) }],
   },
   filters: [
     {
