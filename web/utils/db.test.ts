@@ -278,6 +278,45 @@ test.each([true, false])(
   },
 )
 
+test.each([true, false])(
+  'a page that is left while its save still reads stores nothing once it was told as lost: %s',
+  async (isTold) => {
+    const { documents } = await withBackend()
+    let leave = () => {}
+    let kept = ''
+    vi.stubGlobal('localStorage', {
+      getItem: () => kept || null,
+      setItem: (_: string, text: string) => (kept = text),
+      removeItem: () => (kept = ''),
+    })
+    vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
+    let goOn = () => {}
+    const frozen = new Promise<void>((done) => (goOn = done))
+    const saved = runTransaction(db, async (transaction) => {
+      await frozen
+      transaction.set(doc(collection(db, 'appConfig')), { kg: 5 })
+    })
+    const outcome = saved.then(
+      () => 'stored',
+      ({ code }) => code,
+    )
+    await vi.waitFor(() => expect(leave).toHaveLength(0))
+    unsaved.add(() => true)
+    await vi.waitFor(() => {
+      leave()
+      expect(kept).not.toBe('')
+    })
+    unsaved.clear()
+    const { mark } = JSON.parse(kept).pop()
+    const by = 'tester'
+    if (isTold) documents.commit([{ set: `savedMarks/${mark}`, data: { by, givenUp: true, at: new Date() } }]) // by the next page
+    goOn() // the browser has brought this one back
+    expect(await outcome).toBe(isTold ? 'unavailable' : 'stored')
+    expect(documents.count('appConfig')).toBe(Number(!isTold))
+    if (!isTold) expect(kept).not.toContain(mark)
+  },
+)
+
 test('without a network a part of a list does not pass for the whole', async () => {
   await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })
   const all = query(collection(db, 'appConfig'), where('n', '>', 0)) // an earlier test file may have had the collection whole

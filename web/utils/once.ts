@@ -97,8 +97,8 @@ const markOf = (by: string) => ({ by, at: sdk.serverTimestamp() })
 const unanswered = (error: unknown) =>
   ['unavailable', 'deadline-exceeded', 'unknown'].includes((error as sdk.FirestoreError | null)?.code ?? '')
 
-/** What became of those that the person has to know of. The others are over. */
-export async function settled(store: sdk.Firestore): Promise<Unanswered[]> {
+/** What became of those that the person has to know of. The others are over. `own`: the mark of who asks. */
+export async function settled(store: sdk.Firestore, own?: string): Promise<Unanswered[]> {
   const ask = ({ mark, by }: Unanswered) =>
     sdk.runTransaction(store, async (transaction) => {
       const place = markIn(store, mark)
@@ -117,7 +117,7 @@ export async function settled(store: sdk.Firestore): Promise<Unanswered[]> {
   }
   await Promise.all(
     left()
-      .filter((one) => one.arrived === undefined)
+      .filter((one) => one.arrived === undefined && one.mark !== own)
       .map(settle),
   )
   return left().filter((one) => one.arrived !== undefined)
@@ -194,7 +194,7 @@ export async function storeOnce<Result>(
     sent = undefined
     if (before?.exists()) throw noAnswer() // the page that followed this one has said that it is lost
     state = 'reads'
-    const earlier = left().length ? settled(store) : []
+    const earlier = left().length ? settled(store, word?.mark.id) : []
     const [done] = await Promise.allSettled([work(transaction), earlier])
     const refusal = done.status === 'rejected' ? (done.reason as { code?: string } | null) : undefined
     if (!refusal?.code)
@@ -207,7 +207,7 @@ export async function storeOnce<Result>(
     state = 'stores'
     const by = auth.currentUser?.uid
     if (marking && by && writes.length) {
-      sent = { mark: markIn(store), result: done.value }
+      sent = { mark: word?.mark ?? markIn(store), result: done.value } // the next page asks for that one
       transaction.set(sent.mark, markOf(by))
     }
     return done.value
@@ -229,7 +229,9 @@ export async function storeOnce<Result>(
         return result
       } catch (error) {
         if (same) return same.result as Result
-        if (!sent || !unanswered(error)) throw error
+        // Left while it read: the next try sees whether the next page has taken its mark.
+        const isAsked = !!word && round === 1
+        if (!sent || !(isAsked || unanswered(error))) throw error
         if (round < ROUNDS) continue
         if (state !== 'given up') leave(sent)
         throw error
