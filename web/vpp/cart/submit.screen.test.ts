@@ -3,9 +3,11 @@ import { withBackend } from '#backend/testing'
 import '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { addToCart } from '#vpp/cart/cart'
-import { copyOrderToCart } from '#vpp/orders/my-orders'
 import { editMyOrder } from '#vpp/orders/editor'
+import { copyOrderToCart, loadMyOrders } from '#vpp/orders/my-orders'
+import { viewOrder } from '#vpp/orders/order-view'
 import { cart } from '#vpp/page'
 import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -69,6 +71,12 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(cart).toEqual([])
   expect(letterMarkup(order!)).toContain('Giấy &lt;A4&gt;')
   expect(letterMarkup(order!)).toContain(order!.maDK)
+
+  await loadMyOrders()
+  await disableNetwork(db)
+  await viewOrder(order!.id).finally(() => enableNetwork(db))
+  expect(document.getElementById('orderModal')!.textContent).toContain(order!.maDK)
+  await press('Đóng')
 
   // The order changes on another device while it is being edited here.
   const path = `vpp_orders/${order!.id}`

@@ -4,19 +4,25 @@ import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
-import { db, doc, getDoc } from '#utils/db'
+import { db, doc, getDocFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
+import { isOffline } from '#utils/when-saved'
 import { countOf } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 import { renderOrderHistory } from './history'
 import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
-import { codeOf, orderIn } from './steps'
+import { codeOf, lastSeen, orderIn } from './steps'
 
 /** The order in the open dialog. */
 export let _donDangXem = ''
 
-const read = async (id: string) => orderIn(await getDoc(doc(db, SUPPLY_ORDERS, id)))
+const read = (id: string) =>
+  getDocFromServer(doc(db, SUPPLY_ORDERS, id)).then(orderIn, (error: unknown) => {
+    const seen = isOffline(error) && lastSeen.get(id)
+    if (seen) return seen
+    throw error
+  })
 
 function badge(status = '') {
   const look = status.includes('Chờ')

@@ -12,14 +12,21 @@ import {
 } from '#utils/db'
 import { readInPieces, readMany, type Where } from '#utils/whole-collection'
 
+/** As the page read them last, by id: without a line an order opens as its list shows it. */
+export const lastSeen = new Map<string, SupplyOrder>()
+function noted(order: SupplyOrder) {
+  lastSeen.set(order.id, order)
+  return order
+}
+
 /** A stored order; some older ones have no list of lines. Nothing when there is none. */
 export const orderIn = (found: DocumentSnapshot): SupplyOrder | undefined =>
   found.exists()
-    ? {
+    ? noted({
         ...(found.data({ serverTimestamps: 'estimate' }) as SupplyOrder),
         items: found.get('items') ?? [],
         id: found.id,
-      }
+      })
     : undefined
 
 /** Answers the fields that it writes, or why it cannot be taken any more. */
@@ -92,7 +99,7 @@ const listed = ({ id, data }: { id: string; data: SupplyOrder }): SupplyOrder =>
  * orders of ten years.
  */
 export const readOrders = async (conditions: Where) =>
-  (await readMany<SupplyOrder>(collection(db, SUPPLY_ORDERS), conditions)).map(listed)
+  (await readMany<SupplyOrder>(collection(db, SUPPLY_ORDERS), conditions)).map((one) => noted(listed(one)))
 
 /** Of a session, or all of them, from the server: the device knows only some, and figures would be too small. */
 export async function allOrders(sessionId = '') {
