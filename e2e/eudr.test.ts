@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import type { Container } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Statement } from '#records/statements'
+import { today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -40,14 +41,18 @@ test('a delivery is declared, exported, filed and signed, and its contract is lo
   await page.getByText('vừa chuyển sang “Đã duyệt” trên máy khác').waitFor()
   expect(stored().status).toBe('approved')
 
-  documents.update(`eudrDDS/${made.id}`, { status: 'submitted' })
+  // Signed without having been filed, the paper bears the day of its signature.
+  documents.update(`eudrDDS/${made.id}`, { status: 'draft', createdAt: new Date('2026-01-05') })
   await page.reload()
   await row.getByRole('button', { name: 'Ký số' }).click()
   await row.getByRole('link', { name: 'PDF đã ký' }).waitFor({ timeout: 20_000 })
   const signature = { status: 'approved', signedPdfTam: false, signedBy: 'Lê Minh Quản' }
   await expect.poll(stored).toMatchObject(signature)
   const signed = await files.get(`eudr_docs/dds/${made.id}/${made.data.code}_signed.pdf`)
-  expect(signed?.bytes.subarray(0, 5).toString()).toBe('%PDF-')
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const paper = await getDocument({ data: new Uint8Array(signed!.bytes), verbosity: 0 }).promise
+  const { items } = await (await paper.getPage(1)).getTextContent()
+  expect(items.map((item) => ('str' in item ? item.str : '')).join(' ')).toContain(`${made.data.code} · ${today()}`)
 
   await page.getByRole('button', { name: 'Khách & hợp đồng' }).click()
   await page.getByRole('button', { name: `Sửa ${made.data.orderCode}` }).click()

@@ -11,6 +11,7 @@ import { book as containerBook } from '#eudr/containers/container-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { download } from '#utils/download'
 import { pathPart, uploadFile } from '#utils/attachments'
+import { thisMoment } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -89,8 +90,9 @@ export async function signDDS(id: string) {
     if (!declared) return
     const statement = { ...read, ...declared }
     const { code = '' } = statement
-    // The signature approves it: the signed paper must not call itself a draft.
-    const pdf = await paperOf({ ...statement, status: 'approved' }, await loadSignAssets())
+    // The signature approves it: the signed paper must not call itself a draft, nor bear the day on which it was drafted.
+    const signed = { ...statement, status: 'approved', signedAt: thisMoment() } as const
+    const pdf = await paperOf(signed, await loadSignAssets())
     showToast(`Đang gửi ký số DDS ${code}…`, 'info')
     const address = await EudrSign.sign({
       pdfBase64: pdf.output('datauristring').split(',')[1]!,
