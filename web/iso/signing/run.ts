@@ -10,7 +10,7 @@ import { getPersonName } from '#iso/names'
 import { me } from '#iso/page'
 import { addressOf } from '#iso/viewers/stored-file'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
-import { bareSignature, signingPurpose, USER_SIGNATURES, type UserSignature } from '#records/signing'
+import { bareSignature, SIGNER_IDENTITY, signingPurpose, USER_SIGNATURES, type UserSignature } from '#records/signing'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { fileToBase64 } from '#utils/base64'
@@ -45,8 +45,10 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   if (!config?.clientUsername) throw new Error('Chưa có cấu hình ký số. Báo quản trị ISO.')
   if (!signatures.length) throw new Error('Bấm đúp vào trang PDF để đặt ô ký trước.')
   const imageBase64 = await ownSignature()
-  if (!(identity().phone && identity().email) && !(await editSignerIdentity()))
-    throw new Error('Cần số điện thoại và email đã đăng ký ký số.')
+  const isKnown = () => !!(identity().phone && identity().email)
+  // The page's start may have failed to read it: nobody types anew what he has registered.
+  if (!isKnown()) publish({ signerIdentity: (await getDocFromServer(doc(db, SIGNER_IDENTITY, me()))).data() ?? {} })
+  if (!isKnown() && !(await editSignerIdentity())) throw new Error('Cần số điện thoại và email đã đăng ký ký số.')
   const { phone, email } = identity()
   const now = (await getDocFromServer(doc(db, ISO_DOCUMENTS, shown.id))).data() as IsoDocument | undefined
   if (!now || !isAsShown(shown, now)) throw new Error('Tài liệu đã thay đổi. Đóng và mở lại để ký bản mới nhất.')
