@@ -81,27 +81,44 @@ export function toggleLayer(base: Base) {
 }
 
 let fitting: ReturnType<typeof setTimeout> | undefined
-/** The plots were drawn while nobody saw the map. */
+/** The plots are still to be drawn, or to be fitted: nobody sees the map. */
 let unseen = false
+/** The latest drawing, which may be on its way. */
+let drawing: Promise<void> = Promise.resolve()
+let turn = 0
 
+/** A map that nobody sees waits for `fitAgain`. */
 export function renderPolygons() {
   if (!holder) return
+  const again = !!layer?.paths.size
   layer?.remove()
+  layer = undefined
   holder.map.closePopup()
   pieces.clear()
   highlighted = ''
   if (!plotsNow()) marked = '' // another partner may use the same codes
+  clearTimeout(fitting)
+  unseen = !!holder.map.getContainer().closest('[hidden]')
+  turn++
+  drawing = unseen ? Promise.resolve() : draw(holder, again)
+}
+
+async function draw(here: MapHolder, again: boolean) {
+  const mine = turn
   const plots = (plotsNow() ?? []).filter(({ geometry }) => geometry)
   for (const plot of plots) pieces.set(plot.id, plot)
-  layer = holder.drawLots(plots, {
+  const look = {
     style,
-    label: (plot) => (pieces.get(plot.id) === plot ? plot.name || plot.code : ''),
+    label: (plot: Plot) => (pieces.get(plot.id) === plot ? plot.name || plot.code : ''),
     labelClass: 'eudr-plot-label',
-    onClick: ({ id }) => mark(id),
+    onClick: ({ id }: Plot) => mark(id),
     popup,
-  })
-  answerMouse(holder, layer)
-  clearTimeout(fitting)
+  }
+  // In pieces they would flicker where they stood before.
+  const drawn = await (again ? here.drawLots(plots, look) : here.drawMany(plots, look))
+  if (mine !== turn) return drawn.remove()
+  layer = drawn
+  answerMouse(here, layer)
   if (layer.paths.size) fitting = setTimeout(fitBounds, 200)
 }
 
@@ -136,7 +153,9 @@ export function fitBounds() {
 }
 /** The tab is in front again. */
 export function fitAgain() {
-  if (unseen) fitBounds()
+  if (!unseen) return
+  if (layer) fitBounds()
+  else renderPolygons()
 }
 
 /** Marks the plot's row and lets its outline stand out. */
@@ -162,7 +181,9 @@ function scrollToRow() {
 }
 
 /** Marks the plot and brings it into view; false: it is not on the map. */
-export function bring({ id }: Plot): boolean {
+export async function bring({ id }: Plot): Promise<boolean> {
+  fitAgain()
+  await drawing
   const piece = pieces.get(id)
   const path = piece && layer?.paths.get(piece)
   if (!holder || !path) return false

@@ -302,9 +302,9 @@ export const view = () => {
 
 // ---- what the tab does
 
-export function focusPlot(id: string) {
+export async function focusPlot(id: string) {
   const plot = EudrPlots.getPlots().find((one) => one.id === id)
-  if (plot && !map.bring(plot)) notOnMap(plot.code || id)
+  if (plot && !(await map.bring(plot))) notOnMap(plot.code || id)
 }
 
 const notOnMap = (code: unknown) => showToast(`Lô "${code}" chưa có tọa độ trên bản đồ`, 'warning')
@@ -319,7 +319,7 @@ export async function highlightPlot(code: unknown) {
     plot ? `${plot.code || plot.id}, ${plot.geometry ? 'có' : 'chưa có'} polygon` : others.map((one) => one.code),
   )
   if (!plot) return showToast(`Không tìm thấy lô "${code}" trên bản đồ`, 'warning')
-  if (!map.bring(plot)) return notOnMap(plot.code || code)
+  if (!(await map.bring(plot))) return notOnMap(plot.code || code)
   showToast(`📍 Lô ${plot.name || plot.code} — ${plot.team}`)
 }
 
