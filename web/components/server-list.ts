@@ -60,8 +60,11 @@ export function serverList<Row extends { id: string }>(
   /** Where each row stood when it was shown; pages may have sorted the list since. */
   let places: Map<string, number> | undefined
   function find(id: string) {
-    // From behind: of two rows with one id the first counts.
-    places ??= new Map(rows.map((row, at) => [row.id, at] as const).reverse())
+    if (!places) {
+      places = new Map()
+      // From behind: of two rows with one id the first counts.
+      for (let at = rows.length - 1; at >= 0; at--) places.set(rows[at]!.id, at)
+    }
     const there = rows[places.get(id) ?? -1]
     return there?.id === id ? there : rows.find((row) => row.id === id)
   }

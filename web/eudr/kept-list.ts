@@ -7,6 +7,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { whenIdle } from '#utils/idle'
 import { keptCollection } from '#utils/kept-collection'
 import { modules } from '#utils/modules'
+import { mapInSlices } from '#utils/slices'
 
 /** Callers within this time share a load, ms. */
 const REUSE = 60_000
@@ -33,7 +34,7 @@ export function keptList<Item extends { id: string }>(
     }
   }
 
-  const own = (found: readonly Item[]) => found.map((row) => ({ ...row })) // the page changes them, and a refused change goes again
+  const own = (found: readonly Item[]) => mapInSlices(found, (row) => ({ ...row })) // the page changes them, and a refused change goes again
   const body = serverList<Item>(path, {
     read: async () => own(modules.eudrIsPartner ? await ofPartner() : ((await stored()) ?? (await kept()))),
     copy: async () => (modules.eudrIsPartner ? [] : own(await kept())),
