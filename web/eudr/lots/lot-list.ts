@@ -357,14 +357,10 @@ function list() {
       )}
     </div>`
   }
-  askTanks(further.drawn(found))
-  const twins = new Map<string, FinishedLot[]>()
-  for (const lot of lots) {
-    const [code, same] = [lot.code ?? '', twins.get(lot.code ?? '')]
-    if (lot.latexStorage || !code) continue
-    if (same) same.push(lot)
-    else twins.set(code, [lot])
-  }
+  const drawn = further.drawn(found)
+  askTanks(drawn)
+  const twins = new Map<string, FinishedLot[]>(drawn.map(({ code = '' }) => [code, []]))
+  for (const lot of lots) if (lot.code && !lot.latexStorage) twins.get(lot.code)?.push(lot)
   return html`<div class="card">
     ${table({ columns: columns(twins), rows: found, more: further, rest: 'lô', count: 'lô', bodyId: 'lotsBody' })}
     ${missingTanks() ? html`<p class="text-secondary px-3 my-2" role="status">${missingTanks()}</p>` : nothing}

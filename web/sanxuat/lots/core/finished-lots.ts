@@ -36,7 +36,13 @@ export const baleWeightOfLot = (lot: FinishedLot) => {
   return Number(lot.baleWeight) || (bales > 0 ? lotWeight(lot) / bales : 0)
 }
 export const lotGrade = ({ product, grade }: Read<'product' | 'grade'>) => product || grade || ''
-export const lotNumber = ({ batchNM }: Read<'batchNM'>) => Number(String(batchNM ?? '').replace(/\D/g, '')) || 0
+/** Sorting ten years of lots asks for each one's a dozen times. */
+const numbers = new Map<unknown, number>()
+export function lotNumber({ batchNM }: Read<'batchNM'>) {
+  let number = numbers.get(batchNM)
+  if (number === undefined) numbers.set(batchNM, (number = Number(String(batchNM ?? '').replace(/\D/g, '')) || 0))
+  return number
+}
 export const lotCode = (lot: Read<'code' | 'lotCode' | 'batchNM' | 'materialSuffix'>) =>
   lot.code || lot.lotCode || `${lot.batchNM ?? ''}${lot.materialSuffix ?? ''}`
 export const lotPlots = ({ declaredSource, plotCodes }: Read<'declaredSource' | 'plotCodes'>) =>
