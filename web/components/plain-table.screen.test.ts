@@ -2,7 +2,7 @@ import './printed-page'
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { table, type PlainColumn } from './plain-table'
-import { forget, show } from './screens'
+import { drawNow, forget, show } from './screens'
 import { unroll } from './unroll'
 
 const lots = Array.from({ length: 200 }, (_, at) => ({ id: `L${at}`, kg: 10.5, note: at ? '' : 'Kho 1' }))
@@ -20,12 +20,15 @@ test('a card names its figure by the unit, and empty values not at all; the foot
   expect([...box.querySelectorAll('tfoot th')].map((cell) => cell.textContent)).toEqual(['200 lô', '2.100', ''])
 })
 
-test('a list that is drawn as far as somebody scrolls stands whole on paper', () => {
+test('a list is drawn as far as somebody scrolls or asks for a row, and whole on paper', () => {
   document.body.innerHTML = '<div id="list"></div>'
   const more = unroll()
   show('list', () => table({ columns, rows: lots, more }))
   const drawn = () => document.querySelectorAll('tbody td:first-child:not([colspan])').length
   expect(drawn()).toBe(15)
+  more.reach(40)
+  drawNow()
+  expect(document.querySelector('tbody')!.textContent).toContain('L40')
   dispatchEvent(new Event('beforeprint'))
   expect(drawn()).toBe(200)
   expect(document.documentElement.style.getPropertyValue('--k-foot')).toMatch(/^"in lúc \d\d\/\d\d\/\d{4} \d\d:\d\d"$/)

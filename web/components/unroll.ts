@@ -72,6 +72,9 @@ export function unroll(step = STEP, byId = true) {
     return first(rows)
   }
 
+  /** As far as this row: somebody has asked for it. */
+  const reach = (place: number) => void (most = Math.max(most, place + few))
+
   const content = <Row>(
     rows: readonly Row[],
     columns: number,
@@ -102,7 +105,7 @@ export function unroll(step = STEP, byId = true) {
     }`
   }
   const body = <Row>(...list: Parameters<typeof content<Row>>) => own.part(() => content(...list))
-  return Object.assign(body, { drawn })
+  return Object.assign(body, { drawn, reach })
 }
 
 type Row = unknown

@@ -10,7 +10,7 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { EudrCompliance } from '#eudr/compliance'
 import { mapChange } from './core/map-change'
 import { showCodeCheck } from './plot-code-check'
@@ -80,7 +80,7 @@ function filtered(plots: readonly Plot[]) {
 const select = (id: string, label: string, name: keyof typeof chosen, options: unknown) =>
   filterSelect(id, label, options, (value) => {
     chosen[name] = value
-    filter()
+    redraw()
   })
 
 const STATUSES = ['compliant', 'non_compliant', 'pending'] as const
@@ -90,7 +90,7 @@ function filterBar(plots: readonly Plot[]) {
   const statuses = STATUSES.map((value) => ({ value, label: EudrCompliance.statusLabel(value) }))
   const places = points.map((value) => ({ value, label: tenDiemTN(value) }))
   return html`<div class="k-bar" role="search">
-    ${filterSearch('eudrPlotSearch', 'Tìm lô', '🔍 Mã lô, tên lô, đội…', undefined, filter)}
+    ${filterSearch('eudrPlotSearch', 'Tìm lô', '🔍 Mã lô, tên lô, đội…', undefined, redraw)}
     ${select('eudrPlotStatusFilter', 'Lọc theo trạng thái', 'status', choices(statuses, chosen.status, 'Tất cả trạng thái'))}
     ${select('eudrPlotTeamFilter', 'Lọc theo đội', 'team', choices(teams, team, 'Tất cả đội'))}
     ${select('eudrPlotToFilter', 'Lọc theo điểm tiếp nhận', 'point', choices(places, point, 'Tất cả điểm tiếp nhận'))}
@@ -147,21 +147,8 @@ function row(plot: Plot) {
   </tr>`
 }
 
-/** Rows that are drawn: more come as the table is scrolled. */
-const STEP = 150
-let rows = STEP
-
-function scrolled({ target }: Event) {
-  const { scrollTop, clientHeight, scrollHeight } = target as HTMLElement
-  if (rows >= (plotsNow()?.length ?? 0) || scrollTop + 2 * clientHeight < scrollHeight) return
-  rows += STEP
-  redraw()
-}
-
-function filter() {
-  rows = STEP
-  redraw()
-}
+/** Not by their ids: a lot may lie in several pieces. */
+const further = unroll(undefined, false)
 
 const noPlots = () =>
   html`Không có dữ liệu lô. Import GeoJSON tại <a href="/app-sanluong">App Vườn Cây</a>.
@@ -184,9 +171,9 @@ const heads = [
 
 function table(plots: readonly Plot[] | undefined) {
   const found = filtered(plots ?? [])
-  const marked = found.findIndex(({ id }) => id === map.markedPlot())
+  further.reach(found.findIndex(({ id }) => id === map.markedPlot()))
   return html`<div class="card h-100">
-    <div class="k-scroll h-100" @scroll=${scrolled}>
+    <div class="k-scroll h-100">
       <table class="table table-hover k-table k-tight k-stack k-led">
         <thead>
           <tr>
@@ -196,7 +183,7 @@ function table(plots: readonly Plot[] | undefined) {
         <tbody id="eudrPlotsBody">
           ${
             found.length
-              ? capped(found, Math.max(rows, marked + 20), heads.length, row, 'lô')
+              ? further(found, heads.length, row, 'lô')
               : plots
                 ? onlyRow(noPlots(), heads.length)
                 : reading
