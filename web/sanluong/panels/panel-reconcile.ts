@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
 import { unitOf } from '#sanluong/core/names'
 import { looseMatcher, reconcile } from '#sanluong/panels/core/reconcile'
@@ -120,10 +121,6 @@ const MOST = 800
 
 function table(now: Result) {
   const { heads, rows } = screenOf(now, shown)
-  const wide = (text: string) =>
-    html`<tr>
-      <td colspan=${heads.length} class="text-center text-secondary py-3">${text}</td>
-    </tr>`
   return html`<div class="k-scroll">
     <table class="table table-hover k-table k-stack">
       <thead id="dsHead">
@@ -132,14 +129,25 @@ function table(now: Result) {
         </tr>
       </thead>
       <tbody id="dsRows">
-        ${rows.slice(0, MOST).map(
+        ${capped(
+          rows,
+          MOST,
+          heads.length,
           (cells) =>
             html`<tr>
               ${cells.map((cell, at) => (at ? html`<td data-label=${heads[at]!}>${cell}</td>` : html`<td><b>${cell}</b></td>`))}
             </tr>`,
+          (rest) => `… và ${showNumber(rest)} dòng nữa — bấm 📥 Excel để xem hết.`,
         )}
-        ${rows.length ? nothing : wide('Không có dòng nào trong nhóm này. 🎉')}
-        ${rows.length > MOST ? wide(`… và ${showNumber(rows.length - MOST)} dòng nữa — bấm 📥 Excel để xem hết.`) : nothing}
+        ${
+          rows.length
+            ? nothing
+            : html`<tr>
+                <td colspan=${heads.length} class="text-center text-secondary py-3">
+                  Không có dòng nào trong nhóm này. 🎉
+                </td>
+              </tr>`
+        }
       </tbody>
     </table>
   </div>`
