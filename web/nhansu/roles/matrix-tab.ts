@@ -1,12 +1,12 @@
 // Who may do what in one application, people against permissions; two people side by side; the log of changes.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { tabBar } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
+import { capped } from '#components/unroll'
 import { fold } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
 import { type Status, statusOf } from './core/rights-map'
@@ -77,7 +77,7 @@ function renderMatrix() {
   const users = page.users.filter(
     (user) =>
       (user.role === 'admin' || !!page.rights.get(user.id)?.[id]) &&
-      fold(`${userName(user)} ${user.username ?? ''}`).includes(search),
+      (!search || fold(`${userName(user)} ${user.username ?? ''}`).includes(search)),
   )
   if (!users.length) return html`${legend} ${empty('Không có người dùng nào có quyền ở app này.')}`
   return html`${legend}
@@ -91,9 +91,10 @@ function renderMatrix() {
             </tr>
           </thead>
           <tbody>
-            ${repeat(
-              users.slice(0, SHOWN),
-              (user) => user.id,
+            ${capped(
+              users,
+              SHOWN,
+              permissions.length + 1,
               (user) =>
                 html`<tr>
                   <td class="k-name bg-white lh-sm">
@@ -107,6 +108,8 @@ function renderMatrix() {
                   </td>
                   ${permissions.map((one) => cell(permStatus(user, id, one)))}
                 </tr>`,
+              'người',
+              (user) => user.id,
             )}
           </tbody>
         </table>

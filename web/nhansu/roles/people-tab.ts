@@ -39,7 +39,7 @@ function people(search: string) {
   return from.filter(
     (user) =>
       (!appId || user.role === 'admin' || !!page.rights.get(user.id)?.[appId]) &&
-      fold(`${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`).includes(search),
+      (!search || fold(`${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`).includes(search)),
   )
 }
 
