@@ -90,7 +90,7 @@ test('a plot is corrected, the garden screened, and all of it exported', async (
   const book = read(readFileSync(file))
   const lines = utils.sheet_to_json<unknown[]>(book.Sheets['Lô EUDR']!, { header: 1 }).slice(3)
   expect(lines).toHaveLength(total)
-  expect(lines.find(([code]) => String(code).startsWith('VA-1.2-'))).toMatchObject({ 4: '12.50', 5: 2011 })
+  expect(lines.find(([code]) => String(code).startsWith('VA-1.2-'))).toMatchObject({ 4: 12.5, 5: 2011 })
 })
 
 test('a link from the factory shows a lot on the map, also one of a partner', async () => {
