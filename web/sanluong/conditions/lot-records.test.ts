@@ -1,14 +1,15 @@
 // What people write down about a lot, through the module objects and past the server's rights.
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { CONDITIONS } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { VISITS } from '#records/lot-visits'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { SanluongCondition } from './conditions'
+import { visitEntry } from '#sanluong/visits/visit-entry'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 
 const lots = {
@@ -93,4 +94,18 @@ test('files of a lot are kept by who has it in charge; garden photos are neither
     await expect(deleteObject(fileAt(path))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   }
   expect(files.list('sanluong').map(({ name }) => name)).toEqual([photo, theirs, 'sanluong/tailieu/VA-2_1-2004/a.pdf'])
+})
+
+test('a visit that waits on the device does not pass for the only one of its lot', async () => {
+  await withBackend({ ...lots, [`${VISITS}/theirs`]: { loKey: 'VA1', loCode: 'VA1', ngay: '2026-01-05', topics: [] } })
+  SanluongMonitoring.clearCache()
+  const waiting = vi.spyOn(visitEntry, 'waiting').mockResolvedValue([{ id: 'mine', loKey: 'VA1' } as never])
+  await disableNetwork(db)
+  try {
+    await expect(SanluongMonitoring.load('VA1')).rejects.toThrow()
+    expect(await SanluongMonitoring.waiting('VA1')).toMatchObject([{ id: 'mine' }])
+  } finally {
+    waiting.mockRestore()
+    await enableNetwork(db)
+  }
 })

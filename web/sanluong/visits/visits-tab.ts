@@ -177,12 +177,15 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
     console.warn('[giamsat]', error)
     return undefined
   })
+  const waiting = visits ? [] : await SanluongMonitoring.waiting(lot.code)
   const mayWrite = canEditLo?.(lot) ?? true
   const kept = keptOf(lot.key)
   return () => {
     const state = stateOf(lot.key)
     if (isBegun(state)) kept.keepSoon()
-    return state.mode === 'new' && mayWrite ? form(lot, state) : list(visits, mayWrite, !!isAdmin?.())
+    return state.mode === 'new' && mayWrite
+      ? form(lot, state)
+      : [visits ? earlier(visits, !!isAdmin?.()) : [unread, cards(waiting)], below(mayWrite)]
   }
 }
 
@@ -193,23 +196,22 @@ const unread = html`<p class="alert alert-warning">
   </button>
 </p>`
 
-function list(visits: readonly Visit[] | undefined, mayWrite: boolean, isAdmin: boolean) {
-  return [visits ? earlier(visits, isAdmin) : unread, below(mayWrite)]
-}
+const cards = (visits: readonly Visit[], isAdmin = false) =>
+  html`<div class="d-grid gap-2 mb-3">${visits.map((visit) => card(visit, isAdmin))}</div>`
 
 function earlier(visits: readonly Visit[], isAdmin: boolean) {
   const count = (result: string) => visits.filter(({ ketLuan }) => ketLuan === result).length
   const [reminders, violations] = [count('nhacnho'), count('viham')]
   return html`${
-      visits.length
-        ? html`<p>
-            Số lần đi lô <b>${visits.length}</b> · Gần nhất <b>${showDay(visits[0]!.ngay)}</b>${
-              reminders ? html` · <span class="text-warning-emphasis">Nhắc nhở <b>${reminders}</b></span>` : nothing
-            }${violations ? html` · <span class="text-danger">Vi phạm <b>${violations}</b></span>` : nothing}
-          </p>`
-        : html`<p>Lô này <b>chưa có lần giám sát nào được ghi nhận</b>.</p>`
-    }
-    <div class="d-grid gap-2 mb-3">${visits.map((visit) => card(visit, isAdmin))}</div>`
+    visits.length
+      ? html`<p>
+          Số lần đi lô <b>${visits.length}</b> · Gần nhất <b>${showDay(visits[0]!.ngay)}</b>${
+            reminders ? html` · <span class="text-warning-emphasis">Nhắc nhở <b>${reminders}</b></span>` : nothing
+          }${violations ? html` · <span class="text-danger">Vi phạm <b>${violations}</b></span>` : nothing}
+        </p>`
+      : html`<p>Lô này <b>chưa có lần giám sát nào được ghi nhận</b>.</p>`
+  }
+  ${cards(visits, isAdmin)}`
 }
 
 function below(mayWrite: boolean) {

@@ -96,16 +96,15 @@ export const SanluongMonitoring = {
   uploadPhoto: (code: string, file: Blob) => uploadPhoto('sanluong/giamsat', code || 'lo', file),
   /** All records of a lot, also checks of fertiliser and farm work, the newest first. Fails where they cannot be read. */
   async load(code: string, force?: boolean): Promise<Visit[]> {
-    const key = _loKeyOf(code)
-    const waiting = (await visitEntry.waiting()).filter(({ loKey }) => loKey === key)
-    // Without a line the device's own are there all the same.
-    const rows = await kept.load(key, force).catch((error: unknown) => {
-      if (!waiting.length) throw error
-      return []
-    })
-    return joined<Visit>(rows, waiting).sort((one, other) =>
+    const waiting = await SanluongMonitoring.waiting(code) // first: one that leaves meanwhile is among the others
+    return joined<Visit>(await kept.load(_loKeyOf(code), force), waiting).sort((one, other) =>
       one.ngay < other.ngay ? 1 : one.ngay > other.ngay ? -1 : 0,
     )
+  },
+  /** The device's own, which are there also without a line. */
+  async waiting(code: string): Promise<Visit[]> {
+    const key = _loKeyOf(code)
+    return (await visitEntry.waiting()).filter(({ loKey }) => loKey === key)
   },
   /** What `load` has read. */
   loaded: (code: string) => kept.loaded(_loKeyOf(code)),
