@@ -15,10 +15,12 @@ import {
 } from '#records/fertiliser'
 import type { Plot } from '#records/plots'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
 import { newsOf } from './approval'
 import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
+import { xuatExcel } from './progress-report'
 import { viTriSoVoiLo } from './diary'
 import { load, year } from './programme'
 import { khCongTy } from './documents'
@@ -183,6 +185,17 @@ test('of two years asked for in a row the last one is shown', async () => {
   await withBackend({ [`${FERTILISER_PLANS}/a`]: { ...plan(), loKey: '' }, [`${FERTILISER_CONFIG}/2026`]: config })
   await Promise.all([load(2025), load(2026)]) // the person went on at once
   expect([year.nam, year.plans.map(({ loKey }) => loKey), year.problem]).toEqual([2026, ['VA1.2010'], ''])
+})
+
+test('a workbook asked for while the year is still on its way waits for it', async () => {
+  await withBackend({ [`${FERTILISER_PLANS}/p`]: plan(), [`${FERTILISER_CONFIG}/2026`]: config })
+  const save = vi.spyOn(BaoCaoExcel, 'xuatNhieu').mockResolvedValue({} as never)
+  Object.assign(year, { plans: [], loaded: 0 })
+  void load(2026)
+  await xuatExcel('td')
+  const [file] = save.mock.lastCall!
+  save.mockRestore()
+  expect(file.trang[0]!.dong.map((row) => (row as unknown[])[4])).toEqual([10])
 })
 
 test('teams change their own plans until they are handed in', async () => {

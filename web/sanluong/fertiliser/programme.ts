@@ -29,6 +29,7 @@ import { thisMoment, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { notify } from '#utils/notify'
 import { keepPresent } from '#utils/present'
 import { missingParts } from '#utils/reason'
 import { compareText } from '#utils/text'
@@ -175,6 +176,13 @@ export async function load(inYear?: number | string, force = false): Promise<voi
     }
     redraw()
   }
+}
+
+/** Before figures of the whole year leave the screen. False, and said, where some of it is missing: it would count as none. */
+export async function loadWhole() {
+  await load(undefined, !!year.problem)
+  if (year.problem) notify(`Không tải đủ dữ liệu bón phân (${year.problem}). Thử lại sau.`, 'error')
+  return !year.problem
 }
 
 /** For who works in the garden: the year lies on the device before the line is gone. */

@@ -4,7 +4,7 @@ import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { TEN } from './constants'
 import { isDone, tienDo, totalOf } from './progress'
-import { SanluongBonPhan, shown, teamName, year } from './programme'
+import { loadWhole, SanluongBonPhan, shown, teamName, year } from './programme'
 
 const SHEETS = { vc1: 'VoCo_L1', vc2: 'VoCo_L2', hcvs: 'HCVS' } as const
 
@@ -56,7 +56,7 @@ function progressSheets(day: string, team: string): ReportSheet[] {
 }
 
 export async function xuatExcel(kind: string) {
-  if (kind !== 'td') return
+  if (kind !== 'td' || !(await loadWhole())) return
   const trang = progressSheets(until.day || today(), shown.doi)
   const name = ['TienDoBonPhan', year.nam, shown.doi].filter(Boolean).join('_')
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `${name}.xlsx`, trang })) notify('Đã xuất Excel!', 'success')

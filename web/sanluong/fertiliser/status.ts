@@ -3,7 +3,7 @@ import { SanluongMap } from '#sanluong/map/lot-map'
 import type { Applied } from './calculations'
 import { chinhThuc, dtBon, hangMuc, isFertilised, thucHien } from './calculations'
 import { TEN } from './constants'
-import { load, SanluongBonPhan, year } from './programme'
+import { loadWhole, SanluongBonPhan, year } from './programme'
 import {
   type DiaryRow,
   FERTILISER_CONFIG,
@@ -16,7 +16,6 @@ import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#u
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 
 export type LotStatus = 'khong' | 'ngoai' | 'chua' | 'vuot' | 'dang' | 'xong'
@@ -52,9 +51,7 @@ const kilos = (kg: readonly number[]) =>
 
 /** The year's statuses on the garden map, with a block below each lot's popup. */
 export async function banDo() {
-  await load(undefined, !!year.problem)
-  // Lots whose plan or diary is missing would be painted as if they had none.
-  if (year.problem) return notify(`Không tải đủ dữ liệu bón phân (${year.problem}). Thử lại sau.`, 'error')
+  if (!(await loadWhole())) return
   const plans = new Map(year.plans.map((plan) => [plan.loKey, plan]))
   const applied = thucHien(year.diary)
   const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => _loKeyOf(loCode || code)
