@@ -1,10 +1,8 @@
 // The device copies of the catalogs. They belong to one account: another one finds nothing of them.
 // This file reads no documents, so that a sign-out can clear the copies on any page.
 import { openDB, type IDBPDatabase } from 'idb'
-import { DELIVERY_NOTES } from '#records/delivery-notes'
-import { BELL } from '#records/push'
-import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
+import { PERSONAL } from './identity'
 
 export const store = 'catalogs'
 export const prefix = 'catalog:'
@@ -82,9 +80,6 @@ export async function copyNames() {
   const names = ((await (await database())?.getAllKeys(store).catch(() => [])) ?? []) as string[]
   return [...new Set([...names.filter((name) => !name.includes(PART)), ...keyed()])]
 }
-
-/** Names and telephones, and what was meant for one person. */
-const PERSONAL = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
 
 /** Forgets all copies: at a sign-out, when a session has ended, and when another account is found on the device. */
 export async function forgetCopies() {

@@ -1,6 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { DELIVERY_NOTES } from '#records/delivery-notes'
+import { BELL } from '#records/push'
+import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
+import { deviceText, keepOnDevice } from './device-store'
 import { accountEmail, deviceName } from './identity'
 import { settings } from './settings'
+import { signOutHere } from './sign-out'
 
 test.each([' Doi.Truong ', `doi.truong@${settings.mailDomain.toUpperCase()}`])('%s becomes an account', (typed) =>
   expect(accountEmail(typed)).toBe(`doi.truong@${settings.mailDomain}`),
@@ -13,3 +19,12 @@ test.each([
   ['Mozilla/5.0 (X11; Linux x86_64; rv:120.0) Gecko/20100101 Firefox/120.0', 'Firefox on Linux'],
   ['curl', 'Unknown on Unknown'],
 ])('%s is %s', (agent, name) => expect(deviceName(agent)).toBe(name))
+
+test('a sign-out without a line forgets names and telephones, too', async () => {
+  await withBackend()
+  vi.doMock('./catalog-store', () => Promise.reject(new TypeError('Failed to fetch dynamically imported module')))
+  const personal = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
+  for (const key of personal) keepOnDevice(key, '[]')
+  await signOutHere()
+  expect(personal.map(deviceText)).toEqual(personal.map(() => null))
+})

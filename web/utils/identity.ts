@@ -1,6 +1,9 @@
 // Who is signed in on this device: the account of a user name, the device's copies, the note of each sign-in.
 // The portal loads this before any document is read, so documents are reached only when they are needed.
+import { DELIVERY_NOTES } from '#records/delivery-notes'
+import { BELL } from '#records/push'
 import { SESSIONS, type Session } from '#records/sessions'
+import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { newCode } from './codes'
 import type { CurrentUser } from './current-user'
 import { deviceValue, keepOnDevice } from './device-store'
@@ -35,8 +38,11 @@ const IDENTITY_KEYS = [
   MY_RIGHTS,
 ]
 
+/** Names and telephones, and what was meant for one person. */
+export const PERSONAL = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
+
 export function forgetIdentity() {
-  for (const key of IDENTITY_KEYS) keepOnDevice(key, undefined)
+  for (const key of [...IDENTITY_KEYS, ...PERSONAL]) keepOnDevice(key, undefined)
 }
 
 /** "Chrome on Android", from the user-agent text. */
