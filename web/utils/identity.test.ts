@@ -1,12 +1,10 @@
-import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { expect, test } from 'vitest'
+import { emptyDevice } from '#backend/testing'
 import { DELIVERY_NOTES } from '#records/delivery-notes'
 import { BELL } from '#records/push'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
-import { deviceText, keepOnDevice } from './device-store'
-import { accountEmail, deviceName } from './identity'
+import { accountEmail, deviceName, forgetIdentity } from './identity'
 import { settings } from './settings'
-import { signOutHere } from './sign-out'
 
 test.each([' Doi.Truong ', `doi.truong@${settings.mailDomain.toUpperCase()}`])('%s becomes an account', (typed) =>
   expect(accountEmail(typed)).toBe(`doi.truong@${settings.mailDomain}`),
@@ -20,11 +18,9 @@ test.each([
   ['curl', 'Unknown on Unknown'],
 ])('%s is %s', (agent, name) => expect(deviceName(agent)).toBe(name))
 
-test('a sign-out without a line forgets names and telephones, too', async () => {
-  await withBackend()
-  vi.doMock('./catalog-store', () => Promise.reject(new TypeError('Failed to fetch dynamically imported module')))
-  const personal = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
-  for (const key of personal) keepOnDevice(key, '[]')
-  await signOutHere()
-  expect(personal.map(deviceText)).toEqual(personal.map(() => null))
+test('who leaves the device leaves no names and telephones on it, also where no further file can be loaded', () => {
+  const device = emptyDevice()
+  for (const key of [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]) device[key] = '[]'
+  forgetIdentity()
+  expect(Object.keys(device)).toEqual([])
 })
