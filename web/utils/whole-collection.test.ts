@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Reference } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { collection, db, getDocs } from './db'
-import { readNewest, readWhole } from './whole-collection'
+import { isRefused, readMany, readNewest, readWhole } from './whole-collection'
 
 test('gives the same as the SDK, and the same refusal', async () => {
   const values = { text: 'Lô 1', whole: 3, part: 2.5, none: null, yes: true, at: new Date(1_700_000_000_123) }
@@ -28,4 +28,5 @@ test('gives the same as the SDK, and the same refusal', async () => {
   expect(part!.data).toEqual({ whole: 3, map: { 'a.b': {} } })
   await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
   await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
+  await expect(readMany(collection(db, 'cansanluong_lo'))).rejects.toSatisfy(isRefused)
 })

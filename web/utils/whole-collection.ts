@@ -108,8 +108,9 @@ class ServerRefusal extends Error {
     super(`HTTP ${status}`)
   }
 }
-/** The person may not read some of what was asked for. */
-export const isRefused = (error: unknown) => error instanceof ServerRefusal && error.status === 403
+/** The person may not read some of what was asked for: here, or as the SDK says it, which `readMany` asks last. */
+export const isRefused = (error: unknown) =>
+  error instanceof ServerRefusal ? error.status === 403 : (error as { code?: string }).code === 'permission-denied'
 
 /** Bytes: a quick line brings megabytes in one piece. */
 const AT_ONCE = 1 << 17
