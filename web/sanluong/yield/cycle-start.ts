@@ -9,6 +9,7 @@ import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { whenLineReturns } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -22,18 +23,23 @@ export let cycleStart = ''
 const ref = () => doc(db, COL.config, 'cycle_reset')
 
 let unread = false
+/** On the device: the day that was read last. The SDK's copy says nothing of a day that nobody has ever set. */
+const LAST_READ = 'cycleStart'
 
-/** Never rejects: what cannot be read is the default, and is read again when the line is back. */
+/** Never rejects: what cannot be read is the last one or the default, and is read again when the line is back. */
 export async function loadCycleStart() {
   try {
     const stored = (await getDoc(ref())).data() as CycleStart | undefined
     cycleStart = stored ? (stored.date ?? '') : DEFAULT_CYCLE_START
+    keepOnDevice(LAST_READ, cycleStart)
     unread = false
   } catch (error) {
     console.warn('[cycle_reset]', error)
-    cycleStart = DEFAULT_CYCLE_START
+    const last = deviceText(LAST_READ)
+    cycleStart = last ?? DEFAULT_CYCLE_START
     const from = showDay(cycleStart)
-    if (!unread) notify(`Chưa đọc được ngày bắt đầu chu kỳ sản lượng: đang tạm tính từ ${from}.`, 'warning')
+    if (last === null && !unread)
+      notify(`Chưa đọc được ngày bắt đầu chu kỳ sản lượng: đang tạm tính từ ${from}.`, 'warning')
     unread = true
   }
   publish({ _cycleStart: cycleStart })

@@ -3,6 +3,7 @@ import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
 import { LOT_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { changed } from '#utils/news'
+import { loadCycleStart } from './cycle-start'
 import { loadLoYield, slYieldOf } from './lot-yield'
 import { DOIS, LOS, refill } from '#sanluong/page'
 import { SanluongYield } from './yield'
@@ -104,5 +105,18 @@ test('in January a lot that nobody has tapped yet has no yield, and not that of 
   } finally {
     vi.unstubAllGlobals()
     await enableNetwork(db)
+  }
+})
+
+test('without a line the cycle begins on the day that the device has read last', async () => {
+  await withBackend({ 'cansanluong_config/cycle_reset': { date: '2026-02-03' } })
+  expect(await loadCycleStart()).toBe('2026-02-03')
+  await disableNetwork(db)
+  try {
+    expect(await loadCycleStart()).toBe('2026-02-03')
+  } finally {
+    await enableNetwork(db)
+    SanluongYield.setCutoff('')
+    localStorage.removeItem('cycleStart')
   }
 })
