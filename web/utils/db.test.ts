@@ -239,20 +239,25 @@ test.each([
   stop()
 })
 
+/** A page that somebody can leave; `kept`: what it has put on the device for the next one. */
+function leavable() {
+  const page = { leave() {}, kept: '' }
+  vi.stubGlobal('localStorage', {
+    getItem: () => page.kept || null,
+    setItem: (_: string, text: string) => (page.kept = text),
+    removeItem: () => (page.kept = ''),
+  })
+  vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (page.leave = listener))
+  return page
+}
+
 test.each([true, false])(
   'a page that is left before its save has an answer leaves word, and is not told of a save that was given up: arrives %s',
   async (arrives) => {
     const { documents } = await withBackend()
     const { fetch } = globalThis
-    let leave = () => {}
+    const page = leavable()
     let cut: ((reason: Error) => void) | undefined
-    let kept = ''
-    vi.stubGlobal('localStorage', {
-      getItem: () => kept || null,
-      setItem: (_: string, text: string) => (kept = text),
-      removeItem: () => (kept = ''),
-    })
-    vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
     vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
       if (cut || !String(args[1]?.body).includes('kg')) return fetch(...args)
       if (arrives) await fetch(...args)
@@ -264,12 +269,12 @@ test.each([true, false])(
       () => false,
     )
     await vi.waitFor(() => expect(cut).toBeTruthy())
-    leave()
-    expect(kept).toBe('') // stored by the page itself: nobody waits for it
+    page.leave()
+    expect(page.kept).toBe('') // stored by the page itself: nobody waits for it
     unsaved.add(() => true)
-    leave()
+    page.leave()
     unsaved.clear()
-    const { mark } = JSON.parse(kept).pop()
+    const { mark } = JSON.parse(page.kept).pop()
     if (!arrives) documents.commit([{ set: `savedMarks/${mark}`, data: { by: 'tester', givenUp: true } }]) // by the next page
     cut!(new TypeError('Failed to fetch')) // the browser has brought this one back
     expect(await outcome).toBe(arrives)
@@ -282,14 +287,7 @@ test.each([true, false])(
   'a page that is left while its save still reads stores nothing once it was told as lost: %s',
   async (isTold) => {
     const { documents } = await withBackend()
-    let leave = () => {}
-    let kept = ''
-    vi.stubGlobal('localStorage', {
-      getItem: () => kept || null,
-      setItem: (_: string, text: string) => (kept = text),
-      removeItem: () => (kept = ''),
-    })
-    vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
+    const page = leavable()
     let goOn = () => {}
     const frozen = new Promise<void>((done) => (goOn = done))
     const saved = runTransaction(db, async (transaction) => {
@@ -300,20 +298,19 @@ test.each([true, false])(
       () => 'stored',
       ({ code }) => code,
     )
-    await vi.waitFor(() => expect(leave).toHaveLength(0))
     unsaved.add(() => true)
     await vi.waitFor(() => {
-      leave()
-      expect(kept).not.toBe('')
+      page.leave()
+      expect(page.kept).not.toBe('')
     })
     unsaved.clear()
-    const { mark } = JSON.parse(kept).pop()
+    const { mark } = JSON.parse(page.kept).pop()
     const by = 'tester'
     if (isTold) documents.commit([{ set: `savedMarks/${mark}`, data: { by, givenUp: true, at: new Date() } }]) // by the next page
     goOn() // the browser has brought this one back
     expect(await outcome).toBe(isTold ? 'unavailable' : 'stored')
     expect(documents.count('appConfig')).toBe(Number(!isTold))
-    if (!isTold) expect(kept).not.toContain(mark)
+    if (!isTold) expect(page.kept).not.toContain(mark)
   },
 )
 
