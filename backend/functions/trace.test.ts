@@ -229,8 +229,11 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
     'eudrContainers/hidden': { ...hidden, lotIds: ['a'] },
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Đội Veloa' },
     'cansanluong_to/T1': { idbophan: 'T1', ten_to: 'Tổ 1' },
+    'cansanluong_to/T2': { idbophan: 'T2', ten_to: 'Tổ 2' },
     'harvestData/w': { importDate: '2026-08-01', soXe: '1-10A', donVi: 'Veloa' },
     'cansanluong_deliveries/d': { ...weighed, vehicleNo: '10A', tripNo: 1 },
+    'cansanluong_deliveries/old': { ...weighed, vehicleNo: '10A', idbophan: 'T2' },
+    'cansanluong_deliveries/undone': { ...weighed, vehicleNo: '10A', idbophan: 'T2', version: 2, deleted: true },
     'cansanluong_weighings/1': { ...weighed, nuoc: 40, chen: 7 },
     'eudrBlending/h': { date: '2026-08-01', allocations: [truck] },
     'eudrBlending/p': {

@@ -20,9 +20,7 @@ test('what was weighed, handed over and accepted agrees, and every code leads to
     kg.set(`${day} ${team}`, sums)
   }
   for (const { ngay, idphongban, nuoc } of weighings) add(ngay, idphongban, 0, nuoc)
-  const handovers = newestHandovers(list<Handover>('cansanluong_deliveries'), (one) =>
-    [one.ngay, one.idbophan, one.tripNo, one.ma_vuon].join('|'),
-  )
+  const handovers = newestHandovers(list<Handover>('cansanluong_deliveries'))
   for (const { ngay, idphongban, nuoc } of handovers) add(ngay, idphongban, 1, nuoc)
   for (const { importDate, maKH, muNuoc, source } of list<HarvestRecord>('harvestData'))
     if (source === 'WEX') add(importDate, maKH, 2, muNuoc)

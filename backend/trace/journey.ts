@@ -36,6 +36,7 @@ import {
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { isSampleOf, lotOfSample, type SampleName } from '#sanxuat/lots/core/known-by'
 import { readNumber } from '#utils/numbers'
@@ -192,8 +193,8 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
         ['ngay', '<=', range.to],
       ],
     })
-    return handovers
-      .filter(({ deleted, idphongban = '' }) => !deleted && teams.has(idphongban))
+    return newestHandovers(handovers)
+      .filter(({ idphongban = '' }) => teams.has(idphongban))
       .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? '']))
   }
   const kept = new Map(departures.flatMap((one) => one.trucks.map((truck) => [tripKey(truck.ngay, truck.xe), truck])))
@@ -207,7 +208,7 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
         return truck && { ...truck, ...(!kinds.size && { points: [], weighed: [] }), kinds }
       })
       if (left.every((truck) => !!truck)) return left
-      const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day).filter(({ deleted }) => !deleted)
+      const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day)
       const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
       const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
       return ofThisDay.map(({ id, xe, doi, kinds }, place) => {

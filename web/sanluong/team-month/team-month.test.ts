@@ -66,9 +66,14 @@ test('latex that was handed over and is not accepted yet is named before the mon
       trip('2027-01-30'),
       trip('2027-01-29', { ma_vuon: 'TN1' }),
       trip('2027-01-28', { deleted: true }),
+      // One trip that takes latex of two points; one whose point was corrected to its own team.
+      trip('2027-01-31', { vehicleNo: '1 a', idbophan: 'P2' }),
+      trip('2027-01-27', { idbophan: 'P9' }),
+      trip('2027-01-27', { idbophan: 'P9', idphongban: 'DV.VB', version: 2 }),
     ],
   }
-  expect(figuresOf(records, '2027-01', 'DV.VA', teams).unaccepted).toEqual(['2027-01-31'])
+  const { unaccepted, soChuyen } = figuresOf(records, '2027-01', 'DV.VA', teams)
+  expect([unaccepted, soChuyen]).toEqual([['2027-01-31'], 3])
 })
 
 const minutes = (loaiNV: string, so: object, loKey = 'A', dtLo = 4) =>

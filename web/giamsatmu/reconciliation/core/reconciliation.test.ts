@@ -37,7 +37,7 @@ test('vehicles are compared as a whole; those that only one side knows are found
     ],
     [
       { ...handover, nuoc: 900, chen: 100 },
-      { ...handover, idphongban: 'B', nuoc: 1000 },
+      { ...handover, idphongban: 'B', idbophan: 'B1', nuoc: 1000 },
       { ...handover, vehicleNo: '25B', nuoc: 10 },
     ],
     { team: 'A', point: '', teams: [{ idphongban: 'A', ten_doi: 'Đội sản xuất Veloa' }] },

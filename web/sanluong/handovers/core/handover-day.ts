@@ -3,9 +3,8 @@
 import type { DriverConfirmation, Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai } from '#records/weighings'
-import { normCode } from '#utils/text'
 import { handoverCode } from './handover-code'
-import { loadOf, newestHandovers, tripOf } from './newest-handovers'
+import { handoverKey, loadOf, newestHandovers, tripOf } from './newest-handovers'
 import { kgOf, noKg, type ByKind } from '#sanluong/yield/core/yield-factors'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 
@@ -54,19 +53,16 @@ function mixOf({ chungChi, certified }: Handover, pefc: ByKind, cs: ByKind) {
   return some(pefc) || certified ? 'PEFC' : 'CS'
 }
 
-/** A vehicle may carry latex of an outside garden beside that of the reception point itself. */
-const keyOf = (one: Handover) => [normCode(one.vehicleNo), tripOf(one), one.idbophan, normCode(one.ma_vuon)].join('|')
-
 export function handoverRows({ handovers, harvest, confirmations }: DayOfHandovers): HandoverRow[] {
   const accepted = new Set(
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
   )
   const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
-  const current = newestHandovers(handovers, keyOf)
-  const documents = new Map(current.map((one) => [keyOf(one), 0]))
-  const corrected = new Map(current.map((one) => [loadOf(one), keyOf(one)]))
+  const current = newestHandovers(handovers)
+  const documents = new Map(current.map((one) => [handoverKey(one), 0]))
+  const corrected = new Map(current.map((one) => [loadOf(one), handoverKey(one)]))
   for (const one of handovers) {
-    const key = documents.has(keyOf(one)) || !loadOf(one) ? keyOf(one) : corrected.get(loadOf(one))
+    const key = documents.has(handoverKey(one)) || !loadOf(one) ? handoverKey(one) : corrected.get(loadOf(one))
     const count = documents.get(key ?? '')
     if (count !== undefined && !one.deleted) documents.set(key!, count + 1)
   }
@@ -89,7 +85,7 @@ export function handoverRows({ handovers, harvest, confirmations }: DayOfHandove
       mix: mixOf(one, pefc, cs),
       matched: !!plate && accepted.has(plate),
       answer: answers.get(one.id),
-      older: documents.get(keyOf(one))! - 1,
+      older: documents.get(handoverKey(one))! - 1,
     }
   })
 }

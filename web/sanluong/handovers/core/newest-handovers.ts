@@ -19,25 +19,27 @@ export const isNewer = (one: Versioned, other: Versioned) =>
 export function loadOf(item: Handover) {
   const kg = LOAI.map((kind) => Number(item[kind]) || 0)
   if (kg.filter((one) => one > 0).length < 2) return ''
-  return [item.ngay, item.idphongban, item.idbophan, normCode(item.ma_vuon), ...kg].join('|')
+  return [item.ngay, originOf(item), ...kg].join('|')
 }
 
-/** A vehicle may carry latex of an outside garden beside that of the reception point itself. */
-const handoverKey = (one: Handover) =>
-  [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, normCode(one.ma_vuon)].join('|')
+/** A point belongs to one team, whichever a document names. It may hand over latex of an outside garden beside its own. */
+const originOf = ({ idbophan, idphongban, ma_vuon }: Handover) => `${idbophan || idphongban}|${normCode(ma_vuon)}`
+
+/** One trip of a vehicle, however its points write the plate. */
+export const vehicleTripKey = (one: Handover) => [one.ngay, normCode(one.vehicleNo), tripOf(one)].join('|')
+
+/** What a point hands to a trip: the same in each of its corrections. */
+export const handoverKey = (one: Handover) => `${vehicleTripKey(one)}|${originOf(one)}`
 
 /**
  * A correction at the station leaves the old document: of those with the same key the newest counts. If that one was
  * deleted, the hand-over is gone, whatever older documents say. Where the vehicle or trip was corrected the old document
  * has another key; its latex would be on two trucks.
  */
-export function newestHandovers<Item extends Handover>(
-  handovers: Iterable<Item>,
-  keyOf: (item: Item) => string = handoverKey,
-) {
+export function newestHandovers<Item extends Handover>(handovers: Iterable<Item>) {
   const newest = new Map<string, Item>()
   for (const item of handovers) {
-    const key = keyOf(item)
+    const key = handoverKey(item)
     const known = newest.get(key)
     if (!known || isNewer(item, known)) newest.set(key, item)
   }

@@ -6,7 +6,7 @@ import { daysFrom, lastDay } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { byText, normCode } from '#utils/text'
 import { officialOf } from '#sanluong/yield/core/accepted'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import type { RegisteredGarden } from './outside-codes'
 import { NOT_GARDENS, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
@@ -75,10 +75,7 @@ export function gardenMonths(records: readonly DayRecords[], gardens: readonly R
     for (const weighing of weighings)
       if (!weighing.deleted)
         add(ngay, weighing.ma_vuon || (weighing.idnhanvien ?? '').replace(/^VN_/i, ''), { vuon: fresh(weighing) })
-    const current = newestHandovers(handovers, (one) =>
-      [normCode(one.vehicleNo), tripOf(one), one.idbophan, normCode(one.ma_vuon)].join('|'),
-    )
-    for (const handover of current)
+    for (const handover of newestHandovers(handovers))
       if (fresh(handover) > 0) add(ngay, handover.ma_vuon ?? '', { giao: fresh(handover) })
     for (const record of harvest) {
       const tuoi = kgOf(record.muNuoc) + kgOf(record.muChen) + kgOf(record.muDong) + kgOf(record.muDay)

@@ -5,7 +5,7 @@ import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
 import { teamsByUnit } from '#sanluong/core/unit-team'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers, vehicleTripKey } from '#sanluong/handovers/core/newest-handovers'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
@@ -209,7 +209,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const kiemtra = entries.filter(
     (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
-  const ownTrips = newestHandovers(trips.filter((one) => one.idphongban === team && isInMonth(one)))
+  const ownTrips = newestHandovers(trips.filter(isInMonth)).filter(({ idphongban }) => idphongban === team)
   // Latex of outside gardens is accepted as theirs.
   const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
   const isOwn = isUnitOf(team, teams)
@@ -222,7 +222,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
     khNam: Number(own?.khNam) || null,
     cv: workLines(minutes.filter((one) => one.idphongban === team && isInMonth(one))),
     tn: gradesOf(kiemtra),
-    soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
+    soChuyen: new Set(ownTrips.map(vehicleTripKey)).size,
     kiemtra,
     unaccepted: [...delivered].filter((day) => !isAccepted(day)).sort(),
   }

@@ -7,7 +7,7 @@ import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { normCode } from '#utils/text'
 import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from '#sanluong/core/constants'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { byNameOn } from '#sanluong/core/unit-team'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
@@ -49,9 +49,7 @@ export function periodOf(
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE'),
     handovers,
   )
-  const current = newestHandovers(company.handovers, (one) =>
-    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan].join('|'),
-  )
+  const current = newestHandovers(company.handovers)
   const trucks = joinTrucks(company.harvest, current, company.weighings)
   return { ...company, handovers: current, trucks, gardens }
 }
