@@ -2,7 +2,6 @@
 import { type IDBPDatabase, openDB } from 'idb'
 import { LAB_READINGS, labRecords } from '#records/laboratory'
 import { app, auth } from './backend'
-import { showDay } from './dates'
 import { deviceValue } from './device-store'
 import { sum } from './numbers'
 
@@ -33,7 +32,7 @@ export const heldWrites = (uid: string) =>
   )
 
 /** Which lie in the key-value store. */
-function countInLaboratory(uid: string) {
+export function countInLaboratory(uid: string) {
   const readings = deviceValue<{ tester?: { id?: string } }[]>(LAB_READINGS) ?? []
   const registers = Object.keys(localStorage).filter((key) => key.endsWith(labRecords('', uid)))
   return (
@@ -62,48 +61,4 @@ export async function unsentWords(): Promise<string> {
   return count
     ? `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
     : ''
-}
-
-export interface LeftWork {
-  address: string
-  text: string
-}
-/** The factory's tables, by the key of their entries: the cells of a day lie under its name until they are stored. */
-export const dayTables: Partial<Record<string, string>> = {
-  rolling: 'Cán kéo',
-  crumbing: 'Băm tinh',
-  drying: 'Sấy',
-  campaigns: 'Gia công & sấy',
-  bales: 'Số bành',
-}
-const cellsOf = /^([^/]+)\/[^/]+\/([^/]+)\/([^|]+)\|([\d-]{10})$/
-
-/** The days with cells that this person has typed here and not stored. */
-export async function typedDays(uid: string): Promise<{ table: string; factory: string; day: string }[]> {
-  const keys = await inDatabase('field', (database) => database.getAllKeys('typed'))
-  return (keys ?? []).flatMap((key) => {
-    const [, by, table = '', factory = '', day = ''] = cellsOf.exec(String(key)) ?? []
-    return by === uid && dayTables[table] ? { table, factory, day } : []
-  })
-}
-
-/** What this person has entered and only its own page can send, or store. */
-export async function leftForPages(uid: string): Promise<LeftWork[]> {
-  const left: LeftWork[] = []
-  await inDatabase('diemdanh_offline', async (database) => {
-    for (const [store, owner, what] of [
-      ['queue', 'userId', 'lượt điểm danh'],
-      ['patrolQueue', 'patrolBy', 'lượt kiểm tra'],
-    ] as const) {
-      if (!database.objectStoreNames.contains(store)) continue
-      const own = ((await database.getAll(store)) as Record<string, unknown>[]).filter((item) => item[owner] === uid)
-      if (own.length) left.push({ address: '/app-diemdanh', text: `${own.length} ${what} chờ gửi` })
-    }
-  })
-  const inLaboratory = countInLaboratory(uid)
-  if (inLaboratory) left.push({ address: '/app-chatluong', text: `${inLaboratory} phiếu kiểm nghiệm chờ gửi` })
-  const days = new Map((await typedDays(uid)).map((one) => [`${one.factory}|${one.day}`, one]))
-  for (const { factory, day } of days.values())
-    left.push({ address: `/app-sanxuat?nm=${factory}&tab=2`, text: `Số nhà máy ngày ${showDay(day)} chưa lưu` })
-  return left
 }

@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { auth } from '#utils/backend'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { dayTables, typedDays } from '#utils/unsent'
+import { dayTables, typedDays } from '#utils/typed-days'
 import { mes } from './processing-state'
 
 let days: { day: string; titles: string[] }[] = []

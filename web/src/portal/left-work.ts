@@ -1,9 +1,37 @@
-// Above the menu: what this person has entered on the device and only its own page can send. One tap opens it.
+// Above the menu: what this person has entered on the device and only its own page can send or store. One tap opens it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { auth } from '#utils/backend'
+import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
-import { leftForPages, type LeftWork } from '#utils/unsent'
+import { typedDays } from '#utils/typed-days'
+import { countInLaboratory, inDatabase } from '#utils/unsent'
+
+interface LeftWork {
+  address: string
+  text: string
+}
+
+/** What this person has entered and only its own page can send, or store. */
+async function leftForPages(uid: string): Promise<LeftWork[]> {
+  const left: LeftWork[] = []
+  await inDatabase('diemdanh_offline', async (database) => {
+    for (const [store, owner, what] of [
+      ['queue', 'userId', 'lượt điểm danh'],
+      ['patrolQueue', 'patrolBy', 'lượt kiểm tra'],
+    ] as const) {
+      if (!database.objectStoreNames.contains(store)) continue
+      const own = ((await database.getAll(store)) as Record<string, unknown>[]).filter((item) => item[owner] === uid)
+      if (own.length) left.push({ address: '/app-diemdanh', text: `${own.length} ${what} chờ gửi` })
+    }
+  })
+  const inLaboratory = countInLaboratory(uid)
+  if (inLaboratory) left.push({ address: '/app-chatluong', text: `${inLaboratory} phiếu kiểm nghiệm chờ gửi` })
+  const days = new Map((await typedDays(uid)).map((one) => [`${one.factory}|${one.day}`, one]))
+  for (const { factory, day } of days.values())
+    left.push({ address: `/app-sanxuat?nm=${factory}&tab=2`, text: `Số nhà máy ngày ${showDay(day)} chưa lưu` })
+  return left
+}
 
 let left: LeftWork[] = []
 
