@@ -2,15 +2,10 @@
 import { newId, type Operation } from '#backend/documents/admin'
 import { wexTickets } from '#backend/outside/wex'
 import type { Backend } from '#backend/services'
-import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
-import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
-import { isProductionTeam, type Unit } from '#records/units'
-import { unitFinder } from '#sanluong/yield/core/acceptance-sheet'
 import { addDays, timeNow, today } from '#utils/dates'
-import { normCode } from '#utils/text'
-import { every, onWrite } from './index'
+import { every } from './index'
+import { areaOf, replacePurchases, replaceSheets, type StoredHarvest } from './replaced-harvest'
 
 export interface ImportRange {
   from: string
@@ -21,10 +16,7 @@ export interface ImportRange {
   clear?: boolean | 'answered'
 }
 
-type Stored = { id: string; data: HarvestRecord }
-
 const isImported = ({ source, manual }: HarvestRecord) => (source === 'WEX' || source === 'WEX_PURCHASE') && !manual
-const areaOf = ({ wexDvcs }: Pick<HarvestRecord, 'wexDvcs'>) => (wexDvcs ?? '').toUpperCase()
 /** The weighbridge's list of one day. */
 const bookOf = (record: HarvestRecord) => [record.source, record.importDate, areaOf(record)].join('|')
 const ticketOf = (record: HarvestRecord) => record.soCt && `${bookOf(record)}|${record.soCt}`
@@ -34,49 +26,6 @@ const loadOf = ({ source, importDate, soXe, donVi, tongQKho }: HarvestRecord) =>
   [source, importDate, soXe, donVi, tongQKho].join('|')
 const same = (record: HarvestRecord, stored: HarvestRecord) =>
   Object.entries(record).every(([name, value]) => (stored[name as keyof HarvestRecord] || '') === (value || ''))
-
-/**
- * A spreadsheet stands in for days that Wex cannot supply. Once it has, a day late, both would count; rows that somebody
- * added knowingly to what Wex had already go on counting.
- */
-function replaceSheets(documents: Backend['documents'], before: readonly Stored[], now: readonly Stored[]) {
-  const sheets = before.filter(({ data }) => data.source === 'EXCEL')
-  if (!sheets.length) return 0
-  const units = documents.list<Unit>(COL.doi).filter(({ data }) => isProductionTeam(data))
-  const unitOf = unitFinder(units.map(({ id, data }) => ({ ...data, idphongban: data.idphongban || id })))
-  const unitDay = (record: HarvestRecord) => `${record.importDate}|${unitOf(record)}`
-  const [had, has] = [before, now].map(
-    (some) => new Set(some.flatMap(({ data }) => (data.source === 'WEX' && data.tongQKho ? unitDay(data) : []))),
-  ) as [Set<string>, Set<string>]
-  let count = 0
-  for (const { id, data } of sheets) {
-    const key = unitDay(data)
-    const replaced = has.has(key) && (!!data.replaced || !had.has(key))
-    if (replaced === !!data.replaced) continue
-    documents.update(`${HARVEST}/${id}`, { replaced })
-    if (replaced) count++
-  }
-  return count
-}
-
-/** Kg by which two weighings of one load differ. */
-const SAME_LOAD = 0.05
-/** A purchase that was typed in before its ticket came is one truck: tanks have the typed one. */
-function replacePurchases(documents: Backend['documents'], before: readonly Stored[], now: readonly Stored[]) {
-  const typed = now.filter(({ data }) => data.manual)
-  const known = new Set(before.map(({ id }) => id))
-  const isLoadOf = (one: HarvestRecord, ticket: HarvestRecord) =>
-    one.importDate === ticket.importDate &&
-    areaOf(one) === areaOf(ticket) &&
-    normCode(one.donVi) === normCode(ticket.donVi) &&
-    Math.abs((one.muNuoc ?? 0) - (ticket.muNuoc ?? 0)) < SAME_LOAD
-  for (const { id, data } of now) {
-    if (data.source !== 'WEX_PURCHASE' || data.manual || !data.muNuoc || (known.has(id) && !data.replaced)) continue
-    const at = typed.findIndex((one) => isLoadOf(one.data, data))
-    if (at >= 0) typed.splice(at, 1) // the seller may come again
-    if (at >= 0 !== !!data.replaced) documents.update(`${HARVEST}/${id}`, { replaced: at >= 0 })
-  }
-}
 
 /**
  * Makes the days hold what Wex holds. Records keep their ids, so that nothing changes the second time; rows of
@@ -98,7 +47,7 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
   // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
   if (clear === true && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
     throw new Error(`Wex has no ticket at all from ${from} to ${to}`)
-  const known = new Map<string, Stored[]>()
+  const known = new Map<string, StoredHarvest[]>()
   for (const one of stored)
     for (const key of [ticketOf(one.data), loadOf(one.data)]) if (key) known.set(key, [...(known.get(key) ?? []), one])
 
@@ -149,17 +98,4 @@ every('wex', 30, (backend) => {
   if (time < '10:00' || time > '17:15') return undefined
   // Tickets of yesterday's last trucks get their DRC today. Those that were taken back there would count on here.
   return importHarvest(backend, { from: addDays(today(), -1), to: today(), clear: 'answered' })
-})
-
-/** Scrap compartments know their trucks by ticket: under a new number its rubber would be free once more. */
-onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
-  if (!was || !is || was === is) return
-  const stored = documents.list<ScrapEntry>(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
-  const area = areaOf(after as unknown as HarvestRecord)
-  for (const { path, data } of stored) {
-    if (areaConflict(area, areaAt('', data.factory))) continue
-    const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))
-    documents.update(path, { sourceReceipts, sourceReceipt: sourceReceipts.join(', ') })
-  }
 })

@@ -1,0 +1,19 @@
+// A weigh ticket that was issued again under another number is the same one for the scrap that lies in storage.
+import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
+import { onWrite } from './index'
+import { areaOf } from './replaced-harvest'
+
+/** Scrap compartments know their trucks by ticket: under a new number its rubber would be free once more. */
+onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
+  if (!was || !is || was === is) return
+  const stored = documents.list<ScrapEntry>(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
+  const area = areaOf(after as unknown as HarvestRecord)
+  for (const { path, data } of stored) {
+    if (areaConflict(area, areaAt('', data.factory))) continue
+    const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))
+    documents.update(path, { sourceReceipts, sourceReceipt: sourceReceipts.join(', ') })
+  }
+})
