@@ -242,11 +242,25 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
     documents.set(`${WEX_TICKETS}/${soCt}`, { ...bought, soXe: 'K9', soCt })
   expect((await importHarvest(all)).message).toContain('1 dòng Excel thôi tính')
   await importHarvest(all)
-  const { rows } = truckList(
-    { harvest: stored().map(({ id, data }) => ({ ...data, id })), handovers: [] },
-    teamCatalog([]),
-  )
-  expect(rows.flatMap(({ muNuoc, soXe }) => (muNuoc === 812 ? soXe : [])).sort()).toEqual(['61C', 'K9'])
+  const purchases = () =>
+    truckList({ harvest: stored().map(({ id, data }) => ({ ...data, id })), handovers: [] }, teamCatalog([]))
+      .rows.flatMap(({ ngay, muNuoc, soXe, _isThuMua }) =>
+        _isThuMua && ngay === late && muNuoc > 800 ? `${soXe} ${muNuoc}` : [],
+      )
+      .sort()
+  expect(purchases()).toEqual(['61C 812', 'K9 812'])
+  // They stay two trucks when the weighbridge corrects the ticket, and when the typed one is taken back.
+  const { id: ticketOfTyped } = stored().find(({ data }) => data.replaced === 'bought')!
+  documents.update(`${WEX_TICKETS}/${documents.get<HarvestRecord>(`${HARVEST}/${ticketOfTyped}`)!.soCt}`, {
+    muNuoc: 815,
+  })
+  for (let again = 0; again < 2; again++) {
+    await importHarvest(all)
+    expect(purchases()).toEqual(['61C 812', 'K9 812'])
+  }
+  documents.delete(`${HARVEST}/bought`)
+  await backend.settled()
+  expect(purchases()).toEqual(['K9 812', 'K9 815'])
   expect([documents.get(`${HARVEST}/late`), documents.get(`${HARVEST}/other`)]).toEqual([
     { ...sheet, replaced: true },
     { ...sheet, donVi: 'Đội 9' },

@@ -5,6 +5,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { isProductionTeam, type Unit } from '#records/units'
 import { unitFinder } from '#sanluong/yield/core/acceptance-sheet'
 import { normCode } from '#utils/text'
+import { onWrite } from './index'
 
 export type StoredHarvest = { id: string; data: HarvestRecord }
 
@@ -40,23 +41,39 @@ export function replaceSheets(
 
 /** Kg by which two weighings of one load differ. */
 const SAME_LOAD = 0.05
-/** A purchase that was typed in before its ticket came is one truck: tanks have the typed one. */
+/**
+ * A purchase that was typed in before its ticket came is one truck: tanks have the typed one. It stays one when the
+ * ticket is corrected, until the typed one is deleted.
+ */
 export function replacePurchases(
   documents: Backend['documents'],
   before: readonly StoredHarvest[],
   now: readonly StoredHarvest[],
 ) {
-  const typed = now.filter(({ data }) => data.manual)
-  const known = new Set(before.map(({ id }) => id))
+  const typed = new Map(now.flatMap(({ id, data }) => (data.manual ? [[id, data] as const] : [])))
+  // Who types a truck beside its weighed ticket knows of both.
+  const known = new Set(before.flatMap(({ id, data }) => (data.muNuoc && !data.replaced ? id : [])))
   const isLoadOf = (one: HarvestRecord, ticket: HarvestRecord) =>
     one.importDate === ticket.importDate &&
     areaOf(one) === areaOf(ticket) &&
     normCode(one.donVi) === normCode(ticket.donVi) &&
     Math.abs((one.muNuoc ?? 0) - (ticket.muNuoc ?? 0)) < SAME_LOAD
-  for (const { id, data } of now) {
-    if (data.source !== 'WEX_PURCHASE' || data.manual || !data.muNuoc || (known.has(id) && !data.replaced)) continue
-    const at = typed.findIndex((one) => isLoadOf(one.data, data))
-    if (at >= 0) typed.splice(at, 1) // the seller may come again
-    if (at >= 0 !== !!data.replaced) documents.update(`${HARVEST}/${id}`, { replaced: at >= 0 })
+  const tickets = now.filter(
+    ({ id, data }) => data.source === 'WEX_PURCHASE' && !data.manual && data.muNuoc && !known.has(id),
+  )
+  const standsFor = ({ data: { replaced } }: StoredHarvest) => typeof replaced === 'string' && typed.has(replaced)
+  const taken = new Set(tickets.filter(standsFor).map(({ data }) => data.replaced))
+  for (const ticket of tickets) {
+    if (standsFor(ticket)) continue
+    const replaced = [...typed].find(([id, one]) => !taken.has(id) && isLoadOf(one, ticket.data))?.[0] ?? false
+    taken.add(replaced) // the seller may come again
+    if (replaced !== (ticket.data.replaced ?? false)) documents.update(`${HARVEST}/${ticket.id}`, { replaced })
   }
 }
+
+/** The ticket counts again when the truck that was typed in for it is deleted, also long after its day. */
+onWrite(HARVEST, ({ backend: { documents }, before, after }) => {
+  if (!before?.manual || after) return
+  const day = documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', before.importDate]] })
+  replacePurchases(documents, day, day)
+})

@@ -35,8 +35,11 @@ export interface HarvestRecord {
   tongQKho?: number
   /** A purchase truck that was typed in. */
   manual?: boolean
-  /** Counts no more: a spreadsheet's row whose day the weighbridge has supplied since, or the ticket of a truck that was typed in. */
-  replaced?: boolean
+  /**
+   * Counts no more: a spreadsheet's row whose day the weighbridge has supplied since, or the ticket of a truck that was
+   * typed in (then the typed one's id).
+   */
+  replaced?: boolean | string
   importedAt?: StoredDate
   importedBy?: string
   createdAt?: StoredDate
