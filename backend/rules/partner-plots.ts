@@ -1,0 +1,75 @@
+// The map of a partner's plots: its rubber comes from there, and from no garden of the company.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { APP_SETTINGS } from '#records/garden-map'
+import { PARTNER_PLOTS } from '#records/screening'
+import { type PartnerPlotsDocument, TOLL_PARTNERS, TOLL_RECEIPTS, type TollReceipt } from '#records/toll'
+import { mapFault, type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
+import { normCode } from '#utils/text'
+import { gardenOf } from './garden-gate'
+import type { Ask } from './index'
+import { lotOf } from './lot-records'
+import { insist } from './refusal'
+
+/** Codes of a partner's plots of which its map says where they lie. */
+function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<string> {
+  const { geojson, features = [] } = (map ?? {}) as Partial<PartnerPlotsDocument>
+  try {
+    const partner = { ...get(`${TOLL_PARTNERS}/${id}`), id } // plots without a code are called by its prefix
+    const plots = plotsOf((geojson ? JSON.parse(geojson) : features) as PartnerFeature[], partner)
+    return new Set(plots.flatMap(({ code, geometry }) => (geometry ? normCode(code) : [])))
+  } catch {
+    return new Set() // an older map that nobody can read
+  }
+}
+/** Whoever looks for this code finds a plot of the company, or of another partner. */
+const isForeign = (ask: Ask, code: string, owner: string) => {
+  const pieces = gardenOf(ask)(code)
+  return !!pieces?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)
+}
+
+/** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
+export function ownPlots(ask: Ask) {
+  const known = (ask.doc?.plotCodes ?? []) as string[]
+  const fresh = ((ask.next?.plotCodes ?? []) as string[]).filter((code) => !known.includes(code))
+  if (!fresh.length) return true
+  const owner = String(ask.next!.tollPartnerId || '')
+  const own = locatedIn(ask, ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`), owner)
+  const foreign = fresh.find((code) => !own.has(normCode(code)) && (lotOf(ask, code) || isForeign(ask, code, owner)))
+  return insist(
+    !foreign,
+    `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác. Nếu đối tác có lô cùng mã: tải bản đồ lô của đối tác lên trước.`,
+  )
+}
+/** Receipts that name a plot would lead to the company's one of that code, once the partner's own is off its map. */
+function keepsNamedPlots(ask: Ask) {
+  const owner = ask.id.slice(PARTNER_PLOTS.length)
+  const [had, has] = [ask.doc, ask.next].map((map) => locatedIn(ask, map, owner)) as [
+    ReadonlySet<string>,
+    ReadonlySet<string>,
+  ]
+  const dropped = new Set([...had].filter((code) => !has.has(code)))
+  if (!dropped.size) return true
+  const receipts = ask.find(TOLL_RECEIPTS, 'tollPartnerId', '==', owner) as Partial<TollReceipt>[]
+  const named = new Set(
+    receipts.flatMap(({ plotCodes = [] }) => plotCodes.filter((code) => dropped.has(normCode(code)))),
+  )
+  const taken = [...named].find((code) => isForeign(ask, code, owner))
+  return insist(!taken, `Phiếu nhập còn ghi lô ${taken ?? ''}, trùng mã với lô của công ty: giữ lô này trong bản đồ.`)
+}
+
+/** Whoever traces a code reads the maps of all partners. */
+export function isPartnerMap(ask: Ask) {
+  const { doc, next } = ask
+  const geojson = next?.geojson
+  if (!next) return keepsNamedPlots(ask)
+  if (doc && doc.geojson === geojson && isDeepStrictEqual(doc.features, next.features)) return true
+  let features: unknown
+  try {
+    features = geojson === undefined ? (next.features ?? []) : JSON.parse(String(geojson))
+  } catch {
+    // Told below: a text that is no JSON
+  }
+  const fault = mapFault(features)
+  return insist(!fault, fault) && keepsNamedPlots(ask)
+}
