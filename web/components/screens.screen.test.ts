@@ -59,7 +59,8 @@ test('what could not be read, and is in front, is read again when the network is
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<div id="front"></div><div id="behind"></div>'
   const again = vi.fn()
-  for (const id of ['front', 'behind']) show(id, () => failure('Không tải được.', '', () => again(id)))
+  for (const id of ['front', 'behind']) show(id, () => failure('Không tải được: Máy chủ bận..', '', () => again(id)))
+  expect(field('#front strong').textContent).toBe('✕ Không tải được: Máy chủ bận.')
   field('#behind').hidden = true
   dispatchEvent(new Event('online'))
   vi.advanceTimersByTime(2000)

@@ -201,7 +201,9 @@ whenLineReturns(readAgain)
 /** What could not be read, what to do, and the button that tries again. */
 export const failure = (what: string, todo: string, again: () => void, label = 'Thử lại') =>
   html`<div class="alert alert-danger k-bar align-items-center m-0" role="alert">
-    <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${reasonOf(todo)}</span>
+    <span class="flex-fill" style="flex-basis:14rem"
+      ><strong>✕ ${what.replace(/\.\.$/, '.')}</strong> ${reasonOf(todo)}</span
+    >
     <button type="button" class="btn btn-outline-danger" data-again @click=${again}>↻ ${label}</button>
   </div>`
 

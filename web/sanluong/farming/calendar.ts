@@ -100,7 +100,7 @@ async function readYear(year: number, lotKey?: string) {
 /** True when what was read is what is shown: the year may have changed meanwhile. */
 export async function load(inYear = held.nam): Promise<boolean> {
   const mine = ++asked
-  if (inYear !== held.nam) held.loaded = false
+  if (inYear !== held.nam || held.problem) held.loaded = false // what was missing is not "none"
   Object.assign(held, { nam: inYear, loading: true, problem: '' })
   redraw()
   const waiting = await taskEntry.waiting()

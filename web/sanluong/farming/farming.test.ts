@@ -175,6 +175,15 @@ test('a dossier reads the year of its lot alone, and has what the calendar of al
   expect(await yearOfLot('VA1')).toEqual(alone)
 })
 
+test('a year that could not be read is not shown as an empty one while it is read again', async () => {
+  await withBackend({}, { as: { uid: 'u', role: 'user', status: 'inactive' } })
+  await load(2026)
+  expect(held.problem).toContain('kế hoạch')
+  const again = load()
+  expect(held.loaded).toBe(false)
+  await again
+})
+
 test('two people report different tasks of one lot; teams change nothing else of a plan', async () => {
   const person = { role: 'user', status: 'active' } as const
   const { documents } = await withBackend(

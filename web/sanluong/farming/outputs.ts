@@ -94,6 +94,8 @@ table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { paddi
 export async function xuatExcel() {
   const report = await import('#utils/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  if (!(await loadOnce())) return // another year was chosen meanwhile
+  if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa xuất được.`)
   const list = taskList().sort(
     (a, b) =>
       compareText(teamName(a.plan.idphongban), teamName(b.plan.idphongban)) ||
