@@ -39,6 +39,9 @@ export const hoSoCo = ([invoice]: IndexedInvoice[], index: readonly IndexEntry[]
     ? (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) => (isSame(ncc, invoice.ncc) ? entry : []))
     : []
 
+export const laMotHoaDon = ([one]: IndexedInvoice[], [other]: IndexedInvoice[]) =>
+  !!one && !!other && one.so === other.so && isSame(one.ncc, other.ncc)
+
 /** "gói “mua máy in” (An)" */
 export const tenHoSo = ({ la_bk, ten_goi, tao_boi_ten }: IndexEntry) =>
   `${la_bk ? 'bảng kê' : 'gói'} “${ten_goi}”${tao_boi_ten ? ` (${tao_boi_ten})` : ''}`

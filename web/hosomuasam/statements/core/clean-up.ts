@@ -2,7 +2,7 @@
 import { ddmm } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { chungTu, hoSoCo, tenHoSo } from '#hosomuasam/core/paid-twice'
+import { chungTu, hoSoCo, laMotHoaDon, tenHoSo } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import type { IndexEntry } from '#records/procurement'
 import { gonSo, soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
@@ -66,9 +66,11 @@ export function kiemBangKe(
     const say = (muc: StatementFinding['muc'], text: string) =>
       findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${text}` })
     const number = String(line.so_hd ?? '').trim()
+    const invoice = chungTu(number, line.ncc)
+    const above = statement.dong.slice(0, at).findIndex((one) => laMotHoaDon(chungTu(one.so_hd, one.ncc), invoice))
     const twin = gonSo(number) && others.find(({ hoaDon }) => hoaDon.some((one) => gonSo(one) === gonSo(number)))
-    const [elsewhere] = twin ? [] : hoSoCo(chungTu(number, line.ncc), index)
-    const place = twin ? `bộ “${twin.ten}”` : elsewhere && tenHoSo(elsewhere)
+    const [elsewhere] = twin ? [] : hoSoCo(invoice, index)
+    const place = above >= 0 ? `dòng ${above + 1}` : twin ? `bộ “${twin.ten}”` : elsewhere && tenHoSo(elsewhere)
     if (place) say('loi', `hoá đơn ${number} đã có ở ${place} — kiểm để không thanh toán hai lần`)
     const suggested = tyGiaGoiY(statement, line)
     const rate = so(line.ty_gia)

@@ -105,6 +105,19 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
   expect([ofBank.ty_gia, typed.ty_gia], 'paid on another day').toEqual(['', 25_000])
 })
 
+test('an invoice in two lines of one statement is told; the same number of another seller is not', () => {
+  const invoice = (ncc: string, so_hd: string, ngay_tt: string) =>
+    line({ ncc, so_hd, ngay_tt, tien_te: 'VND', so_tien: 9, nguoi: 'An' })
+  const dong = [
+    invoice('OpenRouter Inc', 'INV-0012', '2026-12-31'),
+    invoice('FPT Cloud', 'INV-0012', '2026-12-31'),
+    invoice('Openrouter, Inc.', 'inv 0012', '2027-01-01'),
+  ]
+  expect(kiemBangKe(statement({ dong }), []).map(({ noi }) => noi)).toEqual([
+    'Dòng 3 (Openrouter, Inc.): hoá đơn inv 0012 đã có ở dòng 1 — kiểm để không thanh toán hai lần',
+  ])
+})
+
 test('tidying: repeated lines, records that are no person, the order of vouchers', () => {
   const same = { so_hd: 'A1', so_tien: 20, ngay_tt: '2026-08-05' }
   expect(boDongTrung([line(same), line({ ...same, ncc: 'x' }), line({ ...same, so_tien: 21 }), line({}), line({})])).toHaveLength(4) // prettier-ignore
