@@ -1,24 +1,26 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { Operation } from '#backend/documents/admin'
 import { payFault } from '#backend/rules/garden'
 import { gainedBy } from '#backend/rules/kept-rights'
-import { keepsWorkersOf } from '#backend/rules/workforce'
+import type { Ask } from '#backend/rules/index'
+import { codeUse, spelt, WORKER_FIELDS } from '#backend/rules/worker-codes'
+import { hrGrant, keepsWorkersOf } from '#backend/rules/workforce'
 import { mayWrite } from '#backend/rules/people'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
-import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { AUDIT_LOG } from '#records/audit-log'
 import { CHECKINS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
+import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
-import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_CODES, type FormerCode, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
-import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
 import {
   _CN_DAIDIEN,
+  codeOf,
   fileId,
   highestNumber,
   isKind,
@@ -31,20 +33,11 @@ import { documentId, isDocumentId, plainCode } from '#utils/text'
 import { newId } from '#backend/documents/admin'
 import { asker, type Call, callable, FunctionError, only, text, writersOnly } from './registry'
 
-/** Fields that hold a worker's code. */
-const places: [kind: keyof Named, collection: string, field: string][] = [
-  ['weighings', COL.weighings, 'idnhanvien'],
-  ['weighings', COL.weighings, 'idnhanvien_caochoang'],
-  ['plans', TAPPING_PLANS, 'idnhanvien'],
-  ['plans', TAPPING_PLANS, 'idnhanvien_caochoang'],
-  ['panels', COL.phancao, 'idnhanvien'],
-  ['assignments', ASSIGNMENTS, 'idnhanvien'],
-  ['assignments', TRANSFERS, 'idnhanvien'],
-  ['others', WORKER_DAYS, 'idnhanvien'],
-  ['others', WORKER_YIELD, 'idnhanvien'],
-  ['others', SUPERVISION_ENTRIES, 'congNhanId'],
-  ['others', FACES, 'maNV'],
-]
+/** As rules read. */
+const reads = ({ backend: { documents } }: Call): Pick<Ask, 'get' | 'find'> => ({
+  get: (path) => documents.get(path),
+  find: (name, ...where) => documents.list(name, { where: [where], limit: 1 }).map(({ data }) => data),
+})
 
 /** What names this code, as the changes that let it name another one. */
 function following({ backend: { documents } }: Call, from: string, to: string, name?: string) {
@@ -54,7 +47,7 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
     if (!changes.has(path)) counts[kind]++
     changes.set(path, { ...changes.get(path), ...fields })
   }
-  for (const [kind, collection, field] of places)
+  for (const [kind, collection, field] of WORKER_FIELDS)
     for (const { path, data } of documents.list(collection, { where: [[field, '==', from]] })) {
       change(kind, path, { [field]: to })
       if (name !== undefined && field === 'idnhanvien' && 'ten_congnhan' in data)
@@ -148,6 +141,7 @@ const refusal = 'Bạn không có quyền làm việc này.'
 const refuse = () => {
   throw new FunctionError('PERMISSION_DENIED', refusal)
 }
+const keepersOfWorkersOnly = only((ask) => mayWrite(ask) && (ask.may('garden.edit') || !!hrGrant(ask)), refusal)
 const keepersOfCatalogsOnly = only((ask) => mayWrite(ask) && ask.may('garden.edit'), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
@@ -163,6 +157,30 @@ callable('workerRecords', writersOnly, (call) => {
   return following(call, code, code).counts
 })
 
+/** Codes that are looked at before somebody has to say that none is free. */
+const TRIES = 1000
+callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
+  const { documents } = call.backend
+  const isFree = (code: string) => !codeUse(reads(call), spelt(code))
+  const wanted = plainCode(text(call.data.wanted, 200)).toUpperCase()
+  if (isDocumentId(wanted) && isFree(wanted)) return [wanted]
+  const kind = text(call.data.kind, 20)
+  const count = Math.max(1, Number(call.data.count) || 1)
+  const lost = documents.get<LostNumbers>(`${LOST_NUMBERS}/${COL.workers}`)?.rows ?? []
+  const register = [
+    ...documents.list<Worker>(COL.workers).map(({ id, data }) => data.idnhanvien || id),
+    ...lost.map(({ idnhanvien }) => String(idnhanvien)),
+  ]
+  const highest = highestNumber(register, kind)
+  let first = highest + 1
+  for (let number = first; number < first + count; number++) {
+    if (number > highest + count + TRIES) return []
+    if (!isFree(codeOf(kind, number))) first = number + 1
+    if (number % 20 === 0) await breathe()
+  }
+  return Array.from({ length: count }, (_, row) => codeOf(kind, first + row))
+})
+
 callable('recodeWorker', writersOnly, (call) => {
   const { documents } = call.backend
   const { path, worker } = workerAt(call, call.data.id)
@@ -173,24 +191,19 @@ callable('recodeWorker', writersOnly, (call) => {
   if (!isKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
     throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
   const from = worker.idnhanvien
-  const named = (name: string) => documents.list(name, { where: [['idnhanvien', '==', code]], limit: 1 })
   // A change by mistake is taken back: nobody else has had the code since.
-  const isUsed =
-    documents.get(`${COL.workers}/${code}`) ||
-    [COL.workers, COL.weighings, COL.phancao, TAPPING_PLANS, ATTENDANCE_MONTHS].some((name) => named(name).length) ||
-    named(FORMER_CODES).some(({ data }) => data.maMoi !== from)
-  if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
-  const [series, number] = placeOf(code) ?? [kind, 0]
-  const codes = number > MOST_SKIPPED ? documents.list<Worker>(COL.workers).map(({ data }) => data.idnhanvien) : []
-  if (number > MOST_SKIPPED + highestNumber(codes, series))
-    throw new FunctionError('INVALID_ARGUMENT', `Mã ${code} cách quá xa các mã đang có.`)
-  // Left by somebody whose worker is gone: his identity card and bank account would be this one's.
-  const file = `${COL_HR.nhansu}/${fileId(code)}`
-  if (fileId(code) !== fileId(from) && (documents.get(file) || documents.get(`${file}/${PII_SUB}/${PII_DOC}`)))
+  const use = codeUse(reads(call), [code], from)
+  if (use === 'file' && fileId(code) !== fileId(from))
     throw new FunctionError(
       'ALREADY_EXISTS',
       `Mã ${code} đang có hồ sơ nhân sự của người khác. Hãy nhờ phòng nhân sự đổi mã.`,
     )
+  if (use && use !== 'file')
+    throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
+  const [series, number] = placeOf(code) ?? [kind, 0]
+  const codes = number > MOST_SKIPPED ? documents.list<Worker>(COL.workers).map(({ data }) => data.idnhanvien) : []
+  if (number > MOST_SKIPPED + highestNumber(codes, series))
+    throw new FunctionError('INVALID_ARGUMENT', `Mã ${code} cách quá xa các mã đang có.`)
   // Everything that names the code would follow this one of the two.
   const same = documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', from]] })
   if (same.some(({ path: other }) => other !== path) || (path !== `${COL.workers}/${from}` && workerNamed(call, from)))

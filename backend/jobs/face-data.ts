@@ -60,8 +60,14 @@ function place({ documents }: Backend, id: string, face = documents.get<FaceEnro
 
 onWrite(COL.workers, ({ backend, id, before, after }) => {
   const [old, worker] = [before, after] as (Worker | null)[]
-  if (!worker) return
-  const code = worker.idnhanvien || id
+  const code = (worker ?? old)?.idnhanvien || id
+  if (!worker) {
+    // Older catalogs name some codes twice. Of who only got another code the face has gone on with him.
+    const { documents } = backend
+    if (!documents.list(COL.workers, { where: [['idnhanvien', '==', code]], limit: 1 }).length)
+      takeBack(backend, workerFaceId(code))
+    return
+  }
   if (hasLeft(worker, today())) {
     if (!old || !hasLeft(old, today())) takeBack(backend, workerFaceId(code))
   } else if (old && (old.idphongban !== worker.idphongban || old.idbophan !== worker.idbophan)) {

@@ -16,15 +16,15 @@ import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
-import { TAPPING_PLANS } from '#records/tapping-plans'
-import { FORMER_CODES, type Worker, WORKER_DAYS } from '#records/workers'
+import { type Worker, WORKER_DAYS } from '#records/workers'
 import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
-import { codeKey, isDocumentId, spellings } from '#utils/text'
+import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
+import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from './running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
 
@@ -112,13 +112,11 @@ function keepsPay(ask: Ask) {
 }
 
 function mayWriteWorker(ask: Ask) {
-  const { doc, next, find } = ask
+  const { doc, next } = ask
   const isEditor = ask.may('garden.edit')
   if (!next) {
     // Weighings and days at work would lose their worker.
-    const isNamed = () =>
-      [COL.weighings, COL.phancao, TAPPING_PLANS].some((name) => find(name, 'idnhanvien', '==', codeOf(ask)).length)
-    return ask.may('garden') || (isEditor && !isNamed())
+    return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
   }
   // The server's functions alone change a code: weighings, panels and files follow it.
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
@@ -165,17 +163,9 @@ const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || 
  * outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
  */
 function isCodeTaken({ id, next, after, find, may }: Ask) {
-  const written = String(next!.idnhanvien ?? '') || id
-  // Faces and files lie under the code in capital letters: "cn00003" would reach those of CN00003.
-  const codes = spellings(written)
-  const places = codes.flatMap((code) => [code, fileId(code)]).filter((one) => isDocumentId(one) && one !== id)
-  return (
-    places.some((place) => after(`${COL.workers}/${place}`)) ||
-    codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length) ||
-    codes.some((code) => code && find(FORMER_CODES, 'idnhanvien', '==', code).length) ||
-    (!may('garden.edit') &&
-      [COL.weighings, TAPPING_PLANS].some((name) => codes.some((code) => find(name, 'idnhanvien', '==', code).length)))
-  )
+  const others = (path: string) => (path === `${COL.workers}/${id}` ? null : after(path))
+  const use = codeUse({ get: others, find }, spelt(String(next!.idnhanvien ?? '') || id))
+  return use === 'worker' || (use === 'records' && !may('garden.edit'))
 }
 const workerBook: NumberBook = {
   name: COL.workers,

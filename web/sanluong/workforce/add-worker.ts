@@ -15,7 +15,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { isDocumentId } from '#utils/text'
 import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
 import { _canManageWorkerDoi, _canManageWorkers, _hrInScope, _isHrAdmin } from './hr-access'
-import { _genMaCN, _genMaCNUnique, _maCNTakenLive, createWorkers } from './new-codes'
+import { _genMaCN, _genMaCNUnique, createWorkers } from './new-codes'
 import { _doiOptGroups, _hosoBoPhan, OF_FILE, pointChoices } from './register'
 
 interface Form {
@@ -202,13 +202,10 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   busy('Đang kiểm tra mã…')
   let code = form.code.trim().toUpperCase()
   if (code && !isDocumentId(code)) return refuse(`Mã ${code} có ký tự không dùng được (ví dụ dấu “/”).`)
-  const isKnown = WORKERS.some(({ idnhanvien }) => idnhanvien.toUpperCase() === code)
   try {
-    if (isKnown || (await _maCNTakenLive(code))) {
-      const free = await _genMaCNUnique(form.kind)
-      if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
-      form.code = code = free
-    }
+    const free = await _genMaCNUnique(form.kind, code)
+    if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
+    form.code = code = free
   } catch (error) {
     return refuse(`Chưa kiểm tra được mã ${code}: ${reasonOf(error)}`)
   }

@@ -24,7 +24,8 @@ import { addToRegister, kindChoices, unitOptions } from './add-worker'
 import { dropFromRegister } from './archive-worker'
 import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
 import { type ImportRow, readWorkers } from './core/worker-sheet'
-import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
+import { _guessLoaiFromMa } from './core/worker-codes'
+import { _genMaBatch, CodeTaken, createWorkers, freeCodes, hasWeighings } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
 const MOST = 200
@@ -42,8 +43,8 @@ interface Import {
   hint: unknown
   /** What of the workbook could not be read, by row. */
   notes: string[]
-  /** Highest codes that are in use somewhere, though nobody in the register has them. */
-  used: string[]
+  /** Their codes, as the server found them free. */
+  free: string[]
   read: boolean
   /** What this dialog has written, also before a failure. */
   codes: string[]
@@ -58,18 +59,17 @@ export function openImportWorkers() {
     point: '',
     hint: nothing,
     notes: [],
-    used: [],
+    free: [],
     read: false,
     codes: [],
   }
   const change = (key: 'kind' | 'unit' | 'point') => (value: string) => {
     state[key] = value
     if (key === 'unit') state.point = ''
-    if (key === 'kind') void askUsed(state)
+    if (key === 'kind') void askCodes(state)
   }
   const select = (id: string, label: string, options: unknown, key: 'kind' | 'unit' | 'point') =>
     selectField(id, label, options, change(key), { look: 'col-12 col-md-4', required: true })
-  void askUsed(state)
   openDialog({
     id: 'impWkOv',
     title: '📥 Nhập công nhân từ Excel',
@@ -108,10 +108,11 @@ export function openImportWorkers() {
   })
 }
 
-async function askUsed(state: Import) {
-  const { kind } = state
-  const used = await highestUsed(kind).catch(() => [])
-  if (kind === state.kind) state.used = used
+async function askCodes(state: Import) {
+  const { kind, rows } = state
+  if (!rows.length) return
+  const free = await freeCodes(kind, rows.length).catch(() => [])
+  if (kind === state.kind && rows === state.rows) state.free = free
   redraw()
 }
 
@@ -131,6 +132,7 @@ async function onImpFile(dialog: Dialog, state: Import, file: File) {
     })
     dialog.changed = true
     dialog.problem = ''
+    void askCodes(state)
     if (department || section) suggest(state, department, section)
   } catch (error) {
     dialog.problem = `✕ Lỗi đọc Excel: ${reasonOf(error)}`
@@ -153,7 +155,9 @@ function suggest(state: Import, department: string, section: string) {
   state.hint = html`📄 File: <b>${department || '?'}</b> · <b>${tenDiemTN(section) || '?'}</b>. ${outcome}.`
 }
 
-const codesOf = ({ rows, kind, used }: Import) => _genMaBatch(kind, rows.length, used)
+/** Until the server has answered, those behind the register's. */
+const codesOf = ({ rows, kind, free }: Import) =>
+  free.length === rows.length && _guessLoaiFromMa(free[0]!) === kind ? free : _genMaBatch(kind, rows.length)
 
 function renderImpPreview(state: Import) {
   const { rows, read } = state
@@ -211,8 +215,9 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   }
   let written: Worker[] = []
   try {
-    state.used = await highestUsed(state.kind)
-    const codes = codesOf(state)
+    const codes = await freeCodes(state.kind, state.rows.length)
+    if (!codes.length) return refuse('Không tìm được mã trống. Thử lại.')
+    state.free = codes
     const at = thisMoment().toISOString()
     const workers = state.rows.map(({ ten, gt, ngaySinh, ngayVao, que }, row): Worker => ({
       idnhanvien: codes[row]!,

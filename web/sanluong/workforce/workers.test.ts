@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
 import { refill, WORKERS } from '#sanluong/page'
@@ -10,7 +10,7 @@ import { codesAfter } from './core/worker-codes'
 import { readFiles } from './core/file-sheet'
 import { alreadyHere } from './core/incoming-workers'
 import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
-import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed, ownFormerCode } from './new-codes'
+import { _genMaCN, _genMaCNUnique, createWorkers, freeCodes, ownFormerCode } from './new-codes'
 
 const company = {
   'cansanluong_doi/V': { ten_doi: 'Đội Veloa' },
@@ -113,15 +113,25 @@ test('lists of people are read as offices make them, and what could not be read 
   expect(() => readFiles([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
 })
 
-test('a new worker never lands on somebody, nor on the weighings of somebody who is gone', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue()
-  await withBackend(company)
+test('a new worker never lands on somebody, nor on what is left of somebody who is gone', async () => {
+  const backend = await withBackend({
+    ...company,
+    'cansanluong_workers/CN00010': { idnhanvien: 'CN00010', ten_nhanvien: 'Tâm', idphongban: 'V' },
+    'cansanluong_workers/CN00011': { idnhanvien: 'CN00011', ten_nhanvien: 'Yên', idphongban: 'V' },
+    'sanluong_nhansu/CN00010/private/info': { maNV: 'CN00010', soTaiKhoan: '007' },
+    'diemdanh_employees/nv_CN00011': { maNV: 'CN00011', status: 'active', faceDescriptor: [1] },
+  })
+  for (const code of ['CN00010', 'CN00011']) await deleteDoc(doc(db, 'cansanluong_workers', code))
   await loadMaster()
-  expect([_genMaCN('cn'), await _genMaCNUnique('cn'), await highestUsed('cn')]).toEqual([
+  expect([_genMaCN('cn'), await _genMaCNUnique('cn'), await _genMaCNUnique('cn', 'cn00012')]).toEqual([
     'CN00003',
     'CN00003',
-    ['CN00002', 'CN00001', 'CN00009', 'CN00002'],
+    'CN00012',
   ])
+  for (const taken of ['CN00001', 'CN00009', 'CN00010', 'CN00011'])
+    expect(await _genMaCNUnique('cn', taken), taken).toBe('CN00003')
+  expect(await freeCodes('cn', 7)).toEqual(codesAfter(['CN00011'], 'cn', 7))
+  await expect.poll(() => backend.documents.get('diemdanh_employees/nv_CN00011')?.status).toBe('deleted')
   refill(WORKERS, []) // a page that does not know of others
   const mine = { idnhanvien: 'CN00002', ten_nhanvien: 'Somebody else' }
   await expect(createWorkers([{ idnhanvien: 'CN00003' }, mine])).rejects.toThrow('CN00002')
