@@ -7,7 +7,7 @@ import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { onBack } from './back-button'
 import { doubtsIn, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
-import { drawNow, forget, redraw, show } from './screens'
+import { drawFront, forget, redraw, show } from './screens'
 import { besides, pressed, settleMessages } from './toast'
 
 export interface DialogOptions {
@@ -427,7 +427,7 @@ function open(dialog: Open, view: () => unknown) {
   stack.push(dialog)
   dialog.release = onBack(() => dialog.leave())
   show(dialog.element.id, view)
-  drawNow() // also what other views draw into it
+  drawFront() // also what other views draw into it
   focusIn(dialog)
   settle()
 }

@@ -55,6 +55,27 @@ test('the list follows a letter of the search by itself, and at once for who pre
   forget('list')
 })
 
+test('an open dialog is drawn before the page behind it, which follows when it rests', async () => {
+  document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div>'
+  let count = 1
+  const order: string[] = []
+  const view = (name: string) => () => {
+    order.push(`${name} ${count}`)
+    return count
+  }
+  show('page', view('page'))
+  show('inside', view('inside'))
+  count = 2
+  const { close } = openDialog({ title: '', body: () => html`<i id="inside"></i>` })
+  expect(order).toEqual(['page 1', 'inside 2'])
+  count = 3
+  redraw()
+  await expect.poll(() => field('#page').textContent).toBe('3')
+  expect(order.indexOf('inside 3')).toBeLessThan(order.indexOf('page 3'))
+  close()
+  for (const id of ['page', 'inside']) forget(id)
+})
+
 test('what could not be read, and is in front, is read again when the network is back', () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<div id="front"></div><div id="behind"></div>'

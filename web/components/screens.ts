@@ -33,7 +33,7 @@ export function forget(id: string) {
 export function redraw() {
   if (!views.size) return
   if (searching) drawBehind()
-  else planned ||= requestAnimationFrame(drawNow)
+  else planned ||= requestAnimationFrame(drawFront)
 }
 
 /** The search field whose letter is being told. */
@@ -61,10 +61,11 @@ function drawBehind() {
 }
 function drawFound() {
   if (!searched) return
+  if (isDialogIn(searched.closest('#dialogs'))) return drawFront()
   // What stands around the tabs counts all that waits for somebody, whatever he searches.
   const tab = searched.closest('main')
   search.alone = !planned
-  drawViews(planned || !tab || !views.has(tab.id) ? undefined : 'page')
+  drawViews(planned || !tab || !views.has(tab.id) ? undefined : (id) => id !== 'page')
   search.alone = false
 }
 if (globalThis.document) {
@@ -86,6 +87,18 @@ if (globalThis.document) {
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
 export const drawNow = () => drawViews()
 
+/** So long nothing in a dialog has changed, ms: somebody who types there would wait for the page behind at each letter. */
+const RESTS = 250
+let pageDue: ReturnType<typeof setTimeout> | undefined
+const isDialogIn = (place: Element | null) => !!place?.querySelector('.modal')
+/** The same for the dialogs alone while one is open. The page behind them, which may be long, follows when they rest. */
+export function drawFront() {
+  const dialogs = document.getElementById('dialogs')
+  if (!isDialogIn(dialogs)) return drawNow()
+  drawViews((id) => dialogs!.contains(document.getElementById(id)))
+  pageDue = setTimeout(drawNow, RESTS)
+}
+
 let isComing = false
 /** A tab comes to the front: the page around it at once, what it shows with all that its opening changes. */
 export function drawFrame() {
@@ -99,17 +112,18 @@ export function drawOpened() {
   if (isComing) drawViews()
 }
 
-function drawViews(except?: string) {
+function drawViews(isMeant?: (id: string) => boolean) {
   cancelAnimationFrame(planned)
+  clearTimeout(pageDue)
   planned = 0
-  isComing = false
+  isComing &&= !!isMeant
   search.anew = !!searched
   searched = undefined
   // A view may bring or show the element of another one: those left over are tried again after it.
-  let rest = [...views].filter(([id]) => id !== except)
+  let rest = [...views]
   for (let before = Infinity; rest.length && rest.length < before;) {
     before = rest.length
-    rest = rest.filter(([id, view]) => !draw(id, view))
+    rest = rest.filter(([id, view]) => (isMeant && !isMeant(id)) || !draw(id, view))
   }
   search.anew = false
   drawn()
