@@ -2,36 +2,20 @@
 // stays through every reading of the day, and while another day is looked at.
 import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
-import type { Reading, EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
-import { showToast } from '#components/toast'
+import type { Reading, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { userName } from '#utils/current-user'
-import { showDay } from '#utils/dates'
-import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#chatluong/sheets/core/gathering'
-import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
-import {
-  besideStored,
-  changeOf,
-  fittingCells,
-  mergeRows,
-  mergeRuns,
-  type RowChange,
-  rowKey,
-} from '#chatluong/sheets/core/sheet-merge'
-import { isPractice, readingsOf } from '#chatluong/sheets/core/typing'
+import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
+import { changeOf, mergeRows, type RowChange, rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { reasonOf } from '#utils/reason'
-import { saveSheets, type SheetChange, waitingChanges } from './sheet-changes'
+import { saveSheets, type SheetChange } from './sheet-changes'
 import { gatherDay, readSheets, samplesFor, sheetLists } from './sheets'
+import { keepSheets } from './sheet-kept'
 import type { SavedDay } from './sheet-saved'
-
-/** What a page has typed into one sheet and not saved. */
-interface Typed {
-  rows: { row: TestRow; stored?: TestRow }[]
-  runs?: { shown: EquipmentRun[]; now: EquipmentRun[] }
-}
+import { same, sheetTyping, type Typed } from './sheet-typing'
 
 export interface DayOptions {
   /** Adds the rows that the samples ask for. */
@@ -48,11 +32,6 @@ export interface DayOptions {
   refused?: (changes: SheetChange[]) => void
 }
 
-interface KeptTyping {
-  by: string
-  days: (readonly [key: string, typed: Record<string, Typed>])[]
-}
-
 /** The sheets on the page, for whoever prints them. */
 export const openSheets: Partial<Record<SheetKind, Gathering>> = {}
 
@@ -61,7 +40,6 @@ const marks = new Set(['generated', 'measured'])
 const passing = new Set(['status', 'updatedAt', '_syncAt'])
 
 const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export function sheetDay(
   kind: SheetKind,
@@ -87,125 +65,25 @@ export function sheetDay(
   /** What the server had, by day. */
   const known = new Map<string, TestSheet[]>()
   const parked = new Map<string, Record<string, Typed>>()
-  /** A row as the server has it. */
-  const stored = new WeakMap<TestRow, TestRow>()
-  const shownRuns = new Map<string, EquipmentRun[]>()
-  /** Another tester's value, by sheet, row and field. */
-  const disputes = new Map<string, unknown>()
+  const samplesHere = () => samplesOf(kind, samplesFor(kind), by, date)
+  const typing = sheetTyping(kind, { sheets, day: () => date, samples: samplesHere, fixed })
+  const { stored, shownRuns, disputes, placeOf, typedCells, isTyped, runsChanged, typedNow, lockedOut } = typing
 
   const keyNow = () => `${by} ${date}`
   const held = () => saving || busy()
   /** Rows follow the samples of the day; how far these are follows from the rows. */
   const bookNow = () =>
-    JSON.stringify(samplesOf(kind, samplesFor(kind), by, date), (field, value: unknown) =>
-      passing.has(field) ? undefined : value,
-    )
-  const placeOf = (indicator: string, row: TestRow, field: string) => `${date} ${indicator} ${rowKey(row)} ${field}`
-
-  /** The cells of a row that somebody filled in; grade and defaults come by themselves. */
-  const typedCells = (indicator: string, row: TestRow) => (fixed(row) ? [] : filledCells(indicator, row))
-  function filledCells(indicator: string, row: TestRow) {
-    const definition = definitionOf(kind, indicator)!
-    const change = changeOf(definition, stored.get(row), row)
-    if (!change) return []
-    return Object.entries(change.cells).flatMap(([field, { now }]) => {
-      const column = definition.columns.find((one) => one.field === field)
-      return field === 'grade' || (!stored.has(row) && (!hasValue(now) || now === column?.defaultVal)) ? [] : [field]
-    })
-  }
-  const isTyped = (indicator: string, row: TestRow) => {
-    const was = stored.get(row)
-    return (!!was && rowKey(was) !== rowKey(row)) || typedCells(indicator, row).length > 0
-  }
-  const runsChanged = (indicator: string) =>
-    !same(sheets[indicator]?.equipAssignments ?? [], shownRuns.get(indicator) ?? [])
-
-  /** Takes what is typed off the page, to lay it on top of the sheets as they are read next. */
-  function typedNow() {
-    const all: Record<string, Typed> = {}
-    for (const [indicator, state] of Object.entries(sheets)) {
-      const rows = state.rows.filter((row) => isTyped(indicator, row)).map((row) => ({ row, stored: stored.get(row) }))
-      const runs = runsChanged(indicator)
-        ? { shown: shownRuns.get(indicator) ?? [], now: state.equipAssignments ?? [] }
-        : undefined
-      if (rows.length || runs) all[indicator] = { rows, runs }
-    }
-    return all
-  }
-
-  function layOver(indicator: string, { rows, runs }: Typed) {
-    const state = sheets[indicator]!
-    const definition = definitionOf(kind, indicator)!
-    for (const typed of rows) {
-      const change = changeOf(definition, typed.stored, typed.row)
-      if (!change) continue
-      const name = change.before ?? change
-      const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
-      // A new row stays the one that the page knows; one that was deleted meanwhile begins anew.
-      if (!there) state.rows.push(typed.stored ? { ...typed.row } : typed.row)
-      else {
-        for (const [field, { was, now }] of Object.entries(fittingCells(definition, there, change))) {
-          if (!typed.stored && !hasValue(now)) continue
-          const value = there[field]
-          const isNews = hasValue(value) && ![...was, now].includes(value) && readingsOf(definition).includes(field)
-          if (isNews) disputes.set(placeOf(indicator, there, field), value)
-          there[field] = now
-        }
-        Object.assign(there, { lot: change.lot, sampleNo: change.sampleNo })
-        computeRow(definition, there)
-      }
-    }
-    if (runs)
-      state.equipAssignments = mergeRuns({ shown: runs.shown, mine: runs.now, stored: state.equipAssignments ?? [] })
-  }
-
-  /** Cells that wait on this device for the network are part of the sheet. */
-  function layWaiting(indicator: string) {
-    const state = sheets[indicator]!
-    const definition = definitionOf(kind, indicator)!
-    const waiting = waitingChanges(kind).filter((change) => change.indicator === indicator)
-    if (!waiting.length) return
-    const days = new Set(samplesOf(kind, samplesFor(kind), by, date).map((one) => one.prepDate || one.sampleDate))
-    for (const change of waiting) {
-      if (!days.has(change.testDate)) continue
-      for (const { before, lot, sampleNo, cells } of change.rows) {
-        let row = state.rows.find((one) => rowKey(one) === rowKey(before ?? { lot, sampleNo }))
-        if (fixed(row ?? { lot, sampleNo })) continue
-        if (!row) state.rows.push((row = { lot, sampleNo }))
-        for (const [field, { now }] of Object.entries(cells)) row[field] = now
-        computeRow(definition, row)
-      }
-    }
-  }
-
-  /** What was typed into rows that nobody changes any more, beside what is stored there. */
-  const lockedOut = () =>
-    Object.entries(sheets).flatMap(([indicator, state]) =>
-      state.rows.flatMap((row): SheetChange[] => {
-        const definition = definitionOf(kind, indicator)!
-        const people = new Set([...readingsOf(definition), 'note']) // the rest comes by itself
-        const typed = fixed(row)
-          ? filledCells(indicator, row).filter((field) => people.has(field) && !isPractice(row, field))
-          : []
-        if (!typed.length) return []
-        const was = stored.get(row)
-        const { cells, ...name } = changeOf(definition, was, row)!
-        const own = Object.fromEntries(typed.map((field) => [field, cells[field]!]))
-        const testDate = dayOf(row)
-        const id = state.docIds?.[testDate]
-        return [{ kind, indicator, testDate, id, rows: besideStored([{ ...name, cells: own }], was ? [was] : []) }]
-      }),
-    )
+    JSON.stringify(samplesHere(), (field, value: unknown) => (passing.has(field) ? undefined : value))
 
   function take(read: readonly TestSheet[], typed: Record<string, Typed>) {
     refused(lockedOut())
     Object.assign(sheets, gatherDay(kind, by, date, read))
     for (const [indicator, state] of Object.entries(sheets)) {
-      layWaiting(indicator)
+      typing.layWaiting(indicator)
       for (const row of state.rows) stored.set(row, { ...row })
       shownRuns.set(indicator, copy(state.equipAssignments ?? []))
       fill?.(indicator)
-      if (typed[indicator]) layOver(indicator, typed[indicator])
+      if (typed[indicator]) typing.layOver(indicator, typed[indicator])
     }
     turn++
     taken?.()
@@ -216,7 +94,7 @@ export function sheetDay(
   function changesOf(indicator: string, unknown: Set<string>, moved: Map<TestRow, string>) {
     const state = sheets[indicator]!
     const definition = definitionOf(kind, indicator)!
-    const samples = new Map(samplesOf(kind, samplesFor(kind), by, date).map((one) => [String(one.batchPKN), one]))
+    const samples = new Map(samplesHere().map((one) => [String(one.batchPKN), one]))
     const changes = new Map<string, SheetChange>()
     const rowsOf = (testDate: string) => {
       const change = changes.get(testDate) ?? { kind, indicator, testDate, id: state.docIds?.[testDate], rows: [] }
@@ -256,11 +134,6 @@ export function sheetDay(
     }
     return [...changes.values()]
   }
-  /** The day of the sheet to which a row belongs. */
-  function dayOf({ lot }: TestRow) {
-    const sample = samplesOf(kind, samplesFor(kind), by, date).find((one) => String(one.batchPKN) === String(lot))
-    return sample?.prepDate || sample?.sampleDate || date
-  }
   const wholeRow = (indicator: string, row: TestRow): RowChange =>
     changeOf(definitionOf(kind, indicator)!, undefined, row)!
 
@@ -273,39 +146,16 @@ export function sheetDay(
     })
   }
 
-  // A phone ends pages in the background without a word: what is typed lies on the device while nobody looks at it. Who
-  // leaves the page himself was asked, and nothing comes back.
-  const KEPT = `qualityTests__typed_${kind}`
-  const mine = () => modules.currentUser?.id ?? ''
-  const keepTyped = () => {
-    const typed = typedNow()
-    const days = [...parked, ...(Object.keys(typed).length ? [[keyNow(), typed] as const] : [])]
-    keepOnDevice(KEPT, days.length && mine() ? ({ by: mine(), days } satisfies KeptTyping) : undefined)
-  }
-  let leaving = false
-  document.addEventListener('visibilitychange', () => {
-    if (!document.hidden) keepOnDevice(KEPT, undefined)
-    else if (!leaving) keepTyped()
-  })
-  globalThis.addEventListener?.('pagehide', () => {
-    leaving = true
-    keepOnDevice(KEPT, undefined)
-  })
-  globalThis.addEventListener?.('pageshow', () => (leaving = false))
-  let looked = false
-  function takeKept() {
-    if (looked || !mine()) return
-    looked = true
-    const kept = deviceValue<KeptTyping>(KEPT)
-    keepOnDevice(KEPT, undefined)
-    if (kept?.by !== mine()) return
-    for (const [key, typed] of kept.days) if (!parked.has(key)) parked.set(key, typed)
-    const days = kept.days.map(([key]) => showDay(key.split(' ')[1])).join(', ')
-    showToast(
-      `Đã lấy lại số liệu chưa lưu của ngày ${days}: trang đã bị đóng khi đang nhập. Kiểm tra rồi lưu.`,
-      'warning',
-    )
-  }
+  const takeKept = keepSheets(
+    kind,
+    () => {
+      const typed = typedNow()
+      return [...parked, ...(Object.keys(typed).length ? [[keyNow(), typed] as const] : [])]
+    },
+    (key, typed) => {
+      if (!parked.has(key)) parked.set(key, typed)
+    },
+  )
 
   const day = {
     kind,

@@ -1,0 +1,49 @@
+// A phone ends pages in the background without a word: what is typed lies on the device while nobody looks at it. Who
+// leaves the page himself was asked, and nothing comes back.
+import { showToast } from '#components/toast'
+import type { SheetKind } from '#chatluong/terms/core/indicators'
+import { showDay } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules } from '#utils/modules'
+import type { Typed } from './sheet-typing'
+
+type TypedDay = readonly [key: string, typed: Record<string, Typed>]
+interface KeptTyping {
+  by: string
+  days: TypedDay[]
+}
+
+/** Answers what brings the typing of an ended page back, once: `give` gets each of its days. */
+export function keepSheets(kind: SheetKind, typedDays: () => TypedDay[], give: (...day: TypedDay) => void) {
+  const KEPT = `qualityTests__typed_${kind}`
+  const mine = () => modules.currentUser?.id ?? ''
+  const keepTyped = () => {
+    const days = typedDays()
+    keepOnDevice(KEPT, days.length && mine() ? ({ by: mine(), days } satisfies KeptTyping) : undefined)
+  }
+  let leaving = false
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) keepOnDevice(KEPT, undefined)
+    else if (!leaving) keepTyped()
+  })
+  globalThis.addEventListener?.('pagehide', () => {
+    leaving = true
+    keepOnDevice(KEPT, undefined)
+  })
+  globalThis.addEventListener?.('pageshow', () => (leaving = false))
+  let looked = false
+  function takeKept() {
+    if (looked || !mine()) return
+    looked = true
+    const kept = deviceValue<KeptTyping>(KEPT)
+    keepOnDevice(KEPT, undefined)
+    if (kept?.by !== mine()) return
+    for (const day of kept.days) give(...day)
+    const days = kept.days.map(([key]) => showDay(key.split(' ')[1])).join(', ')
+    showToast(
+      `Đã lấy lại số liệu chưa lưu của ngày ${days}: trang đã bị đóng khi đang nhập. Kiểm tra rồi lưu.`,
+      'warning',
+    )
+  }
+  return takeKept
+}
