@@ -14,7 +14,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { reasonOf } from '#utils/reason'
-import { form, heldKg } from './tank-form'
+import { form, heldKg } from './tank-form-trucks'
 
 const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
 

@@ -15,21 +15,18 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { manualTrucks } from './manual-truck'
 import { latexSources } from './tank-sources'
+import { code, routing, runOfDay, tankForm as act } from './tank-form'
 import {
   allRows,
-  code,
   form as state,
   foundAgain,
   orphans,
   otherTrips,
   type Row,
-  routing,
-  runOfDay,
   type TankForm,
-  tankForm as act,
   totals,
   visibleRows,
-} from './tank-form'
+} from './tank-form-trucks'
 
 /** Tanks of a factory; the company's to confirm. */
 const TANKS = 12

@@ -1,163 +1,39 @@
 // The form of a latex tank: which trucks of its day feed it, and with how much.
 import { type Dialog, openDialog } from '#components/dialog'
-import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { BLENDING, CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
-import { HARVEST } from '#records/harvest'
-import {
-  type CentrifugeFeed,
-  feedsOf,
-  freeKg,
-  heldElsewhere,
-  type Holder,
-  lineOf,
-  type Lines,
-  linesOf,
-  nextRun,
-  relink,
-  sumKg,
-  tankCode,
-  TOLERANCE,
-  totalsOf,
-} from '#eudr/blending/core/allocations'
-import { readTruck, type Truck } from '#eudr/trucks/core/truck-days'
+import { BLENDING, type Tank } from '#records/blending'
+import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { EudrWex } from '#eudr/trucks/wex'
 import { dayOf, showDay, today } from '#utils/dates'
-import { collection, db, doc, getDoc } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { collection, db, doc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
-import { fold, matches } from '#utils/text'
-import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { may } from './blending-rights'
 import { NotSaved, saveTank } from './save-tank'
-import { companySource, isPurchase, purchaseSource, readSources } from './tank-sources'
+import { companySource, readSources } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
+import {
+  allRows,
+  followSource,
+  form,
+  foundAgain,
+  readTrucks,
+  ready,
+  type Row,
+  showForm,
+  type TankForm,
+  visibleRows,
+} from './tank-form-trucks'
 
 const REFRESH = 60_000
 
-export interface TankForm {
-  id: string
-  loaded?: Tank
-  date: string
-  factory: string
-  tankNo: string
-  grade: string
-  source: string
-  status: TankStatus
-  lines: Lines
-  /** Amounts as they are being typed, by truck. */
-  typing: Map<string, string>
-  /** A bought truck that is being typed in; undefined while its row is closed. */
-  typed?: Record<'mvBienSo' | 'mvKH' | 'mvKL' | 'mvDRC', string>
-  search: string
-  type: '' | 'company' | 'purchase'
-  from: string
-  to: string
-  /** The day's trucks are being read, or could not be. */
-  busy: boolean
-  problem: string
-  /** What the weighbridge recorded that day. */
-  wex: string
-  /** Both kinds of trucks feed the tank. */
-  mixed: boolean
-}
-
-/** The open form. */
-export let form: TankForm | undefined
 let dialog: Dialog | undefined
 let timer: ReturnType<typeof setInterval> | undefined
-
-/** Records found again for trucks whose own is gone, by vehicle and day; null: none, or several. */
-const lost = new Map<string, Truck | null>()
-const looking = new Set<string>()
-const centrifuge = new Map<string, CentrifugeFeed[]>()
-
-const keyOfLost = (id: string) => {
-  const line = form?.lines.get(id)
-  return line?.soXe && line.ngay ? `${line.soXe.trim()}|${line.ngay.slice(0, 10)}` : ''
-}
-export const foundAgain = (id: string) => lost.get(keyOfLost(id)) ?? undefined
-const truckOf = (id: string) => EudrSanLuongXe.getById(id) ?? foundAgain(id)
-const ready = () => !!form && EudrSanLuongXe.hasDay(form.date)
-
-// ---- what the form shows
-
-export interface Row {
-  truck: Truck
-  holders: Holder[]
-  free: number
-  /** Taken by this tank. */
-  kg: number
-}
-
-const others = () => ({
-  tanks,
-  except: form?.id ?? '',
-  trucks: EudrSanLuongXe.getItems(),
-  centrifuge: [...centrifuge.values()].flat(),
-})
-
-/** All trucks of the day, whether or not something is left of them. */
-export function allRows(): Row[] {
-  if (!form) return []
-  const trucks = EudrSanLuongXe.forFactory(form.factory, form.date)
-  const more = [...form.lines.keys()].flatMap((id) => {
-    const truck = EudrSanLuongXe.getById(id)
-    return truck && !trucks.includes(truck) ? [truck] : []
-  })
-  const all = [...trucks, ...more]
-  const held = heldElsewhere(all, others())
-  return all.map((truck) => {
-    const holders = held.get(truck.id)!
-    return { truck, holders, free: freeKg(truck, holders), kg: form!.lines.get(truck.id)?.kg ?? 0 }
-  })
-}
-
-export function visibleRows(rows = allRows()): Row[] {
-  const { search = '', type = '' } = form ?? {}
-  return rows.filter(
-    ({ truck }) =>
-      (!type || (type === 'purchase') === !!truck._isThuMua) && matches(search, truck.soXe, truck.donVi, truck._stt),
-  )
-}
-
-/** What identifies a vehicle on all its trips. */
-const plateOf = (vehicle: string) => vehicleKey(readWexVehicle(vehicle).plate)
-
-/** Other trips of a used-up truck that still have latex. */
-export function otherTrips({ truck }: Row, rows: Row[]) {
-  const plate = plateOf(truck.soXe)
-  if (!plate || truck._isThuMua) return []
-  return rows.filter(
-    ({ truck: other, free, kg }) =>
-      other !== truck &&
-      !other._isThuMua &&
-      other.ngay === truck.ngay &&
-      plateOf(other.soXe) === plate &&
-      fold(other.donVi) === fold(truck.donVi) &&
-      !kg &&
-      free > TOLERANCE,
-  )
-}
-
-/** Trucks of this tank whose record is gone. */
-export const orphans = () =>
-  ready() ? [...form!.lines].filter(([id, { kg }]) => kg > 0 && !EudrSanLuongXe.getById(id)) : []
-
-/** Until the trucks are there the stored figures hold. */
-export function totals() {
-  if (!ready() && form?.loaded?.allocations?.length) {
-    const { totalWeight = 0, inputDryKg = 0, drc = 0, allocations } = form.loaded
-    return { fresh: totalWeight, dry: inputDryKg, drc, nVeh: allocations.length }
-  }
-  return totalsOf(form?.lines ?? new Map(), truckOf)
-}
 
 export function runOfDay() {
   const { loaded, id, tankNo, date, factory } = form!
@@ -180,20 +56,6 @@ export function routing() {
 
 // ---- after a change
 
-/** The source follows the trucks; a mixed tank keeps what was chosen. */
-function followSource() {
-  if (!form) return
-  const kinds = new Set<boolean>()
-  for (const [id, { kg }] of form.lines) {
-    const truck = kg > 0 && EudrSanLuongXe.getById(id)
-    if (truck) kinds.add(!!truck._isThuMua)
-  }
-  form.mixed = kinds.size > 1
-  if (form.mixed || !kinds.size) return
-  if (kinds.has(true)) form.source = isPurchase(form.source) ? form.source : purchaseSource()
-  else if (isPurchase(form.source)) form.source = companySource()
-}
-
 function touched() {
   followSource()
   if (dialog) dialog.changed = true
@@ -207,71 +69,6 @@ function take({ truck, free }: Row, kg = free) {
   form!.typing.delete(truck.id)
   if (kg > 0) form!.lines.set(truck.id, lineOf(truck, Math.min(kg, free)))
   else form!.lines.delete(truck.id)
-}
-
-// ---- reading
-
-let reads = 0
-/** Reads the day's trucks, and links lines to the records that they have now. */
-async function readTrucks(again = false) {
-  const open = form
-  if (!open?.date) return
-  const own = ++reads // of a day that was left since, the answer may come first
-  open.busy = true
-  open.problem = ''
-  redraw()
-  try {
-    ensureDay(open.date, again ? Date.now() : undefined).catch(() => {}) // for what others took; the save reads it once more
-    await EudrSanLuongXe.loadForDate(open.date)
-    if (again) await EudrSanLuongXe.load()
-    for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
-    void readCentrifuge(open.date)
-    if (form !== open || own !== reads) return
-    open.lines = relink(open.lines, EudrSanLuongXe.getItems(), open.factory)
-    followSource()
-    await findLost()
-  } catch (error) {
-    console.warn('[Blending] trucks', error)
-    if (own === reads) open.problem = reasonOf(error) || 'không rõ'
-  } finally {
-    if (own === reads) open.busy = false
-    redraw()
-  }
-}
-
-/** The centrifuge takes trucks without a tank. */
-async function readCentrifuge(day: string) {
-  if (centrifuge.has(day)) return
-  try {
-    centrifuge.set(day, feedsOf((await getDoc(doc(db, CENTRIFUGE_DAYS, `A2_${day}`))).data(), day))
-    redraw()
-  } catch (error) {
-    console.warn('[Blending] ly tâm:', (error as Error).message) // the save reads it once more
-  }
-}
-
-/** Looks for the record of trucks that the list does not have any more. */
-async function findLost() {
-  for (const [id] of orphans()) {
-    const key = keyOfLost(id)
-    if (!key || lost.has(key) || looking.has(key)) continue
-    looking.add(key)
-    const [vehicle = '', day = ''] = key.split('|')
-    try {
-      const here = EudrSanLuongXe.getItems().filter(({ soXe, ngay }) => soXe === vehicle && ngay === day)
-      const found = here.length
-        ? here
-        : (await FirestoreService.getDocs(HARVEST, { where: [['soXe', '==', vehicle]] }))
-            .map((record) => readTruck(record))
-            .filter(({ ngay }) => ngay === day)
-      if (found.length > 1) console.warn('[Blending] several records', vehicle, found.length)
-      lost.set(key, found.length === 1 ? found[0]! : null)
-    } catch (error) {
-      console.warn('[Blending] lost truck:', (error as Error).message) // asked again at the next opening
-    } finally {
-      looking.delete(key)
-    }
-  }
 }
 
 async function suggestWex() {
@@ -305,7 +102,7 @@ function keepFresh() {
 export async function openTankForm(loaded: Tank | undefined, day: string) {
   const [{ tankForm: view }] = await Promise.all([import('./tank-form-view'), readSources()])
   const factory = loaded?.factory || modules.getEudrFactory?.() || modules.currentFactory || ''
-  form = {
+  showForm({
     id: loaded?.id ?? doc(collection(db, BLENDING)).id,
     loaded: loaded && (JSON.parse(JSON.stringify(loaded)) as Tank),
     date: dayOf(loaded?.date) || day || today(),
@@ -324,7 +121,7 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
     problem: '',
     wex: '',
     mixed: false,
-  }
+  })
   dialog = openDialog({
     id: 'blendingModal',
     size: 'xl',
@@ -332,7 +129,8 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
     body: view,
     save: { label: '💾 Lưu hồ', run: () => save() },
     closed: () => {
-      form = dialog = undefined
+      showForm()
+      dialog = undefined
       clearInterval(timer)
     },
   })
@@ -507,16 +305,6 @@ export const tankForm = {
 
   closeModal: () => dialog?.close(),
   save: () => dialog?.save(),
-}
-
-/** Kg of a truck that tanks, the open form or the centrifuge hold. */
-export async function heldKg(truck: Truck) {
-  await readCentrifuge(truck.ngay)
-  if (!centrifuge.has(truck.ngay)) throw new Error('Chưa đọc được sổ ly tâm của ngày này.')
-  await ensureDay(truck.ngay, Date.now()).catch(() => {
-    throw new Error('Chưa đọc được các hồ.')
-  })
-  return (form?.lines.get(truck.id)?.kg ?? 0) + sumKg(heldElsewhere([truck], others()).get(truck.id))
 }
 
 /** Lots that were made of the tank take its new grade. */
