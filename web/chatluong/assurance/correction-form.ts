@@ -3,25 +3,15 @@
 import { html, nothing } from 'lit-html'
 import { choiceGroup, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { ask, type Dialog, openDialog } from '#components/dialog'
-import { reasonOf } from '#utils/reason'
+import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import { type CorrectionKind, type CorrectiveAction, CORRECTIONS_HELD } from '#records/corrective-actions'
-import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { attachments } from '#chatluong/frame/attachments'
-import { INDICATORS, indicatorLabel } from '#chatluong/assurance/core/assured'
-import {
-  _adBuId,
-  _adMucDo,
-  _carTimPhatHien,
-  auditName,
-  kindOf,
-  linked,
-  openFindings,
-} from '#chatluong/assurance/core/audits-rules'
+import { indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
+import { _adMucDo, _carTimPhatHien, auditName, kindOf, openFindings } from '#chatluong/assurance/core/audits-rules'
 import {
   _carLoai,
   CAR_LOAI,
@@ -29,71 +19,22 @@ import {
   CAR_NGUON_TAY,
   CAR_TRANGTHAI,
   isLocked,
-  isPending,
 } from '#chatluong/assurance/core/corrections-rules'
 import { presentPeople } from '#chatluong/frame/organisation'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { type Field, registerFields } from '#chatluong/register-frame/register-form'
-import { db, doc, runTransaction } from '#utils/db'
-import { today } from '#utils/dates'
-import { saySame } from '#utils/merge'
 import { modules } from '#utils/modules'
-import { leadOf, mayKeep, register as auditRegister } from './audits'
+import { leadOf, mayKeep } from './audits'
 import { audits, corrections } from './assurance-books'
 import { printCAR, printFix } from './correction-print'
-import { _carSoMoi, freeNumber, withOwnNumber } from './corrections'
+import { _carSoMoi } from './corrections'
 import { offer } from './assurance-module'
+import { filled, type OpenSheet, roundOf, store } from './correction-save'
 
-interface Open {
-  kind: CorrectionKind
-  /** What the dialog holds; of the stored sheet only these fields are written. */
-  row: CorrectiveAction
-  /** The sheet as it was opened or last saved. */
-  before?: CorrectiveAction & { id: string }
-  /** The number that was proposed: at the first save another sheet may have got it. */
-  proposed?: string
-  dialog: Dialog
-}
-let open: Open | undefined
+let open: OpenSheet | undefined
 
 /** Element ids of the controls begin with it. */
 const prefixes = { yhk: 'car', suachua: 'fix' } as const
-
-const common = { carCode: '', createdDate: '', boPhan: '', source: 'other', auditRoundId: '', findingId: '' }
-const texts = {
-  yhk: `findingCode clause indicator issueDescription ngayNeu truongBoPhan truongNhomCGDG rootCauseAnalysis nguoiPhanTich
-    ngayPhanTich bienPhap phanCong nguoiThucHien thoiGianHoanThanh daiDienLanhDao ngayPheDuyet ngayHoanThanh
-    boaResponseDate evidence`,
-  suachua: `findingCode issueDescription bienPhap ketQuaThucHien nguoiThucHien ngayHoanThanh xacNhanTruongDonVi evidence`,
-}
-
-function filled(kind: CorrectionKind, sheet: CorrectiveAction | undefined): CorrectiveAction {
-  const blank: CorrectiveAction = {
-    ...common,
-    ...Object.fromEntries(texts[kind].split(/\s+/).map((field) => [field, ''])),
-    loaiPhieu: kind,
-    status: 'open',
-    tepDaKy: [],
-    ...(kind === 'yhk' && { lanMoPhieu: '1', tepBangChung: [] }),
-  }
-  if (!sheet) {
-    const day = today()
-    return { ...blank, carCode: _carSoMoi(kind), createdDate: day, ...(kind === 'yhk' && { ngayNeu: day }) }
-  }
-  const own = Object.entries(blank).map(([field, value]) => [field, sheet[field as keyof CorrectiveAction] ?? value])
-  const row = copyOf(Object.fromEntries(own) as CorrectiveAction)
-  row.bienPhap ||= sheet.actionsText ?? ''
-  row.ngayHoanThanh ||= sheet.boaReportDate ?? ''
-  if (kind === 'yhk') row.ngayNeu ||= sheet.createdDate || today()
-  const finding = _carTimPhatHien(roundOf(sheet), sheet)
-  if (finding) Object.assign(row, { findingId: finding.id, findingCode: finding.ma })
-  return row
-}
-
-const roundOf = ({ auditRoundId }: CorrectiveAction) => {
-  const round = audits.byId(auditRoundId)
-  return round && _adBuId(round)
-}
 
 function openSheet(asked: CorrectionKind, id?: string) {
   const sheet = corrections.byId(id)
@@ -119,9 +60,9 @@ export const openCAR = (id?: string) => openSheet('yhk', id)
 export const openFix = (id?: string) => openSheet('suachua', id)
 const closeCAR = () => open?.dialog.close()
 
-const mayEdit = ({ before }: Open) => mayKeep() && !isLocked(before)
+const mayEdit = ({ before }: OpenSheet) => mayKeep() && !isLocked(before)
 
-function buttons(sheet: Open) {
+function buttons(sheet: OpenSheet) {
   const { kind, before, dialog } = sheet
   const unsaved = dialog.changed && mayEdit(sheet)
   async function print() {
@@ -138,7 +79,7 @@ function buttons(sheet: Open) {
 
 // ---- where a sheet comes from
 
-function sourceFields({ kind, row }: Open, disabled: boolean) {
+function sourceFields({ kind, row }: OpenSheet, disabled: boolean) {
   const prefix = prefixes[kind]
   const rounds = audits.rows.filter(({ deleted }) => !deleted)
   const chosen = row.auditRoundId ? `dot:${row.auditRoundId}` : `src:${row.source || 'other'}`
@@ -236,7 +177,7 @@ function _carChonPhatHien(findingId: string) {
 const people = () => presentPeople().map(({ hoTen, name }) => hoTen || name || '')
 const statuses = Object.entries(CAR_TRANGTHAI).map(([value, [label]]) => ({ value, label }))
 
-function body(sheet: Open) {
+function body(sheet: OpenSheet) {
   const { kind, row } = sheet
   const may = mayEdit(sheet)
   const prefix = prefixes[kind]
@@ -341,7 +282,7 @@ function body(sheet: Open) {
     ${signedCopies(sheet)}`
 }
 
-function signedCopies(sheet: Open) {
+function signedCopies(sheet: OpenSheet) {
   const prefix = prefixes[sheet.kind]
   const { tepDaKy = [] } = sheet.row
   return html`<section class="mt-4" id="${prefix}KyBox">
@@ -362,7 +303,7 @@ function signedCopies(sheet: Open) {
   </section>`
 }
 
-function files(sheet: Open, field: 'tepBangChung' | 'tepDaKy', may: boolean) {
+function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean) {
   const { row } = sheet
   const { hoTen, name } = modules.currentUser ?? {}
   async function change(next: (list: Attachment[]) => Attachment[]) {
@@ -386,121 +327,7 @@ function files(sheet: Open, field: 'tepBangChung' | 'tepDaKy', may: boolean) {
   }
 }
 
-// ---- storing
-
-let turn: Promise<unknown> = Promise.resolve()
-/** One save after the other: a second press finds the sheet stored, and nothing is added twice. */
-function store(sheet: Open, silent: boolean): Promise<boolean> {
-  const mine = turn.then(() => save(sheet, silent))
-  turn = mine
-  return mine
-}
-
-const trimmed = (row: CorrectiveAction) =>
-  Object.fromEntries(
-    Object.entries(row).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
-  ) as unknown as CorrectiveAction
-
-/** What an auditor looks for on a request that is done. */
-const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBangChung }: CorrectiveAction) =>
-  [
-    !rootCauseAnalysis && 'nguyên nhân',
-    !bienPhap && !actionsText && 'biện pháp',
-    !evidence && !tepBangChung?.length && 'bằng chứng hoàn thành',
-  ]
-    .filter(Boolean)
-    .join(', ')
-
-/** Who closes a sheet, or locks it with its signed copy, reads first what a colleague has written since it was opened. */
-async function hasNews({ kind, row, before }: Open) {
-  if (!before || !(await corrections.load())) return false
-  const now = corrections.byId(before.id)
-  if (!now) return false // the save says so
-  const versions: object[] = [filled(kind, before), filled(kind, now), row]
-  const [was, is, mine] = versions as [Values, Values, Values]
-  const news = Object.keys(is).filter((field) => !isSame(is[field], was[field]) && isSame(mine[field], was[field]))
-  for (const field of news) for (const shown of [row, before]) Object.assign(shown, copyOf({ [field]: is[field] }))
-  return news.length > 0
-}
-type Values = Record<string, unknown>
-const isSame = (one: unknown, other: unknown) => saySame({ one }, { one: other })
-
-async function save(sheet: Open, silent: boolean) {
-  const { kind, row, before, dialog } = sheet
-  const written = trimmed(row)
-  if (!written.carCode) {
-    showToast('Nhập số phiếu', 'warning')
-    return false
-  }
-  const locked = isLocked(before)
-  const closes = !isPending(written) && (!before || isPending(before))
-  const signs = isLocked(written) && !locked
-  if ((closes || signs) && (await hasNews(sheet))) {
-    redraw()
-    showToast('Phiếu này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
-    return false
-  }
-  const lacking = kind === 'yhk' && !silent && !locked && closes && lackingOf(written)
-  if (lacking && !(await ask({ title: `Phiếu chưa có ${lacking}. Vẫn đóng phiếu?`, yes: 'Vẫn đóng', no: 'Xem lại' })))
-    return false
-  dialog.changed = false
-  let note = ''
-  try {
-    const isProposed = written.carCode === sheet.proposed && !locked
-    if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
-    const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
-    const saved = await corrections.save({ ...before, ...change } as CorrectiveAction, before)
-    const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
-    if (isProposed && entry.carCode !== sheet.proposed) {
-      row.carCode = entry.carCode
-      note = ` với số ${entry.carCode}: ${sheet.proposed} đã có phiếu khác dùng`
-    }
-    sheet.before = copyOf(entry)
-    sheet.proposed = undefined
-  } catch (error) {
-    dialog.changed = true
-    await corrections.load()
-    const closed = !locked && isLocked(corrections.byId(before?.id))
-    const reason = closed ? 'phiếu đã được khóa bằng bản ký trên máy khác, mở lại phiếu để xem' : reasonOf(error)
-    showToast(`Lỗi: ${reason}`, 'error')
-    return false
-  }
-  if (!locked) await _carGanNguocVaoDot(sheet.before, before?.auditRoundId)
-  redraw()
-  if (silent) return true
-  showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`)
-  dialog.close()
-  return true
-}
 const saveCAR = async (silent = false) => !!open && store(open, silent)
-
-/** The finding names its sheet. What fails here is found again by the sheet's own fields. */
-async function _carGanNguocVaoDot(sheet: CorrectiveAction & { id: string }, former?: string) {
-  try {
-    if (former && former !== sheet.auditRoundId) await link(former, sheet.id)
-    const round = roundOf(sheet)
-    const finding = _carTimPhatHien(round, sheet)
-    if (round && finding && finding.carId !== sheet.id) await link(round.id, sheet.id, finding.id)
-  } catch (error) {
-    console.warn('Gắn phiếu vào phát hiện:', (error as Error).message)
-  }
-}
-
-async function link(roundId: string, sheetId: string, findingId?: string) {
-  const place = doc(db, AUDIT_ROUNDS, roundId)
-  const found = await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(place)).data() as AuditRound | undefined
-    if (!stored) return undefined
-    const next = linked(stored.phatHien, sheetId, findingId)
-    transaction.update(place, { phatHien: next })
-    return next
-  })
-  const round = audits.byId(roundId)
-  if (!found || !round) return
-  round.phatHien = found
-  const { row } = auditRegister
-  if (row?.id === roundId) row.phatHien = linked(row.phatHien, sheetId, findingId)
-}
 
 const operations = {
   openCAR,
