@@ -9,10 +9,12 @@ import {
   SUPPLIERS,
   type Supplier,
 } from '#records/laboratory-registers'
+import { ISO_NCRS } from '#records/shared-register'
 import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { NumberTaken, recordBook } from './register-book'
 import { registerTab } from './registers'
+import { sharedBook } from './shared-register'
 import { QlclXemXet } from '#chatluong/registers/reviews/reviews'
 import { QlclRisk } from '#chatluong/registers/risks/risks'
 import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
@@ -116,6 +118,42 @@ test('two new records get two numbers, also at the same moment', async () => {
   expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
   expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)
 })
+
+test.each([
+  ['own', (numberOf: (row: Complaint) => string) => recordBook<Complaint>(COMPLAINTS, { numberOf })],
+  [
+    'shared',
+    (numberOf: (row: Complaint) => string) =>
+      sharedBook<Complaint>({
+        labKind: 'nonconforming',
+        older: 'older',
+        shared: ({ so }) => ({ ncrCode: so }) as never,
+        numberOf,
+      }),
+  ],
+])(
+  'a new record of the laboratory’s %s register that was stored without an answer is not stored again',
+  async (_, make) => {
+    const { documents } = await withBackend()
+    const { fetch, setTimeout } = globalThis
+    let isLost = false
+    vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+      const answer = isLost ? undefined : await fetch(...args)
+      isLost ||= String(args[1]?.body).includes('Mùi lạ')
+      if (isLost) throw new TypeError('Failed to fetch')
+      return answer
+    })
+    // Between two tries the SDK pauses for seconds.
+    const soon = (run: () => void, ms = 0, ...rest: []) => setTimeout(run, ms < 6000 ? Math.min(ms, 5) : ms, ...rest)
+    vi.stubGlobal('setTimeout', soon)
+    const book = make(({ so }) => so)
+    await expect(book.save({ so: 'KHN-2026-001/QLCL', noiDung: 'Mùi lạ' } as Complaint)).rejects.toMatchObject({
+      code: 'unavailable',
+    })
+    vi.unstubAllGlobals()
+    expect([COMPLAINTS, ISO_NCRS].flatMap((name) => documents.list(name))).toHaveLength(1)
+  },
+)
 
 test('two people in one record: who writes over a colleague hears it, and an empty field takes nothing away', async () => {
   const showToast = vi.fn()

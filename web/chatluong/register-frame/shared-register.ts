@@ -197,6 +197,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
         also?.(to, place.id)
       }
 
+      let isSent = false
       /** On top of what others have stored meanwhile. */
       const together = () =>
         runTransaction(db, async (transaction) => {
@@ -211,6 +212,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
           if (cause && there)
             throw new Error(`việc này đã có phiếu ${(there as { ncrCode?: string }).ncrCode ?? ''}`.trim())
           if (!whole && !there) throw new Error(DELETED)
+          isSent = true
           write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
         })
       const alone = () => {
@@ -232,7 +234,8 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
         : await together().then(
             () => true,
             (error: unknown) => {
-              if (cause || !isOffline(error)) throw error
+              // A new one may stand there under its number.
+              if (cause || !isOffline(error) || (isSent && !known && numberOf)) throw error
               return alone()
             },
           )
