@@ -279,9 +279,22 @@ test.each([true, false])(
     cut!(new TypeError('Failed to fetch')) // the browser has brought this one back
     expect(await outcome).toBe(arrives)
     expect(documents.count('appConfig')).toBe(Number(arrives))
-    expect(await settled(db)).toMatchObject(arrives ? [] : [{ mark, arrived: false }])
+    expect(await settled(db)).toMatchObject(arrives ? [] : [{ mark, fate: 'lost' }])
   },
 )
+
+test.each([
+  ['arrived', {}, 1],
+  ['arrived', {}, 30],
+  ['lost', { givenUp: true }, 1],
+  ['lost', undefined, 6],
+  ['unclear', undefined, 30],
+])('of a save whose page was left the next one says no more than the server knows: %s', async (fate, mark, days) => {
+  await withBackend(mark && { 'savedMarks/m': { ...mark, by: 'tester' } })
+  const at = Date.now() - days * 86_400_000
+  leavable().kept = JSON.stringify([{ mark: 'm', by: 'tester', at, places: [], left: true }])
+  expect(await settled(db)).toMatchObject([{ mark: 'm', fate }])
+})
 
 test.each([true, false])(
   'a page that is left while its save still reads stores nothing once it was told as lost: %s',

@@ -23,7 +23,12 @@ async function tellStored() {
   for (const one of unheard) {
     if (!tellOf(one)) continue // pressed again meanwhile
     const save = `Lần lưu lúc ${showDayTime(new Date(one.at))}`
-    if (!one.arrived) notify(`${save} không đến được máy chủ vì trang đã đóng. Hãy nhập lại.`, 'error')
+    if (one.fate === 'unclear')
+      notify(
+        `${save} không có trả lời, và nay không rõ đã đến máy chủ chưa. Xem danh sách trước khi nhập lại.`,
+        'warning',
+      )
+    else if (one.fate === 'lost') notify(`${save} không đến được máy chủ vì trang đã đóng. Hãy nhập lại.`, 'error')
     else if (one.left) notify(`${save} đã đến máy chủ. Không cần nhập lại.`, 'success')
     else notify(`${save} chưa có trả lời, nhưng đã đến máy chủ. Xem danh sách trước khi nhập lại.`, 'warning')
   }

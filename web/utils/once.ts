@@ -2,8 +2,16 @@
 // that nobody can write twice. Of a save that had to be reported as failed the page asks for the mark, as soon as the server
 // answers and before it stores anything else: either it is there, or the page takes its place, and what was still on its way
 // is refused. So a save that was reported as failed has arrived by then, or never will.
+//
+// What becomes of a save without an answer (`fate`):
+//
+//   fate     the server                       the person hears, once                  and then
+//   (none)   could not be asked yet           nothing                                 it is asked with the next save, or soon
+//   arrived  has stored it                    that it is there                        the same press answers as the first would
+//   lost     has not, and refuses it by now   to enter it again, if he left the page  it is over: "failed" was true
+//   unclear  has forgotten it, so long ago    to look whether it is there             it is over
 import * as sdk from 'firebase/firestore'
-import { SAVED_MARKS, type SavedMark } from '#records/saved-marks'
+import { MARKED_DAYS, SAVED_MARKS, type SavedMark } from '#records/saved-marks'
 import { auth, whenEmbedded } from './backend'
 import { deviceValue, keepOnDevice } from './device-store'
 import { isUnsaved } from './leaving'
@@ -46,8 +54,7 @@ interface Unanswered {
   places: string[]
   /** Its page was left: nobody has been told that it failed. */
   left?: boolean
-  /** It was stored; false: it never will be, and the person has yet to hear of it. */
-  arrived?: boolean
+  fate?: 'arrived' | 'lost' | 'unclear'
   /** Since when the person knows that, or need not. */
   told?: number
 }
@@ -65,7 +72,7 @@ let here: Unanswered[] = []
 const keep = (all: Unanswered[]) => keepOnDevice(KEY, (here = all)) || keepOnDevice(KEY, undefined)
 const all = () =>
   (deviceValue<Unanswered[]>(KEY) ?? here).filter(
-    (one) => one.arrived === undefined || !one.told || one.told > Date.now() - PRESSES_AGAIN,
+    (one) => !one.fate || !one.told || one.told > Date.now() - PRESSES_AGAIN,
   )
 /** Those of the signed-in person. */
 const left = () => all().filter(({ by }) => by === auth.currentUser?.uid)
@@ -99,28 +106,31 @@ const unanswered = (error: unknown) =>
 
 /** What became of those that the person has to know of. The others are over. `own`: the mark of who asks. */
 export async function settled(store: sdk.Firestore, own?: string): Promise<Unanswered[]> {
-  const ask = ({ mark, by }: Unanswered) =>
+  const isForgotten = ({ at }: Unanswered) => Date.now() - at > MARKED_DAYS * 86_400_000
+  const ask = (one: Unanswered) =>
     sdk.runTransaction(store, async (transaction) => {
-      const place = markIn(store, mark)
+      const place = markIn(store, one.mark)
       const found = (await transaction.get(place)).data() as SavedMark | undefined
-      if (!found) transaction.set(place, { ...markOf(by), givenUp: true })
-      return !!found && !found.givenUp
+      if (found && !found.givenUp) return 'arrived'
+      if (!found) transaction.set(place, { ...markOf(one.by), givenUp: true })
+      return isForgotten(one) ? 'unclear' : 'lost'
     })
   const settle = async (one: Unanswered) => {
-    const isThere = await ask(one).catch((error: unknown) => {
+    const fate = await ask(one).catch((error: unknown) => {
       if (unanswered(error)) throw error
-      return false
+      return isForgotten(one) ? 'unclear' : undefined // it does not say so now
     })
-    if (isThere) note(one.mark, { arrived: true, told: one.told && Date.now() })
-    else if (one.left && !one.told) note(one.mark, { arrived: false })
-    else forget(one.mark)
+    if (!fate) return
+    const isOver = fate !== 'arrived' && (one.told || (fate === 'lost' && !one.left))
+    if (isOver) forget(one.mark)
+    else note(one.mark, { fate, told: one.told && Date.now() })
   }
   await Promise.all(
     left()
-      .filter((one) => one.arrived === undefined && one.mark !== own)
+      .filter((one) => !one.fate && one.mark !== own)
       .map(settle),
   )
-  return left().filter((one) => one.arrived !== undefined)
+  return left().filter(({ fate }) => fate)
 }
 
 /** A time that the page took, in any form that records keep it in: people choose whole minutes. */
@@ -199,7 +209,7 @@ export async function storeOnce<Result>(
     const refusal = done.status === 'rejected' ? (done.reason as { code?: string } | null) : undefined
     if (!refusal?.code)
       compare(
-        (await earlier).filter((one) => one.arrived),
+        (await earlier).filter(({ fate }) => fate === 'arrived'),
         !!refusal,
       )
     if (done.status === 'rejected') throw done.reason
