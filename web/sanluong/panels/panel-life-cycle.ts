@@ -10,6 +10,7 @@ import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
 import {
   _pcCanReopen,
   archivePanel,
+  hasLostTapper,
   isHeld,
   mainPanelBeside,
   purgePanel,
@@ -99,7 +100,7 @@ export async function reopenPc(id: string) {
     return showAlert(
       `⛔ Công nhân ${name} đang có phần CHÍNH "${other.idvc_phancao}" trên lô ${lot} (phiên ${session}). Mỗi công nhân chỉ 1 phần chính / lô / phiên.`,
     )
-  const text = `Mở lại phần cạo "${code}" (${name}), hiệu lực từ ${showDay(from)}?\n\nBỏ ngày hết hiệu lực ${showDay(panel.ngay_hethieuluc)} → phần cạo cạo tiếp, vào lại kế hoạch cạo ở app cân.`
+  const text = `Mở lại phần cạo "${code}" (${name}), hiệu lực từ ${showDay(from)}?\n\nBỏ ngày hết hiệu lực ${showDay(panel.ngay_hethieuluc)} → phần cạo cạo tiếp, vào lại kế hoạch cạo ở app cân.${hasLostTapper(panel) ? `\n\n⚠ ${name} không còn làm việc: phần cạo mở lại để trống, cần phân người mới.` : ''}`
   if (await ask({ title: 'Mở lại phần cạo', text, yes: 'Mở lại' }))
     await carryOut(() => reopenPanel(panel), 'Lỗi mở lại')
 }

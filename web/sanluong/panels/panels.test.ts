@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Panel } from '#records/panels'
 import { CatalogCache } from '#utils/catalog-cache'
-import { loadPc } from '#sanluong/catalogs'
+import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
 import {
   archivePanel,
@@ -115,13 +115,17 @@ test('who saves an older view of a panel keeps what others have changed since', 
 test('trash and ended periods come back only where no other period of the panel runs', async () => {
   const old = { idvc_phancao: 'VA1_A01', ngay_hieuluc: '2026-01-01', idnhanvien: 'CN1', nhom: 'Phần chính' }
   const place = { idvc_danhmuc_lo: 'VA1', idphiencao: 'A' }
-  const { panel } = await garden({
+  const { panel, ledger } = await garden({
     'cansanluong_phancao/trash': { ...old, la_archived: true },
     'cansanluong_phancao/live': { ...old, idnhanvien: '', trongChoPhan: true, ngay_hieuluc: '2026-04-01' },
     'cansanluong_phancao/ended': { ...old, ...place, idvc_phancao: 'VA1_A02', ngay_hethieuluc: '2026-02-28' },
     'cansanluong_phancao/beside': { ...old, ...place, idvc_phancao: 'VA1_A03', idnhanvien: 'CN2' },
+    'cansanluong_phancao/left': { ...old, idvc_phancao: 'VA1_A04', idnhanvien: 'CN3', ngay_hethieuluc: '2026-02-28' },
+    'cansanluong_workers/CN1': { idnhanvien: 'CN1' },
+    'cansanluong_workers/CN3': { idnhanvien: 'CN3', ngay_nghi_viec: '2026-03-15' },
     'cansanluong_weighings/w': { idvc_phancao: 'VA1_A09', ngay: '2019-01-01' },
   })
+  await loadMaster()
   await expect(restorePanel(PCS_ARCHIVED[0]!)).rejects.toThrow('đang có kỳ từ 01/04/2026 của (chưa gán)')
   await archivePanel('live', 'nháp')
   await restorePanel(PCS_ARCHIVED[0]!)
@@ -132,5 +136,12 @@ test('trash and ended periods come back only where no other period of the panel 
   await reopenPanel(PCS_ENDED[0]!)
   expect(panel('ended')).toMatchObject({ ngay_hethieuluc: null, reopenedFromHet: '2026-02-28' })
   expect(PCS.length).toBeGreaterThan(0)
+  await reopenPanel(PCS_ENDED.find(({ id }) => id === 'left')!)
+  expect(panel('left'), 'its tapper is gone').toMatchObject({
+    idnhanvien: '',
+    trongChoPhan: true,
+    freedAt: '2026-03-01',
+  })
+  expect(ledger('VA1_A04')).toEqual(['CN3  2026-01-01–2026-02-28'])
   expect([await wasWeighed('VA1_A09'), await wasWeighed('VA1_A01')]).toEqual([true, false])
 })

@@ -3,7 +3,8 @@
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
-import { addDays, showDay, thisMoment } from '#utils/dates'
+import { hasLeft } from '#records/workers'
+import { addDays, showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -20,7 +21,7 @@ import {
 import { modules } from '#utils/modules'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
-import { workerName } from '#sanluong/core/names'
+import { workerName, workerOf } from '#sanluong/core/names'
 import {
   _pcDateStr,
   _pcLoai,
@@ -344,6 +345,13 @@ export const archiveDouble = (id: string, twins: readonly string[]) =>
     transaction.update(refOf(id), archived('trùng mã (dọn từ Phiên cạo trùng)'))
   })
 
+/** Whose it was has left since, or is in the register no more: a panel that comes back waits for somebody else. */
+export function hasLostTapper({ idnhanvien }: Panel) {
+  if (!idnhanvien || unread.has('workers')) return false
+  const worker = workerOf(idnhanvien)
+  return !worker || hasLeft(worker, today())
+}
+
 /** Refused when another period of the panel runs in the same days. */
 export async function restorePanel(panel: Period) {
   await readAnew()
@@ -357,7 +365,8 @@ export async function restorePanel(panel: Period) {
   await runTransaction(db, async (transaction) => {
     await stored(transaction, panel.id)
     const restored = { la_archived: false, archivedAt: '', archiveReason: '', restoredAt: now(), restoredBy: by() }
-    transaction.update(refOf(panel.id), restored)
+    const isOpen = lastDay(panel) >= today()
+    transaction.update(refOf(panel.id), { ...restored, ...(isOpen && hasLostTapper(panel) && tapper('')) })
   })
 }
 
@@ -381,9 +390,14 @@ export const mainPanelBeside = (ended: Period) =>
 export async function reopenPanel(panel: Period) {
   await readAnew()
   if (!_pcCanReopen(panel) || mainPanelBeside(panel)) refuse('phần cạo hoặc công nhân vừa có kỳ khác.')
+  const freedAt = addDays(lastDay(panel), 1)
+  const isVacated = hasLostTapper(panel)
+  const line = isVacated && (await ledgerLine({ ...panel, ...tapper('') }, freedAt, panel))
   await runTransaction(db, async (transaction) => {
     const { ngay_hethieuluc } = await stored(transaction, panel.id)
+    if (line) line(transaction as unknown as WriteBatch)
     transaction.update(refOf(panel.id), {
+      ...(isVacated && { ...tapper(''), freedAt }),
       ngay_hethieuluc: null,
       ketThucLyDo: deleteField(),
       ngung_lydo: deleteField(),
