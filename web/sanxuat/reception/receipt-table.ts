@@ -7,7 +7,7 @@ import { type Tile, tiles } from '#components/tiles'
 import { EudrBlending } from '#eudr/blending/blending'
 import { isCompartment, ofFactory, tankLabel } from '#eudr/blending/core/tanks'
 import { OLD_TANKS, type OldTank } from '#records/blending'
-import { LEAST_DRC, latexCheck, type Receipt } from '#sanxuat/reception/core/receipts'
+import { LEAST_DRC, latexCheck, type Receipt, trucksOf } from '#sanxuat/reception/core/receipts'
 import { SxPerm } from '#sanxuat/perm'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -77,9 +77,10 @@ const isRead = () => !reception.loading && !reception.unread.size
 
 function stats() {
   // What was typed in has no weights by kind, so the sums leave it out: it is named beside them.
-  const typed = sum(factoryReceipts.map(({ source, dryWeight }) => (source === 'MANUAL' ? dryWeight : 0)))
+  const trucks = trucksOf(factoryReceipts)
+  const typed = sum(trucks.map(({ source, dryWeight }) => (source === 'MANUAL' ? dryWeight : 0)))
   const all: Tile[] = [
-    { label: '🚛 Số xe', value: factoryReceipts.length, id: 'totalVehicles' },
+    { label: '🚛 Số xe', value: trucks.length, id: 'totalVehicles' },
     { label: '💧 Mủ nước', value: total('muNuoc'), decimals: 0, unit: 'kg', id: 'totalLatexWeight' },
     {
       label: '🧱 Mủ tạp',
@@ -113,13 +114,14 @@ function validation() {
     <div class="k-kpis" id="factoryValidationGrid">
       ${tile('DRC TB', `${showNumber(check.mean, 1)}%`, 'TCCS 111: ≥ 20%', check.mean >= LEAST_DRC)}
       ${tile('Xe DRC<20%', check.low, 'Phải = 0 (Bảng 9.6)', !check.low)}
-      ${tile('Tổng Xe MN', check.count, 'Mủ nước hôm nay')} ${tile('Tổng Xe', factoryReceipts.length, 'Tất cả loại')}
+      ${tile('Tổng Xe MN', check.count, 'Mủ nước hôm nay')}
+      ${tile('Tổng Xe', trucksOf(factoryReceipts).length, 'Tất cả loại')}
     </div>
   </section>`
 }
 
 function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
-  const { id, stt, receiptNo, vehicleNo, plantation, drcPercent, source, netWeight, dryWeight } = receipt
+  const { id, stt, receiptNo, vehicleNo, plantation, drcPercent, source, netWeight, dryWeight, weighedAs } = receipt
   const typed = source === 'MANUAL'
   const may = typed && SxPerm.can('tiepnhan', 'edit')
   const edit = () => openManualReceiptModal(id)
@@ -139,6 +141,12 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
         typed && netWeight
           ? html`<small class="d-block text-secondary"
               >${kg(netWeight)} kg${dryWeight ? ` → khô ${kg(dryWeight)} kg` : ''}</small
+            >`
+          : nothing
+      }${
+        weighedAs
+          ? html`<small class="d-block text-danger"
+              >⚠ Xe này đã có phiếu WEX (STT ${weighedAs}): không tính thêm, xóa phiếu tay được.</small
             >`
           : nothing
       }
@@ -224,7 +232,7 @@ function table() {
           ${
             factoryReceipts.length && isRead()
               ? html`<tr>
-                  <td colspan="3">TỔNG (${factoryReceipts.length} xe)</td>
+                  <td colspan="3">TỔNG (${trucksOf(factoryReceipts).length} xe)</td>
                   ${kinds.map(
                     ([, wet, dry]) =>
                       html`<td class="k-num k-off">${kg(total(wet))}</td>

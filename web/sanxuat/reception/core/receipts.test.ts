@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, receiptsOf } from './receipts'
+import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, receiptsOf, trucksOf } from './receipts'
 
 const day = '2026-02-14'
 const here = ({ wexDvcs }: { wexDvcs?: string }) => wexDvcs === 'A02'
@@ -28,6 +28,34 @@ test('a day lists each truck of the reception area once, then what was typed in,
   expect(list[1]).toMatchObject({ vehicleNo: '9A', materialType: 'misc', netWeight: 0, status: 'assigned' })
   expect(list[3]).toMatchObject({ materialType: 'latex', status: 'weighed', grossWeight: 4500 })
   expect(latexCheck(list)).toEqual({ mean: 27.5, low: 0, count: 1 }) // typed receipts have no weight by kind
+})
+
+test('a typed truck whose own weighing arrives later is one truck; an equal load that nobody weighed is another', () => {
+  const typed = (id: string, more = {}) => ({
+    id,
+    vehicleNo: '61c 123.45',
+    plantation: 'đội J',
+    netWeight: 5200,
+    ...more,
+  })
+  const list = receiptsOf(
+    day,
+    [truck('a', { muNuoc: 5200, donVi: 'Đội J' }), truck('b', { muChen: 300, muDay: 20, soXe: '3L-93C-1' })],
+    [
+      typed('m'),
+      typed('again'),
+      typed('scrap', { netWeight: 320, materialType: 'misc', vehicleNo: '93C-1', plantation: '' }),
+    ],
+    here,
+  )
+  expect(list.map(({ id, weighedAs }) => [id, weighedAs])).toEqual([
+    ['a', undefined],
+    ['b', undefined],
+    ['m', 1],
+    ['again', undefined],
+    ['scrap', 2],
+  ])
+  expect(trucksOf(list)).toHaveLength(3)
 })
 
 test.each([

@@ -5,6 +5,7 @@ import type { FactoryReceipt } from '#records/factory-receipts'
 import type { HarvestRecord } from '#records/harvest'
 import { dayOf } from '#utils/dates'
 import { mean, round } from '#utils/numbers'
+import { normCode } from '#utils/text'
 
 /** What a factory works: centrifuged latex, coagulum, or field latex. */
 export function factoryKind(products: readonly string[]) {
@@ -49,9 +50,23 @@ export interface Receipt {
   grossWeight?: number
   tareWeight?: number
   miscSubType?: string
+  /** Of a typed receipt: the running number of the weighbridge's own record of this load, which came later. */
+  weighedAs?: number
 }
 
 type Stored<Data> = Partial<Data> & { id: string }
+
+/** The weighbridge calls vehicles by codes of its own: a load is known by its kilograms and by who sent or brought it. */
+const isSameLoad = (typed: Receipt, weighed: Receipt) => {
+  const { muNuoc = 0, muChen = 0, muDay = 0, muDong = 0 } = weighed
+  const kg = typed.materialType === 'misc' ? muChen + muDay + muDong : muNuoc
+  const [unit, plate] = [typed.plantation, typed.vehicleNo].map(normCode)
+  return (
+    typed.netWeight > 0 &&
+    Math.abs(kg - typed.netWeight) < 0.5 &&
+    ((!!unit && unit === normCode(weighed.plantation)) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
+  )
+}
 
 /** One day's list. `isHere` tells whether a record belongs to the factory's reception area. */
 export function receiptsOf(
@@ -64,7 +79,7 @@ export function receiptsOf(
   const seen = new Set<string>()
   for (const record of harvest) {
     const ticket = record.soCt || record.id
-    if (record.source === 'WEX_PURCHASE' || !isHere(record) || seen.has(ticket)) continue
+    if (record.source === 'WEX_PURCHASE' || record.replaced || !isHere(record) || seen.has(ticket)) continue
     seen.add(ticket)
     const stt = list.length + 1
     const { muNuoc = 0, drc = 0, qkMuNuoc = 0, muChen = 0, qkMuChen = 0, muDay = 0, qkMuDay = 0 } = record
@@ -88,16 +103,23 @@ export function receiptsOf(
       assignedTo,
     })
   }
+  const weighed = [...list]
   for (const record of typed) {
     const { id, receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = record
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
     const { status = 'weighed', assignedTo = '' } = record
     const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
-    list.push({ id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' })
+    const receipt: Receipt = { id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' }
+    const at = weighed.findIndex((one) => isSameLoad(receipt, one))
+    if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
+    list.push(receipt)
   }
   return list
 }
+
+/** A truck that was typed in and has come from the weighbridge since is one truck. */
+export const trucksOf = (receipts: readonly Receipt[]) => receipts.filter(({ weighedAs }) => !weighedAs)
 
 /** Below it field latex does not suffice. */
 export const LEAST_DRC = 20
