@@ -14,6 +14,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { reasonOf } from '#utils/reason'
+import { normCode } from '#utils/text'
 import { form, heldKg } from './tank-form-trucks'
 
 const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
@@ -45,7 +46,15 @@ export const manualTrucks = {
     const day = form.date || today()
     const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
     if (twice) return notify(twice, 'error')
-    const doubts = faultsOf(TYPED_TRUCKS, { muNuoc: kg, importDate: day }).map(({ text }) => text)
+    const ticket = EudrSanLuongXe.getItems().find(
+      (one) => one._isThuMua && one.ngay === day && one.muNuoc === kg && normCode(one.donVi) === normCode(name),
+    )
+    const doubts = [
+      ...faultsOf(TYPED_TRUCKS, { muNuoc: kg, importDate: day }).map(({ text }) => text),
+      ...(ticket
+        ? [`Danh sách xe đã có ${ticket.donVi} · ${showNumber(kg)} kg (${ticket.soXe}): chọn xe đó, đừng nhập lại`]
+        : []),
+    ]
     if (!(await askOnce(doubts, typedTruck))) return document.getElementById('mvKL')?.focus()
     const dry = dryRubber(kg, drc)
     const factory = form.factory || modules.getEudrFactory?.() || ''
