@@ -4,15 +4,17 @@ import { ask, askReason, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { loadPc } from '#sanluong/catalogs'
-import { workerName } from '#sanluong/core/names'
-import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { loadPc, readNow } from '#sanluong/catalogs'
+import { toName, workerName } from '#sanluong/core/names'
+import { LOS, PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { strayPanels } from './core/reconcile'
 import {
   _pcCanReopen,
   archivePanel,
   hasLostTapper,
   isHeld,
   mainPanelBeside,
+  moveToLot,
   purgePanel,
   reopenPanel,
   restorePanel,
@@ -112,4 +114,20 @@ export async function purgePc(id: string) {
   const text = `XÓA VĨNH VIỄN phần cạo "${code}"?\n\n⚠ KHÔNG HOÀN TÁC. Các phiếu cân cũ gắn phần cạo này sẽ không tra ngược được mã.`
   if (await ask({ title: 'Xóa vĩnh viễn', text, yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true }))
     await carryOut(() => purgePanel(id), 'Lỗi xóa', `Đã xóa vĩnh viễn phần cạo "${code}".`)
+}
+
+/** The lot got another reception point: do its panels go with it? */
+export async function movePcWithLot(code: string) {
+  await readNow(loadPc)
+  const stray = strayPanels(LOS, PCS).filter(({ panel }) => panel.idvc_danhmuc_lo === code)
+  if (!stray.length) return
+  const { lot } = stray[0]!
+  const yes = await ask({
+    title: `Chuyển ${stray.length} phần cạo của lô ${code} sang ${toName(lot.idbophan)}?`,
+    text: 'Từ hôm nay chúng thuộc điểm tiếp nhận mới, người cạo giữ nguyên. Để lại thì chúng vẫn ở điểm cũ: 🧮 Đối soát ở Danh mục phần cạo liệt kê.',
+    yes: 'Chuyển phần cạo',
+    no: 'Để lại',
+  })
+  const panels = stray.map(({ panel }) => panel)
+  if (yes) await carryOut(() => moveToLot(panels, lot), 'Lỗi chuyển phần cạo', `Đã chuyển ${panels.length} phần cạo.`)
 }

@@ -4,7 +4,7 @@ import { openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { capped } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
-import { unitOf } from '#sanluong/core/names'
+import { toName, unitOf } from '#sanluong/core/names'
 import { looseMatcher, reconcile } from '#sanluong/panels/core/reconcile'
 import { LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
@@ -13,7 +13,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { checkPhanCaoRules } from './panel-checks'
 
-type Key = 'C1' | 'C2' | 'B' | 'A' | 'D' | 'E'
+type Key = 'C1' | 'C2' | 'B' | 'A' | 'D' | 'E' | 'F'
 
 /** In the order of the buttons; the summary has its own. */
 const groups: Record<Key, { button: string; chip: string; colour: string; meaning: string }> = {
@@ -53,8 +53,14 @@ const groups: Record<Key, { button: string; chip: string; colour: string; meanin
     colour: 'var(--k-warn)',
     meaning: 'Phần cạo sai quy tắc mã',
   },
+  F: {
+    button: 'F Khác điểm',
+    chip: 'F · Phần cạo khác điểm tiếp nhận với lô',
+    colour: 'var(--k-info)',
+    meaning: 'Phần cạo khác điểm tiếp nhận với lô',
+  },
 }
-const inOrder: Key[] = ['A', 'B', 'C1', 'C2', 'D', 'E']
+const inOrder: Key[] = ['A', 'B', 'C1', 'C2', 'D', 'E', 'F']
 
 const _dsCompute = () => ({
   ...reconcile(EudrPlots.getPlots(), LOS, PCS, looseMatcher(LOS, unitOf)),
@@ -157,6 +163,15 @@ const codeOf = ({ code, id }: Plot) => code || id
 const about = (plot: Plot) => [codeOf(plot), plot.team, plot.name, plot.year]
 const tapper = ({ ten_congnhan, idnhanvien }: Result['D'][number]['sample']) => ten_congnhan || idnhanvien || ''
 
+const strayHeads = ['Mã phần cạo', 'Lô', 'Điểm của phần cạo', 'Điểm của lô', 'Công nhân']
+const strayRow = ({ panel, lot }: Result['F'][number]) => [
+  panel.idvc_phancao,
+  panel.idvc_danhmuc_lo,
+  toName(panel.idbophan),
+  toName(lot.idbophan),
+  tapper(panel),
+]
+
 function screenOf(now: Result, key: Key): { heads: string[]; rows: unknown[][] } {
   const plot = ['Mã bản đồ', 'Đội (bản đồ)', 'Tên lô', 'Năm']
   if (key === 'C1')
@@ -185,6 +200,7 @@ function screenOf(now: Result, key: Key): { heads: string[]; rows: unknown[][] }
       heads: ['Mã lô (phần cạo trỏ tới)', 'Số phần cạo', 'Ví dụ CN'],
       rows: now.D.map(({ code, count, sample }) => [code, count, tapper(sample)]),
     }
+  if (key === 'F') return { heads: strayHeads, rows: now.F.map(strayRow) }
   return {
     heads: ['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Lỗi'],
     rows: now.E.map(({ ma, lo, doi, to, loi }) => [ma, lo, doi, to, loi]),
@@ -193,7 +209,7 @@ function screenOf(now: Result, key: Key): { heads: string[]; rows: unknown[][] }
 
 function exportDoiSoat() {
   if (!result) return showAlert('Chưa có dữ liệu đối soát.')
-  const { A, B, C1, C2, D, E, plots } = result
+  const { A, B, C1, C2, D, E, F, plots } = result
   const plot = ['Mã bản đồ', 'Đội', 'Tên lô', 'Năm']
   const sheet = (name: string, heads: string[], rows: Cell[][]) => ({ name, rows: [heads, ...rows] })
   return saveSheets(
@@ -245,6 +261,7 @@ function exportDoiSoat() {
         ['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Phiên thực', 'Ngày hiệu lực', 'Lỗi'],
         E.map((one) => [one.ma, one.lo, one.doi, one.to, one.phien, one.ngay, one.loi]),
       ),
+      sheet('F_KhacDiem', strayHeads, F.map(strayRow)),
     ],
     'DoiSoat_Lo.xlsx',
   )

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Panel } from '#records/panels'
+import { addDays, today } from '#utils/dates'
 import { CatalogCache } from '#utils/catalog-cache'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
@@ -10,6 +11,7 @@ import {
   correctDay,
   createPanels,
   mainPanelBeside,
+  moveToLot,
   purgePanel,
   reopenPanel,
   restorePanel,
@@ -68,6 +70,19 @@ test('another tapper takes the period over, another point begins a new one', asy
   expect(panel(id)).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: '2026-05-31', ketThucLyDo: 'chuyen_to' })
   expect(panel('VA1_A01__2026-06-01')).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN2', ngay_hethieuluc: null })
   expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-05-01–2026-05-31', 'CN2 J.2 2026-06-01–'])
+})
+
+test('panels follow their lot to another reception point with their tappers, whenever those took them over', async () => {
+  const { panel, ledger } = await garden()
+  const [now, soon] = [today(), addDays(today(), 9)]
+  await createPanels(entry)
+  await createPanels({ ...entry, sessions: ['C'], from: soon })
+  await loadPc()
+  await moveToLot([...PCS], { idvc_danhmuc_lo: 'VA1', idphongban: 'J', idbophan: 'J.2' })
+  expect(panel(`VA1_A01__${now}`)).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN1', ngay_hethieuluc: null })
+  expect(panel('VA1_A01__2026-03-01')).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: addDays(now, -1) })
+  expect(ledger('VA1_B01')).toEqual([`CN1 J.1 2026-03-01–${addDays(now, -1)}`, `CN1 J.2 ${now}–`])
+  expect(panel(`VA1_C01__${soon}`)?.idbophan).toBe('J.2')
 })
 
 test('the day of a hand-over is put right, and the ledger follows; so is the first day of a period', async () => {

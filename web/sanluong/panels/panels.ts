@@ -1,6 +1,7 @@
 // Tapping panels as they are stored: new ones, another tapper or place, trash, restoring, reopening. Each step looks at the
 // catalog anew and refuses with a reason that people can read.
 import { COL } from '#records/garden'
+import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
 import { hasLeft } from '#records/workers'
@@ -275,6 +276,15 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     }
     for (const write of lines) if (write) write(transaction as unknown as WriteBatch)
   })
+}
+
+/** To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. */
+export async function moveToLot(panels: readonly Period[], { idphongban: team = '', idbophan: point = '' }: Lot) {
+  for (const panel of panels) {
+    const [since, now] = [heldSince(panel), today()]
+    const change = { ...shownOf(panel), team, point, from: since > now ? since : now }
+    await changePanel(panel.id, change as PanelChange & { from: string })
+  }
 }
 
 /** Puts the day of the last hand-over right, or the first day of a period that has seen none; the ledger follows. */

@@ -41,8 +41,12 @@ test('each plot and each panel’s lot falls into its group', () => {
   const panels = ['VA10.12022', 'va10.12022', 'va10.12022', 'X'].map((idvc_danhmuc_lo, at) => ({
     idvc_phancao: `P${at}`,
     idvc_danhmuc_lo,
+    idbophan: 'V.1',
   }))
+  const moved = lots.map((one) => ({ ...one, idbophan: 'V.2' }))
+  expect(reconcile(plots, moved, panels, match).F.map(({ panel }) => panel.idvc_phancao)).toEqual(['P0'])
   const found = reconcile(plots, lots, panels, match)
+  expect(found.F, 'a lot without a reception point').toEqual([])
   expect(found.plots).toBe(6)
   expect(found.A.map((one) => [one.plot.code, one.panels])).toEqual([['a', 1]])
   expect(found.B.map(({ code }) => code)).toEqual(['b'])

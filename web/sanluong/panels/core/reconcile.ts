@@ -40,6 +40,15 @@ export function looseMatcher(
   }
 }
 
+/** Panels at another reception point than their lot: it moved, and they stayed behind. */
+export function strayPanels<One extends Panel>(lots: readonly CatalogLot[], panels: readonly One[]) {
+  const known = new Map(lots.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot]))
+  return panels.flatMap((panel) => {
+    const lot = known.get(panel.idvc_danhmuc_lo ?? '')
+    return lot?.idbophan && lot.idbophan !== panel.idbophan ? { panel, lot } : []
+  })
+}
+
 export function reconcile(
   plots: readonly Plot[],
   lots: readonly CatalogLot[],
@@ -79,5 +88,5 @@ export function reconcile(
   const known = new Set(lots.map((lot) => lot.idvc_danhmuc_lo || lot.id))
   for (const [code, { count, sample }] of onLot) if (!known.has(code)) groups.D.push({ code, count, sample })
   groups.D.sort((one, other) => other.count - one.count)
-  return { ...groups, plots: drawn.length }
+  return { ...groups, F: strayPanels(lots, panels), plots: drawn.length }
 }
