@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
-import { valueOf } from '#components/screens'
+import { drawFront, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { unroll } from '#components/unroll'
 import { type ContainerStatus, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { slotQuota } from '#eudr/containers/core/container-plan'
@@ -183,15 +183,13 @@ const row = (lot: FinishedLot, free: number) => {
   const units = open.entries.get(lot.id) ?? 0
   const text = open.typed.get(lot.id) ?? (units ? String(units) : '')
   const refused = isRefused(open, lot.id)
-  const shown = units > 0 || refused || passes(lot)
   return guard(
-    [lot, units, text, free, out, shown, containers.length, open.id],
+    [lot, units, text, free, out, refused, containers.length, open.id],
     () =>
       html`<div
         class="d-flex flex-wrap align-items-center justify-content-end gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
         style=${units ? 'box-shadow:inset 4px 0 var(--k-ok)' : ''}
         data-lot=${lot.id}
-        ?hidden=${!shown}
       >
         <span class="flex-grow-1" style="flex-basis:14rem">
           ${lot.code} ${pill(lot)} ${whoBadge(lot)} ${failedMark([lot])}
@@ -253,12 +251,19 @@ const filterSelect = (key: 'product' | 'bale' | 'source', any: string, list: Cho
     ${choices(list, state![key], any)}
   </select>`
 
+let more = unroll()
+/** What is picked, or waits for a number, stays whatever is searched. */
+const shownLots = () => {
+  const { lots, open } = state!
+  return lots.filter((lot) => isPicked(lot) || (!open.settled && (isRefused(open, lot.id) || passes(lot))))
+}
+
 function lotList() {
   const { search, eligible, open } = state!
   const lots = open.settled ? state!.lots.filter(isPicked) : state!.lots
   const held = heldByDrafts()
   const picked = lots.filter(isPicked)
-  const shown = lots.filter((lot) => isPicked(lot) || passes(lot)).length
+  const shown = shownLots()
   const odd = picked.filter((lot) => !passes(lot)).length
   const { units, kg } = totals()
   return html`<div class="sticky-top bg-body border rounded p-2 mb-2" id="containerPicked" style="top:-1rem">
@@ -328,7 +333,7 @@ function lotList() {
         Chỉ lô đủ điều kiện
       </label>
       <span class="text-secondary">
-        Hiện ${shown}/${lots.length}
+        Hiện ${shown.length}/${lots.length}
         lô${picked.length ? ` · đang chọn ${picked.length}` : ''}${
           odd ? ` (${odd} lô đang chọn không khớp bộ lọc, vẫn giữ hiện)` : ''
         }
@@ -337,15 +342,11 @@ function lotList() {
     <div class="border rounded" id="containerLots">
       ${
         lots.length
-          ? repeat(
-              lots,
-              ({ id }) => id,
-              (lot) => row(lot, freeUnits(lot, held)),
-            )
+          ? more(shown, 0, (lot) => row(lot, freeUnits(lot, held)), 'lô')
           : html`<div class="p-3 text-secondary">Không còn lô nào trong kho của nhà máy này.</div>`
       }
     </div>
-    ${open.settled ? nothing : goneBySlips()}`
+    ${open.settled || !isLatex() ? nothing : goneBySlips()}`
 }
 
 const NAMED = 5
@@ -427,6 +428,8 @@ function body() {
 
 /** Scrolls to a lot, lights it up and puts the cursor into its number. */
 export function _goLot(id: string) {
+  more.reach(shownLots().findIndex((lot) => lot.id === id))
+  drawFront()
   const found = [...document.querySelectorAll<HTMLElement>('#containerLots [data-lot]')].find(
     ({ dataset }) => dataset.lot === id,
   )
@@ -456,6 +459,7 @@ export async function openModal(id?: string) {
   const saved = id ? containerStore.getById(id) : undefined
   if (id && !saved) return showToast('Container này vừa bị xóa.', 'warning')
   act.begin(saved)
+  more = unroll()
   dialog = openDialog({
     id: 'containerModal',
     get title() {

@@ -188,6 +188,7 @@ export const passes = (lot: FinishedLot) => {
 
 /** Lots that still have something, and those of the open container. */
 function offer() {
+  if (!instructionNow()) return // they are shown for one alone
   const held = heldByDrafts()
   form!.lots = _allLots()
     .filter((lot) => freeUnits(lot, held) > 0 || form!.open.entries.has(lot.id))
