@@ -1,16 +1,13 @@
 // How long people wait for a page with a year of production, or three of office work, behind it: npx tsx bench/pages.ts [slower] [folder] [page]
 // `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
 // folder for the next. `page`: one of `parts` below, else all. On a busy machine look at the processor time, which others hardly change.
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContext, chromium } from 'playwright-core'
-import { startBackend } from '#backend/server'
-import { browserHere, PASSWORD, run } from '#e2e/browser'
+import { browserHere } from '#e2e/browser'
 import { personsBrowser } from '#e2e/person'
-import { addYears } from './factory-year'
-import { addGardenYears } from './garden-year'
-import { addOfficeYears } from './office-year'
+import { companyIn } from './company'
 
 const TIMES = 7
 const slower = Number(process.argv[2] ?? 1)
@@ -18,11 +15,7 @@ const kept = process.argv[3]
 const only = process.argv[4]
 const dataDir = kept ?? mkdtempSync(join(tmpdir(), 'bench-'))
 
-await run(['tools/build.js'])
-const isNew = !existsSync(join(dataDir, 'documents.db'))
-if (isNew) await run(['--import', 'tsx', 'e2e/company.ts', dataDir], { SAMPLE_PASSWORD: PASSWORD })
-const backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-if (isNew) console.log({ ...addYears(backend), ...addOfficeYears(backend), ...addGardenYears(backend) })
+const backend = await companyIn(dataDir)
 const browser = await chromium.launch(browserHere())
 
 const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)

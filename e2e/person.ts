@@ -35,6 +35,8 @@ async function signedIn(url: string, username: string) {
 /** Else each page would ask for it. */
 const agreed = (username: string) => ({ name: `pdpConsent:${username}`, value: settings.policyVersion })
 
+export const storedOf = async (url: string, username: string) => [await signedIn(url, username), agreed(username)]
+
 export async function personsBrowser(browser: Browser, url: string, { as = 'admin', phone = false }: WindowOptions) {
   const context = await browser.newContext({
     baseURL: url,
@@ -45,7 +47,7 @@ export async function personsBrowser(browser: Browser, url: string, { as = 'admi
     isMobile: phone,
     storageState: {
       cookies: [],
-      origins: as ? [{ origin: url, localStorage: [await signedIn(url, as), agreed(as)] }] : [],
+      origins: as ? [{ origin: url, localStorage: await storedOf(url, as) }] : [],
     },
   })
   context.setDefaultTimeout(20_000) // the machine may be busy
