@@ -69,9 +69,8 @@ function placeOf(file: string) {
   if (!existsSync(place)) throw new Error(`vite.config.ts names a file that is gone: ${file}`) // its tab would be slow, without a word
   return place
 }
-const firstOf = loadedBy(
-  Object.entries(first).flatMap(([name, files]) => files.map((file) => [name, placeOf(file)] as const)),
-)
+const firstFiles = Object.entries(first).flatMap(([name, files]) => files.map((file) => [name, placeOf(file)] as const))
+const firstOf = loadedBy(firstFiles)
 /** What more pages than this begin with is one file for all of them. */
 const MANY = 10
 
@@ -186,5 +185,13 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), pageList(), everyPage(), faceModels(), noPipelines(), wordTemplates(), serviceWorkers()],
+  plugins: [
+    buildStamp(),
+    pageList(),
+    everyPage(),
+    faceModels(),
+    noPipelines(),
+    wordTemplates(),
+    serviceWorkers([...behind, ...firstFiles].map(([, file]) => file)),
+  ],
 }))

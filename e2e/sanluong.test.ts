@@ -147,6 +147,19 @@ test('a lot in a list opens its dossier, where a visit is written down; a half-w
   await expect.poll(() => page.locator('#sldPanel').isVisible()).toBe(false)
 })
 
+test('a page that was left as soon as it stood there has its other tabs on the device', async () => {
+  const page = await suite.open('/', { as: 'doitruong' })
+  await page.waitForFunction(() => navigator.serviceWorker.controller)
+  await page.goto('/app-sanluong')
+  await page.getByRole('button', { name: 'Sản lượng' }).waitFor()
+  await page.goto('/404') // of the same address: it sees what is kept
+  const isKept = async () =>
+    (await Promise.all((await caches.keys()).map(async (name) => (await caches.open(name)).keys())))
+      .flat()
+      .some(({ url }) => url.includes('/settings-tab-'))
+  await expect.poll(() => page.evaluate(isKept), { timeout: 30_000 }).toBe(true)
+})
+
 test('in a garden without a line: the diary opens, keeps what is typed over a reload, and the portal sends it', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   const lines = page.getByRole('button', { name: /Ghi nhật ký/ })

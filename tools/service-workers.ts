@@ -8,8 +8,11 @@ import type { Plugin, Rolldown } from 'vite'
 type Built = Rolldown.OutputBundle
 type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> } }
 
-/** What an application's page may load: tabs, forms, whatever they import. As places in `files`, each from the one before. */
-function filesOfPages(built: Built, files: string[]) {
+/**
+ * What an application's page may load, in the order in which a device keeps it: its start, what needs the modules `first` with
+ * the forms of these, the other tabs. As places in `files`, each from the one before.
+ */
+function filesOfPages(built: Built, files: string[], first: readonly string[]) {
   const chunkOf = (file: string) => (built[file]?.type === 'chunk' ? (built[file] as Chunk) : undefined)
   // A package behind a button (workbooks, PDF, maps) is heavier than all tabs together.
   function isPackage(file: string): boolean {
@@ -22,16 +25,28 @@ function filesOfPages(built: Built, files: string[]) {
     const page = start.type === 'chunk' && start.isEntry && basename(start.facadeModuleId ?? '')
     if (!page || !/^app-.*\.html$/.test(page)) continue
     const found = new Set<string>()
+    const later = new Set<string>()
     const follow = (file: string) => {
       const chunk = chunkOf(file)
       if (!chunk || found.has(file)) return
       found.add(file)
       for (const sheet of chunk.viteMetadata?.importedCss ?? []) found.add(sheet)
       chunk.imports.forEach(follow)
-      for (const later of chunk.dynamicImports) if (!isPackage(later)) follow(later)
+      for (const one of chunk.dynamicImports) if (!isPackage(one)) later.add(one)
+    }
+    /** A tab's own file often only leads to where it lies with others. */
+    const holdsFirst = (file: string): boolean => {
+      const { moduleIds = [], imports = [] } = chunkOf(file) ?? {}
+      return moduleIds.some((id) => first.includes(id)) || (moduleIds.length < 2 && imports.some(holdsFirst))
     }
     follow(start.fileName)
-    const places = [...found].map((file) => files.indexOf(`/${file}`)).sort((a, b) => a - b)
+    const all = [...later]
+    later.clear()
+    for (const some of [all.filter(holdsFirst), all]) {
+      some.forEach(follow)
+      later.forEach(follow) // their forms, and what these bring
+    }
+    const places = [...found].map((file) => files.indexOf(`/${file}`))
     pages[`/${page.replace('.html', '')}`] = places.map((place, at) => place - (places[at - 1] ?? 0))
   }
   return pages
@@ -61,7 +76,8 @@ const names = () =>
     .filter((file) => file.endsWith('.ts') && !/\.(d|test)\.ts$/.test(file))
     .map((file) => file.slice(0, -3))
 
-export function serviceWorkers(): Plugin {
+/** `first`: modules without which a page is of little use where there is no line. */
+export function serviceWorkers(first: readonly string[]): Plugin {
   let env: Record<string, unknown> = {}
   return {
     name: 'service-workers',
@@ -84,7 +100,7 @@ export function serviceWorkers(): Plugin {
           .filter((file) => file !== 'version.json' && !file.endsWith('.map'))
           .map((file) => `/${file}`)
           .sort()
-        const pages = filesOfPages(built, files)
+        const pages = filesOfPages(built, files, first)
         for (const name of names())
           this.emitFile({ type: 'asset', fileName: `${name}.js`, source: await bundle(name, files, env, pages) })
       },

@@ -96,6 +96,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
+    if (field) void keepTabs()
     // Behind the questions who this is: on a slow line a page's files would hold up their short answers for seconds.
     const begun = new Promise((done) => setTimeout(done)).then(() => void meanwhile?.(account))
     const usual = viewOf('page')
@@ -133,7 +134,6 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       watchOtherDevices(uid)
       redraw()
       void whenOthersRest().then(bringFieldFiles) // frames with tabs do it behind each opening
-      if (field) void keepTabs()
       try {
         await open(user, account)
       } catch (error) {
@@ -146,9 +146,8 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   })
 }
 
-/** The worker fetches what the page's tabs and forms are made of, behind all that the first screen reads. */
+/** The worker fetches what the page's tabs and forms are made of: in front of somebody who waits for nothing, or when the page is closed. */
 async function keepTabs() {
-  await Promise.all([whenOthersRest(), new Promise((done) => setTimeout(done, 10_000))])
   const worker = await navigator.serviceWorker?.ready
   worker?.active?.postMessage({ keep: location.href, whole: true })
 }

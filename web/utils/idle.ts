@@ -11,6 +11,16 @@ export const whenIdle = (latest: number) =>
     else setTimeout(done, latest / 2)
   })
 
+/** Nothing holds up others for longer, ms. */
+const LONGEST = 30_000
+const late = () => new Promise((done) => setTimeout(done, LONGEST, 'late'))
+
+/** The service worker brings what nobody has asked for yet: not before this ends, or the page is closed. */
+export const holdLine = (until: Promise<unknown>) =>
+  void globalThis.navigator?.locks
+    ?.request('line', { mode: 'shared' }, () => Promise.race([until, late()]))
+    .catch(() => {}) // a page that is being closed
+
 const first = new Set<Promise<unknown>>()
 /** What the person waits for: the line, and a weak phone's time, are its own until it ends. */
 export function goesFirst(work: Promise<unknown>) {
@@ -19,11 +29,12 @@ export function goesFirst(work: Promise<unknown>) {
     () => first.delete(over),
   )
   first.add(over)
+  holdLine(over)
 }
 
 /** Settles when nothing of that is left and the browser is idle; after half a minute it waits no longer. */
 export async function whenOthersRest() {
-  const late = new Promise((done) => setTimeout(done, 30_000, 'late'))
-  while (first.size) if ((await Promise.race([Promise.all(first), late])) === 'late') break
+  const end = late()
+  while (first.size) if ((await Promise.race([Promise.all(first), end])) === 'late') break
   await whenIdle(1000)
 }

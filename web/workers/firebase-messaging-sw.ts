@@ -20,6 +20,9 @@ async function keep(page: string, response: Response) {
   const cache = await caches.open(STORE)
   const markup = await response.text()
   const files = [...markup.matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(([, file]) => file!)
+  // The one that is kept has its tabs here. Another build's comes with its own worker, which brings these, too.
+  if (!files.every((file) => BUILT_FILES.includes(file)) && (await cache.match(page, ANY)))
+    throw new Error(`${page} is of another build`)
   await Promise.all(files.map(async (file) => (await cache.match(file, ANY)) || cache.add(file)))
   await cache.put(page, new Response(markup, { headers: { 'content-type': 'text/html; charset=utf-8' } }))
 }
@@ -62,31 +65,57 @@ self.addEventListener('fetch', (event) => {
   } else if (isFile(url)) event.respondWith(openFile(request))
 })
 
-/** A page tells of each file that it loads: what is on its way already is not fetched anew. */
 const coming = new Map<string, Promise<void>>()
-function keepPage(page: string) {
-  const bring = async () => {
-    if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
-  }
-  const one = coming.get(page) ?? bring().finally(() => coming.delete(page))
-  coming.set(page, one)
+/** What is on its way already is not fetched anew. */
+function once(name: string, bring: () => Promise<void>) {
+  const one = coming.get(name) ?? bring().finally(() => coming.delete(name))
+  coming.set(name, one)
   return one
+}
+const keepPage = (page: string) =>
+  once(page, async () => {
+    if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
+  })
+
+/** Pages hold this lock while a person waits for them (`utils/idle`); one that is closed holds none. */
+const LINE = 'line'
+async function whenLineIsFree() {
+  while ((await navigator.locks.query()).held?.some(({ name }) => name === LINE))
+    await new Promise((done) => setTimeout(done, 500))
 }
 
 /** Stands beside a page whose tabs are kept, too. */
 const wholeOf = (page: string) => `/whole${page}`
+const pathsOf = async (cache: Cache) => (await cache.keys()).map(({ url }) => new URL(url).pathname)
 
 /** All tabs and forms of a page, opened or not: whoever works in a garden or on a shop floor loses the line there. */
-async function keepWhole(page: string) {
+async function keepTabs(page: string) {
   const cache = await caches.open(STORE)
-  const kept = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname))
-  if (!kept.has(wholeOf(page))) await cache.put(wholeOf(page), new Response())
+  const kept = new Set(await pathsOf(cache))
   let place = 0
   const files = (PAGE_FILES[page] ?? []).map((further) => BUILT_FILES[(place += further)]!)
   const missing = files.filter((file) => !kept.has(file))
-  // A few at a time: on a weak line the person's own reading goes first.
-  while (missing.length) await Promise.all(missing.splice(0, 4).map((file) => cache.add(file)))
+  while (missing.length) {
+    await whenLineIsFree()
+    await Promise.all(missing.splice(0, 4).map((file) => cache.add(file)))
+  }
 }
+
+/** Also what a lost line, or the end of this worker, has interrupted. */
+async function keepAllTabs() {
+  await whenLineIsFree()
+  const paths = await pathsOf(await caches.open(STORE))
+  for (const path of paths.reverse()) {
+    // the page that was opened last comes first
+    const [, page] = /^\/whole(\/.*)/.exec(path) ?? []
+    if (page && isBuilt(page))
+      await once(path, async () => {
+        await keepPage(page)
+        await keepTabs(page)
+      })
+  }
+}
+self.addEventListener('sync', (event) => (event as ExtendableEvent).waitUntil(keepAllTabs()))
 
 /** A page that was there before this worker, and the files that it has loaded; `whole`: also those it has not. */
 self.addEventListener('message', (event) => {
@@ -97,29 +126,48 @@ self.addEventListener('message', (event) => {
   } = (event.data ?? {}) as { keep?: string; files?: string[]; whole?: boolean }
   const page = address && BUILT_FILES.length ? pageOf(new URL(address)) : ''
   if (!page || !isBuilt(page)) return
+  if (whole)
+    return event.waitUntil(
+      markWhole(page)
+        .then(keepAllTabs)
+        .catch(() => {}),
+    )
   const wanted = files.map((file) => new URL(file)).filter(isFile)
-  const all = [keepPage(page), ...wanted.map((url) => openFile(new Request(url)))]
-  event.waitUntil(Promise.allSettled(all).then(() => (whole ? keepWhole(page).catch(() => {}) : undefined)))
+  event.waitUntil(Promise.allSettled([keepPage(page), ...wanted.map((url) => openFile(new Request(url)))]))
 })
 
-/** A new build: the kept pages are read again, then the files of the old one go. */
+async function markWhole(page: string) {
+  await (await caches.open(STORE)).put(wholeOf(page), new Response())
+  // The browser wakes this worker when the line is back.
+  await (self.registration as { sync?: { register: (tag: string) => Promise<void> } }).sync
+    ?.register('tabs')
+    .catch(() => {})
+}
+
+/**
+ * A new build: the kept pages are read again, with their tabs. Where that fails the former worker stays, with pages and tabs of its
+ * own build.
+ */
 async function renew() {
   const cache = await caches.open(STORE)
-  const before = (await cache.keys()).map(({ url }) => new URL(url).pathname)
-  const pages = new Set(['/', OFFLINE, ...before.filter((path) => !/^\/(assets|whole)\//.test(path))])
+  const before = await pathsOf(cache)
+  const pages = new Set(['/', OFFLINE, ...before.filter((path) => !/^\/(assets|whole|files)\//.test(path))])
   for (const page of pages) {
     if (isBuilt(page)) {
-      if (before.includes(wholeOf(page))) await keepWhole(page).catch(() => {})
+      if (before.includes(wholeOf(page))) await keepTabs(page)
       await keep(page, await fetch(page, { cache: 'no-cache' }))
     } else await cache.delete(page)
   }
 }
+/** Names the files of the build that is in use here. */
+const IN_USE = '/files/in-use'
 async function tidy() {
   const cache = await caches.open(STORE)
-  for (const request of await cache.keys()) {
-    const path = new URL(request.url).pathname
-    if (path.startsWith('/assets/') && !BUILT_FILES.includes(path)) await cache.delete(request)
-  }
+  // Pages that are open go on loading tabs of the build before.
+  const former = (await (await cache.match(IN_USE))?.json()) as string[] | undefined
+  for (const path of former ? await pathsOf(cache) : [])
+    if (path.startsWith('/assets/') && !BUILT_FILES.includes(path) && !former!.includes(path)) await cache.delete(path)
+  await cache.put(IN_USE, new Response(JSON.stringify(BUILT_FILES)))
   await self.clients.claim()
 }
 self.addEventListener('install', (event) => {
