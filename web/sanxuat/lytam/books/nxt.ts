@@ -151,7 +151,7 @@ export function inNXT() {
       html`<div class="text"><b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dmy(arrival.ve)}</b></div>`,
       printTable<typeof nl>(
         [
-          number('Thể tích mủ (lít)', ({ lit }) => lit, 0),
+          number('Thể tích mủ (lít)', ({ lit }) => lit || null, 0),
           number('Kh/lượng mủ (kg)', ({ kg }) => kg, 0),
           number('DRC', ({ drc }) => drc, 2),
           number('Quy khô (kg)', ({ qk }) => qk, 0),
