@@ -48,7 +48,7 @@ function show(id: string, text: string, place: string) {
   if (!globalThis.document?.body) return
   const strip = document.createElement('div')
   if (id) strip.id = id
-  strip.className = 'k-readonly'
+  strip.className = 'k-readonly no-print' // else it lies over the last lines of each sheet
   strip.textContent = text
   strip.style.cssText = `position:fixed;top:auto;z-index:2147483647;pointer-events:none;user-select:none;${place}`
   document.body.append(strip)
