@@ -125,7 +125,7 @@ function keepsTrail(ask: Ask) {
  */
 function filesForItself(ask: Ask) {
   const { doc, next } = ask
-  if (!next) return doc?.status !== 'approved'
+  if (!next) return insist(doc?.status !== 'approved', 'Công ty đã ký duyệt tờ khai này: nhờ công ty xóa.')
   const { name = '', eori = '' } = ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`) ?? {}
   return (
     (next.status !== 'approved' || doc?.status === 'approved') &&
