@@ -6,6 +6,12 @@ import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { addEntry, common, newestEntries } from './save'
 
+const newest = async () => {
+  let found: object[] = []
+  await newestEntries(50, (entries) => (found = entries))
+  return found
+}
+
 test('a tapper and a point whose codes are numbers in the catalogs can be chosen and are named', async () => {
   await withBackend({
     'cansanluong_workers/a': { idnhanvien: 12, ten_nhanvien: 'An', idphongban: 3 },
@@ -37,12 +43,12 @@ test('findings are added in one’s own name, and never change', async () => {
   }
   try {
     expect(await addEntry(entry)).toBe(true)
-    const [stored] = await newestEntries(50)
+    const [stored] = await newest()
     expect(stored).toMatchObject({ doiId: 'A', doiTen: 'A', toTen: '', congNhan: '', nguoiNhap: 'Phạm Văn Đội' })
     backend.documents.commit([
       { set: `${SUPERVISION_ENTRIES}/old`, data: { createdAtMs: 1, viPham: 'Cạo phạm', lo: 7 } },
     ])
-    expect((await newestEntries(50)).at(-1)).toMatchObject({ viPham: ['Cạo phạm'], lo: '7', congNhan: '' })
+    expect((await newest()).at(-1)).toMatchObject({ viPham: ['Cạo phạm'], lo: '7', congNhan: '' })
     backend.documents.commit([{ delete: `${SUPERVISION_ENTRIES}/old` }])
     const [first] = backend.documents.list(SUPERVISION_ENTRIES)
     await expect(updateDoc(doc(db, SUPERVISION_ENTRIES, first!.id), { viPham: ['x'] })).rejects.toThrow()

@@ -4,9 +4,11 @@ import { cnName, doiName, toName } from '#giamsatmu/page'
 import { newCode } from '#utils/codes'
 import { complete } from '#utils/complete'
 import { showDay, today } from '#utils/dates'
-import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
+import { collection, db } from '#utils/db'
+import { lastRead, type Reading } from '#utils/last-read'
 import { modules } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
+import { readWhole } from '#utils/whole-collection'
 import { findingEntry } from './finding-entry'
 
 export interface Place {
@@ -39,20 +41,29 @@ export const addEntry = (entry: NewEntry) =>
     },
   )
 
-/** Violations and inspections together, the newest first; those that wait here as well. */
-export async function newestEntries(most: number) {
+interface Found extends Reading {
+  rows: { id: string; data: object }[]
+}
+
+/**
+ * Violations and inspections together, the newest first; those that wait here as well. Past the SDK, which would store
+ * hundreds of sheets with all their trees on the device in one go. Shown again when a late server has answered.
+ */
+export async function newestEntries(most: number, show: (entries: SupervisionEntry[]) => unknown) {
   const waiting = await findingEntry.waiting()
-  const found = getDocs(query(collection(db, SUPERVISION_ENTRIES), orderBy('createdAtMs', 'desc'), limit(most)))
-  const stored = await found.then(
-    (all) => answered(all).docs,
-    (error: unknown) => {
-      if (waiting.length) return []
-      throw error
-    },
-  )
-  const known = new Set(stored.map(({ id }) => id))
-  const own = waiting.filter(({ id }) => !known.has(id)) as object[]
-  return ([...own, ...stored.map((one) => complete(FINDINGS, one.data()))] as SupervisionEntry[]).sort(
-    (one, other) => other.createdAtMs - one.createdAtMs,
-  )
+  const order = { orderBy: [{ field: { fieldPath: 'createdAtMs' }, direction: 'DESCENDING' }], limit: most }
+  const read = async (): Promise<Found> => ({
+    rows: await readWhole(collection(db, SUPERVISION_ENTRIES), [], order),
+    problem: '',
+  })
+  const take = ({ rows }: Pick<Found, 'rows'>) => {
+    const known = new Set(rows.map(({ id }) => id))
+    const own = waiting.filter(({ id }) => !known.has(id)) as object[]
+    const all = [...own, ...rows.map(({ data }) => complete(FINDINGS, data))] as SupervisionEntry[]
+    show(all.sort((one, other) => other.createdAtMs - one.createdAtMs))
+  }
+  await lastRead(`ghinhan/${most}`, read, take).catch((error: unknown) => {
+    if (!waiting.length) throw error
+    take({ rows: [] })
+  })
 }

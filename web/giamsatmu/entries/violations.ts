@@ -75,8 +75,10 @@ export async function loadEntries() {
   Object.assign(list, { loading: true, error: '' })
   redraw()
   try {
-    const found = await newestEntries(50)
-    list.rows = found.filter((entry): entry is ViolationEntry => entry.loai !== 'kiemtra')
+    await newestEntries(50, (found) => {
+      list.rows = found.filter((entry): entry is ViolationEntry => entry.loai !== 'kiemtra')
+      redraw()
+    })
   } catch (error) {
     list.error = reasonOf(error)
   }

@@ -20,7 +20,10 @@ export async function ktLoadList() {
   Object.assign(state, { loading: true, error: '' })
   redraw()
   try {
-    _ktRows = (await newestEntries(300)).filter((entry): entry is InspectionEntry => entry.loai === 'kiemtra')
+    await newestEntries(300, (found) => {
+      _ktRows = found.filter((entry): entry is InspectionEntry => entry.loai === 'kiemtra')
+      redraw()
+    })
   } catch (error) {
     state.error = reasonOf(error)
   }
