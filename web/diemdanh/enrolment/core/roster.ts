@@ -67,6 +67,8 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     if (!code || !unit || hasLeft(worker, today()) || worker.la_daidien) return [] // of a group nobody has a face
     return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
   })
+  // Once for each: put together at every comparison, they hold up a phone.
+  const order = new Map(workers.map((worker) => [worker, `${givenName(worker.name)} ${worker.name}`]))
   const byName: Catalogue['byName'] = new Map()
   for (const worker of workers) {
     const name = fold(worker.name)
@@ -83,7 +85,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   return {
     units: units.sort(byText(({ name }) => name)),
     points: points.sort(byText(({ name }) => name)),
-    workers: workers.sort(byText(({ name }) => `${givenName(name)} ${name}`)),
+    workers: workers.sort(byText((worker) => order.get(worker))),
     byCode: new Map(workers.map((worker) => [worker.code, worker])),
     byName,
     accountOf,
