@@ -7,16 +7,28 @@ import { type MergedLot, mergedLots } from './core/merged-lots'
 let mapChanges = 0
 onChanged('plots', () => mapChanges++)
 
+let state = ''
+let merged: ReadonlyMap<string, MergedLot>
+/** One for all tabs: putting it together holds up a phone. */
+function lotsNow() {
+  const plots = getPlots()
+  const now = [generation, mapChanges, LOS.length, plots.length].join('/')
+  if (now !== state) {
+    state = now
+    merged = mergedLots(LOS, plots, _loKeyOf)
+  }
+  return merged
+}
+
 /** Something made of all lots of catalog and map: `const lots = keptLots(listed)`; made anew when they have changed. */
 export function keptLots<Made>(make: (lots: ReadonlyMap<string, MergedLot>) => Made) {
-  let state = ''
+  let from: ReadonlyMap<string, MergedLot> | undefined
   let made: Made
   return () => {
-    const plots = getPlots()
-    const now = [generation, mapChanges, LOS.length, plots.length].join('/')
-    if (now !== state) {
-      state = now
-      made = make(mergedLots(LOS, plots, _loKeyOf))
+    const lots = lotsNow()
+    if (lots !== from) {
+      from = lots
+      made = make(lots)
     }
     return made
   }
