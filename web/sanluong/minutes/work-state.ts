@@ -13,6 +13,7 @@ import { thisMonth } from '#utils/dates'
 import { collection } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
+import { mapInSlices } from '#utils/slices'
 import { compareText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { joined, visitEntry } from '#sanluong/visits/visit-entry'
@@ -81,11 +82,12 @@ export async function load() {
     return undefined
   })
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'nongvu') as WorkMinutes[]
-  await lastRead('giamsatnv', readMinutes, ({ minutes, problem }, asOf) => {
+  await lastRead('giamsatnv', readMinutes, async ({ minutes, problem }, asOf) => {
     if (minutes) {
-      held.minutes = joined(minutes, waiting)
-        .map((one) => complete<WorkMinutes>(LOT_VISITS as Declaration, one))
-        .map((one) => ({ ...one, loKey: one.loKey || _loKeyOf(one.loCode) }))
+      held.minutes = await mapInSlices(joined(minutes, waiting), (one) => {
+        const whole = complete<WorkMinutes>(LOT_VISITS as Declaration, one)
+        return { ...whole, loKey: whole.loKey || _loKeyOf(whole.loCode) }
+      })
       held.loaded = true
     }
     Object.assign(held, { asOf, problem: problem || undefined })

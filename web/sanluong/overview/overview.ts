@@ -15,6 +15,7 @@ import { complete } from '#utils/complete'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { mapInSlices } from '#utils/slices'
 import { readMany } from '#utils/whole-collection'
 import {
   compareInventories,
@@ -43,9 +44,12 @@ export const tab = {
 
 const lists = {
   async visits() {
-    tab.visits = (await readMany<Visit>(collection(db, VISITS)))
-      .map(({ id, data }) => ({ ...complete<LotVisit>(LOT_VISITS as Declaration, data), id }))
-      .sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
+    const found = await readMany<Visit>(collection(db, VISITS))
+    const visits = await mapInSlices(found, ({ id, data }) => ({
+      ...complete<LotVisit>(LOT_VISITS as Declaration, data),
+      id,
+    }))
+    tab.visits = visits.sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
   },
   async conditions() {
     tab.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
