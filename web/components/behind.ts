@@ -1,6 +1,6 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
 // page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
-// a long select: `${inParts(lots, (some) => choices(some, chosen))}`.
+// a long select, or with all rows of a register that has some hundred: `${inParts(lots, (some) => choices(some, chosen))}`.
 import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
@@ -49,10 +49,14 @@ export const behind = directive(Behind)
 
 const PART = 250
 class Growing extends AsyncDirective {
-  private most = PART
+  private most = 0
+  private step = PART
   private view: View = () => nothing
-  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown) {
+  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = PART) {
+    this.step = step
+    this.most ||= step
     this.view = () => {
+      if (paper.matches) this.most = all.length
       if (this.most < all.length) waiting.add(this)
       return draw(all.slice(0, this.most))
     }
@@ -63,11 +67,12 @@ class Growing extends AsyncDirective {
   come() {
     waiting.delete(this)
     if (!this.isConnected) return
-    this.most += PART
+    this.most += this.step
     this.setValue(this.view())
   }
 }
 export const inParts = directive(Growing) as <One>(
   all: readonly One[],
   draw: (some: readonly One[]) => unknown,
+  step?: number,
 ) => unknown

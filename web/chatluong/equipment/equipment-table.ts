@@ -1,6 +1,7 @@
 // The register of measuring equipment as people see it: counters, search, filters and the table.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inParts } from '#components/behind'
 import { isKnown } from '#components/server-list'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -149,6 +150,8 @@ function emptyRow() {
   return `⚠ Chưa khai thiết bị nào — Danh mục thiết bị (TT-QLCL-03 PL2) là đầu vào của lịch hiệu chuẩn, lý lịch máy và cảnh báo hết hạn. Bấm "${ADD}" hoặc "${READ}".`
 }
 
+/** Each row has ten cells of several lines. */
+const AT_ONCE = 12
 const heads = 'Mã TB|Tên thiết bị|Hãng · Model|Phạm vi đo|Chỉ tiêu|Chu kỳ|Hiệu chuẩn|Hạn kế tiếp|Trạng thái|'.split('|')
 
 function table() {
@@ -166,7 +169,7 @@ function table() {
       <tbody>
         ${
           list.length
-            ? repeat(list, ({ e }) => e.id, row)
+            ? inParts(list, (some) => repeat(some, ({ e }) => e.id, row), AT_ONCE)
             : html`<tr>
                 <td colspan=${heads.length} class="k-wrap p-3">${emptyRow()}</td>
               </tr>`
