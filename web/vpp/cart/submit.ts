@@ -140,7 +140,10 @@ export async function submitOrder() {
       page.document.body.textContent = 'Mạng chậm: giấy đề nghị hiện ở đây khi đơn đã gửi xong.'
       awaited.set(entry, page)
     }
-    showToast('warning', 'Đơn đã giữ trên máy và tự gửi khi máy chủ nhận được. Gửi xong, in giấy đề nghị ở “Đơn của tôi”.')
+    showToast(
+      'warning',
+      'Đơn đã giữ trên máy và tự gửi khi máy chủ nhận được. Gửi xong, in giấy đề nghị ở “Đơn của tôi”.',
+    )
     return true
   }
   void loadMyOrders()
