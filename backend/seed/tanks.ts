@@ -2,19 +2,12 @@
 // coagulum factory in the last days.
 // They are filled from the season's trucks, which are stored before this file is read.
 import { EudrCompliance } from '#eudr/compliance'
-import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/blending/core/allocations'
+import { type Lines, lineOf, tankCode, totalsOf, vehiclesOf } from '#eudr/blending/core/allocations'
 import { aggregate, drcOf, union } from '#eudr/blending/core/tanks'
 import { fitsFactory, type Truck } from '#eudr/trucks/core/truck-days'
 import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
-import {
-  type Allocation,
-  BLENDING,
-  type BlendingTank,
-  type Fill,
-  type TankStatus,
-  type VehicleRef,
-} from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, type Fill, type TankStatus } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -87,13 +80,7 @@ export function sample(backend: Backend): SampleRecords {
           origin: 'company',
           tollPartnerId: '',
           allocations,
-          vehicleRefs: allocations.map(({ deliveryId, soXe, tripNo, doi, ngay }): VehicleRef => ({
-            deliveryId,
-            vehicleNo: soXe,
-            tripNo,
-            doi,
-            ngay,
-          })),
+          vehicleRefs: vehiclesOf(allocations),
           plotCodes,
           coc: cocOf(plotCodes),
           totalWeight: fresh,

@@ -5,7 +5,7 @@ import type { Judged } from '#records/laboratory-standards'
 import type { TestRow } from '#records/laboratory-sheets'
 import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
-import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
+import { judgedLabels, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots } from '#chatluong/samples/samples'
 import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
 import { _isAdminUser } from '#chatluong/frame/rights'
@@ -60,16 +60,6 @@ const shown: readonly (readonly [Judged, readonly string[]])[] = [
   ['MAU', ['min', 'mean', 'max!']],
   ['ML', ['min!', 'mean', 'max!']],
 ]
-const heads: Record<Judged, string> = {
-  CB: 'Tạp chất',
-  TRO: 'Tro',
-  BH: 'Bay hơi',
-  NITO: 'Nitơ',
-  P0: 'P₀',
-  PRI: 'PRI',
-  MAU: 'Màu',
-  ML: 'Mooney',
-}
 
 function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
   const found = statistics(valuesOf(lot, key), decimals[key])
@@ -82,7 +72,10 @@ function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
     const kept = figure === 'min' ? value >= (bounds?.min ?? -Infinity) : value <= (bounds?.max ?? Infinity)
     const look = judgedHere ? (kept ? 'k-num param-ok text-success' : 'k-num param-warning text-danger') : 'k-num'
     // A phone shows what is held against a limit.
-    return html`<td class="${look} ${name.endsWith('!') ? '' : 'k-off'}" data-label="${heads[key]} ${titles[figure]}">
+    return html`<td
+      class="${look} ${name.endsWith('!') ? '' : 'k-off'}"
+      data-label="${judgedLabels[key]} ${titles[figure]}"
+    >
       ${name.endsWith('!') ? html`<b>${showNumber(value, decimals[key])}</b>` : showNumber(value, decimals[key])}
     </td>`
   })
@@ -131,7 +124,7 @@ function view() {
             <th rowspan="2">P.KN</th>
             <th rowspan="2">Lô NM</th>
             <th rowspan="2">Hạng</th>
-            ${shown.map(([key, figures]) => html`<th colspan=${figures.length} class="text-center">${heads[key]}</th>`)}
+            ${shown.map(([key, figures]) => html`<th colspan=${figures.length} class="text-center">${judgedLabels[key]}</th>`)}
             <th rowspan="2" class="k-end">Kết quả</th>
           </tr>
           <tr>

@@ -8,7 +8,6 @@ import {
   type BlendingTank,
   CENTRIFUGE_DAYS,
   type Tank,
-  type VehicleRef,
 } from '#records/blending'
 import {
   feedsOf,
@@ -21,6 +20,7 @@ import {
   relink,
   TOLERANCE,
   totalsOf,
+  vehiclesOf,
 } from '#eudr/blending/core/allocations'
 import { AROUND, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
@@ -122,13 +122,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     dailySeq: run,
     code: codeOf(run),
     allocations,
-    vehicleRefs: allocations.map(({ deliveryId, soXe, tripNo, doi, ngay }): VehicleRef => ({
-      deliveryId,
-      vehicleNo: soXe,
-      tripNo,
-      doi,
-      ngay,
-    })),
+    vehicleRefs: vehiclesOf(allocations),
     plotCodes,
     coc: modules.getEudrMode?.() === 'toll' ? (now?.coc ?? null) : await cocOfLots(plotCodes), // the plots at hand are a partner's
     totalWeight: totals.fresh,

@@ -1,5 +1,5 @@
 // How much of each truck a tank takes: what others already hold, trucks that came back under a new id, and the totals.
-import type { Allocation, Tank } from '#records/blending'
+import type { Allocation, Tank, VehicleRef } from '#records/blending'
 import { round } from '#utils/numbers'
 import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
@@ -25,6 +25,10 @@ export const lineOf = ({ soXe, ngay, _tripNo }: Truck, kg: number): Line => ({
   ngay,
   tripNo: _tripNo ?? 1,
 })
+
+/** A tank's trucks as pages know them that name no kilograms. */
+export const vehiclesOf = (allocations: readonly Allocation[]): VehicleRef[] =>
+  allocations.map(({ deliveryId, soXe, tripNo, doi, ngay }) => ({ deliveryId, vehicleNo: soXe, tripNo, doi, ngay }))
 
 /** A truck that the centrifuge took in. */
 export interface CentrifugeFeed {

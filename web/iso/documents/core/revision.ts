@@ -13,8 +13,8 @@ export const revisionInProgress = (docs: readonly IsoDocument[], id: string) =>
 export const inRevision = (docs: readonly IsoDocument[]) =>
   new Set(docs.filter(isInProgress).map(({ revisionOfDocId }) => revisionOfDocId))
 
-const taken = [
-  'docCode',
+/** What a revision may change: it begins with these, and brings them back once it is approved. */
+export const REVISED = [
   'title',
   'description',
   'keywords',
@@ -24,9 +24,6 @@ const taken = [
   'standard',
   'isoClauses',
   'labIndicators',
-  'department',
-  'owner',
-  'folderId',
   'relatedDocs',
   'distributionMode',
   'distributionDepts',
@@ -34,6 +31,7 @@ const taken = [
   'requireSign',
   'reviewCycleMonths',
 ] as const satisfies (keyof IsoDocument)[]
+const taken = ['docCode', 'department', 'owner', 'folderId', ...REVISED] as const satisfies (keyof IsoDocument)[]
 
 /** All but its files and its way through the offices. */
 export const revisionOf = (parent: IsoDocument): Partial<IsoDocument> => ({

@@ -1,5 +1,6 @@
 // Who may take which step with a controlled document, for the page and for the access rules.
 import type { IsoDocument } from '#records/iso-documents'
+import { REVISED } from './revision'
 
 export type Step = 'submit' | 'review_pass' | 'review_reject' | 'approve' | 'final_reject' | 'take_back' | 'hand_over'
 export interface Actor {
@@ -51,21 +52,7 @@ export const mayEdit = (doc: Doc, { uid, isAdmin }: Actor) =>
 
 /** What an approved revision brings to the document that it revises; a field that it lacks leaves that, too. */
 export const REVISION_MERGE_FIELDS = [
-  'title',
-  'description',
-  'keywords',
-  'type',
-  'level',
-  'standards',
-  'standard',
-  'isoClauses',
-  'labIndicators',
-  'relatedDocs',
-  'distributionMode',
-  'distributionDepts',
-  'attachments',
-  'requireSign',
-  'reviewCycleMonths',
+  ...REVISED,
   'currentVersion',
   'effectiveDate',
   'changeNote',
