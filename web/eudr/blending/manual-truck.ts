@@ -43,6 +43,9 @@ export const manualTrucks = {
       const hint = drc > 100 ? ' Có thể thiếu dấu phẩy — vd 22385 phải là 22,385.' : ''
       return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')
     }
+    // A colleague may have typed it, and its ticket may have come, since the list was read.
+    await EudrSanLuongXe.load().catch(() => {})
+    if (form?.typed !== typedTruck) return
     const day = form.date || today()
     const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
     if (twice) return notify(twice, 'error')

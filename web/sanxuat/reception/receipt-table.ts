@@ -145,9 +145,7 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
           : nothing
       }${
         weighedAs
-          ? html`<small class="d-block text-danger"
-              >⚠ Xe này đã có phiếu WEX (STT ${weighedAs}): không tính thêm, xóa phiếu tay được.</small
-            >`
+          ? html`<small class="d-block text-danger">⚠ Đã có phiếu WEX (STT ${weighedAs}): xóa phiếu này được</small>`
           : nothing
       }
     </td>
