@@ -19,8 +19,20 @@ const imported = (by: string, action = 'pc_import', more: object = {}) =>
 test('a team leader keeps the panels of the team: none is given away, deleted, or said to be imported', async () => {
   const { documents } = await withBackend(
     {
-      'cansanluong_phancao/ours': { idvc_phancao: 'L_A01', idphongban: 'J', idbophan: 'J.1' },
+      'cansanluong_phancao/ours': {
+        idvc_phancao: 'L_A01',
+        idphongban: 'J',
+        idbophan: 'J.1',
+        ngay_hieuluc: '2026-01-01',
+      },
       'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K', idbophan: 'K.1' },
+      'cansanluong_phancao/trash': { idvc_phancao: 'L_A01', idphongban: 'J', idbophan: 'J.1', la_archived: true },
+      'cansanluong_phancao/ended': {
+        idvc_phancao: 'L_A01',
+        idphongban: 'J',
+        ngay_hieuluc: '2025-01-01',
+        ngay_hethieuluc: '2025-12-31',
+      },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
       'cansanluong_config/to_managers': { map: { an: ['J.1'] } },
       'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
@@ -37,6 +49,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],
     ['a panel in the trash', () => updateDoc(ours, { la_archived: true, archivedBy: 'an' })],
+    ['the same panel from the trash', () => updateDoc(at('cansanluong_phancao/trash'), { la_archived: false })],
+    ['its former period opened again', () => updateDoc(at('cansanluong_phancao/ended'), { ngay_hethieuluc: null })],
     ['an import that never was', () => imported('an')],
     ['an undo that never was', () => imported('an', 'pc_import_undo')],
     ['what a colleague did', () => imported('an', 'pii_view', { byName: 'Lê Bình' })],

@@ -4,7 +4,7 @@ import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
 import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
-import { PANELS } from '#records/panels'
+import { type Panel, PANELS } from '#records/panels'
 import { DRC_FACTORS } from '#records/coefficients'
 import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
@@ -70,7 +70,7 @@ const keepsPeriod = (ask: Ask) =>
 function mayWritePanel(ask: Ask) {
   const { doc, next } = ask
   if (!next) return ask.may('garden.manage')
-  if (next.la_archived && !doc?.la_archived && !ask.may('garden.manage') && !hasTwin(ask)) return false
+  if (next.la_archived && !doc?.la_archived && !ask.may('garden.manage') && !keepsTwin(ask)) return false
   // Weighings and ledger know it by its code.
   const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
   // Without its team it is on no team's lists.
@@ -81,17 +81,31 @@ function mayWritePanel(ask: Ask) {
       isSame &&
       hasTeam &&
       keepsPeriod(ask) &&
+      runsAlone(ask) &&
       isSigned(ask) &&
       [doc, next].every((record) => inCharge(ask, record)))
   )
 }
 
-/** In the trash a panel is on no list of attendance any more: others put only one of two equal ones there. */
-const hasTwin = ({ doc, find }: Ask) =>
-  noted(
-    find(COL.phancao, 'idvc_phancao', '==', doc?.idvc_phancao ?? '-').some((other) => !other.la_archived),
-    'the only panel of its code goes into the trash',
+/** Does another period of the panel run in the same days? */
+function hasTwin({ find }: Ask, record: Data | null) {
+  const panel = record as unknown as Panel
+  const endOf = ({ ngay_hethieuluc }: Panel) => dayOf(ngay_hethieuluc) || '9999'
+  return (find(COL.phancao, 'idvc_phancao', '==', panel.idvc_phancao) as unknown as Panel[]).some(
+    (other) =>
+      !other.la_archived && dayOf(other.ngay_hieuluc) <= endOf(panel) && dayOf(panel.ngay_hieuluc) <= endOf(other),
   )
+}
+
+/** In the trash a panel is on no list of attendance any more: others put only one of two equal ones there. */
+const keepsTwin = (ask: Ask) => noted(hasTwin(ask, ask.doc), 'the only panel of its code goes into the trash')
+
+/** Back from the trash, or open again after its end, beside another period: the latex of its trees would count twice. */
+function runsAlone(ask: Ask) {
+  const { doc, next } = ask
+  const isBack = !!doc?.la_archived || (!!doc?.ngay_hethieuluc && doc.ngay_hethieuluc !== next!.ngay_hethieuluc)
+  return insist(!isBack || !!next!.la_archived || !hasTwin(ask, next), 'Phần cạo đang có kỳ khác trong những ngày đó.')
+}
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
 const ofTransfer = new Set(['idbophan', 'updatedAt', 'updatedBy'])
