@@ -135,6 +135,7 @@ test('headings are found in any wording, and each column once', () => {
 })
 
 test('rows: lots by code or name, repeats dropped, and every mistake named', () => {
+  refill(WORKERS, [...WORKERS, { id: 'CN40', idnhanvien: 'CN40', la_archived: true, archiveReason: 'Gộp vào CN1' }])
   const { rows, ghostDropped } = readPanelSheet([
     ['KẾ HOẠCH CẠO'],
     HEADS,
@@ -146,6 +147,7 @@ test('rows: lots by code or name, repeats dropped, and every mistake named', () 
     line({ stt: 3, ma: 'JA1_A04', cn: 'CN99', ngay: 'mai', lo: 'JA1' }),
     line({ stt: 1, cn: 'CN3' }),
     line({ lo: 'XX' }),
+    line({ stt: 5, cn: 'CN40' }),
     ['Tổng cộng'],
   ])
   expect(ghostDropped).toBe(2)
@@ -158,6 +160,7 @@ test('rows: lots by code or name, repeats dropped, and every mistake named', () 
     ['Mã đúng quy tắc là JA1_A03', 'Mã công nhân "CN99" không có trong danh mục', 'Ngày hiệu lực "mai" không đọc được'],
     ['Mã này đã có ở dòng 3 với nội dung khác'],
     ['Lô "XX" không có trong danh mục lô'],
+    ['Mã công nhân "CN40" đang ở Thùng rác (Gộp vào CN1)'],
   ])
   expect(() => readPanelSheet([HEADS.filter((head) => head !== 'Mã công nhân')])).toThrow('Mã công nhân')
 })

@@ -199,6 +199,8 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     const tencn = text(cells.tencn)
     const wk = workerOf(cn) ?? workerOf(cn.toUpperCase())
     must(!cn || wk, `Mã công nhân "${cn}" không có trong danh mục`)
+    const { la_archived, archiveReason } = wk ?? {}
+    must(!la_archived, `Mã công nhân "${cn}" đang ở Thùng rác${archiveReason ? ` (${archiveReason})` : ''}`)
     must(cn || !tencn, `Có tên "${tencn}" nhưng thiếu mã công nhân`)
     should(!wk || !tencn || fold(tencn) === fold(wk.ten_nhanvien), `Mã ${cn} là của ${wk?.ten_nhanvien}`)
 
