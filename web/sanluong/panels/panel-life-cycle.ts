@@ -2,6 +2,7 @@
 import { logged } from '#components/at-work'
 import { ask, askReason, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { loadPc, readNow } from '#sanluong/catalogs'
@@ -129,5 +130,6 @@ export async function movePcWithLot(code: string) {
     no: 'Để lại',
   })
   const panels = stray.map(({ panel }) => panel)
-  if (yes) await carryOut(() => moveToLot(panels, lot), 'Lỗi chuyển phần cạo', `Đã chuyển ${panels.length} phần cạo.`)
+  const move = () => withProgress(`Đang chuyển ${panels.length} phần cạo…`, () => moveToLot(panels, lot))
+  if (yes) await carryOut(move, 'Lỗi chuyển phần cạo', `Đã chuyển ${panels.length} phần cạo.`)
 }
