@@ -49,37 +49,40 @@ const reason = (lot: FinishedLot) => {
   return why ? html`<span class=${why.red ? 'text-danger' : 'text-warning-emphasis'}>${why.text}</span>` : nothing
 }
 
+/** Ordered and counted once, however often it is drawn. */
 export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<string, Container>, go: Go) {
-  if (!lots.length) return html`<p>Không có lô nào.</p>`
+  if (!lots.length) return () => html`<p>Không có lô nào.</p>`
   const newest = [...lots].sort((one, other) => ((one.productionDate ?? '') < (other.productionDate ?? '') ? 1 : -1))
-  return html`<div class="d-flex flex-wrap gap-1 mb-2">
-      ${groupsOfLots(lots).map(
-        ({ factory, month, product, count }) =>
-          html`<span class="badge text-bg-light border"
-            >NM ${factory} · ${product} · T${month === '?' ? '?' : `${month.slice(5)}/${month.slice(0, 4)}`}:
-            ${count}</span
-          >`,
+  const groups = groupsOfLots(lots)
+  return () =>
+    html`<div class="d-flex flex-wrap gap-1 mb-2">
+        ${groups.map(
+          ({ factory, month, product, count }) =>
+            html`<span class="badge text-bg-light border"
+              >NM ${factory} · ${product} · T${month === '?' ? '?' : `${month.slice(5)}/${month.slice(0, 4)}`}:
+              ${count}</span
+            >`,
+        )}
+      </div>
+      ${list(
+        newest.slice(0, MOST),
+        [
+          { label: 'Số lô', show: (lot) => html`<b>${lot.code || lot.lotCode || lot.id}</b>` },
+          { label: 'NM', show: ({ factory }) => factory },
+          { label: 'Sản phẩm', show: ({ product }) => product },
+          { label: 'Ngày SX', show: ({ productionDate }) => showDay(productionDate) },
+          { label: 'Lý do', show: reason, long: true },
+          { label: 'Container', show: ({ id }) => holding.get(id)?.containerCode ?? blank },
+        ],
+        ({ id }) => go(5, 'EudrLots', id),
       )}
-    </div>
-    ${list(
-      newest.slice(0, MOST),
-      [
-        { label: 'Số lô', show: (lot) => html`<b>${lot.code || lot.lotCode || lot.id}</b>` },
-        { label: 'NM', show: ({ factory }) => factory },
-        { label: 'Sản phẩm', show: ({ product }) => product },
-        { label: 'Ngày SX', show: ({ productionDate }) => showDay(productionDate) },
-        { label: 'Lý do', show: reason, long: true },
-        { label: 'Container', show: ({ id }) => holding.get(id)?.containerCode ?? blank },
-      ],
-      ({ id }) => go(5, 'EudrLots', id),
-    )}
-    ${
-      lots.length > MOST
-        ? html`<p class="text-secondary mb-0">
-            Hiện ${MOST}/${showNumber(lots.length)} lô mới nhất — xem đủ ở tab Lô thành phẩm.
-          </p>`
-        : nothing
-    }`
+      ${
+        lots.length > MOST
+          ? html`<p class="text-secondary mb-0">
+              Hiện ${MOST}/${showNumber(lots.length)} lô mới nhất — xem đủ ở tab Lô thành phẩm.
+            </p>`
+          : nothing
+      }`
 }
 
 function goodsOf(one: Container) {

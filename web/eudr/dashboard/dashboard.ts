@@ -154,17 +154,14 @@ export const EudrDashboard = {
     const { title, lots, containers, statements } = group
     const holding = containersByLot(EudrContainers.getItems())
     const all = EudrDDS.getItems() as readonly StatementRow[]
+    const lotTable = lots && _bangLo(lots, holding, moi)
     dialog?.close()
     dialog = openDialog({
       title: `${title} (${showNumber(sizeOf(group))})`,
       size: 'xl',
       guard: false,
       body: () =>
-        lots
-          ? _bangLo(lots, holding, moi)
-          : containers
-            ? _bangCont(containers, moi)
-            : _bangDDS(statements ?? [], all, moi),
+        lotTable ? lotTable() : containers ? _bangCont(containers, moi) : _bangDDS(statements ?? [], all, moi),
       closed: () => (dialog = undefined),
     })
   },
