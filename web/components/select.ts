@@ -35,7 +35,8 @@ let closeOpen: (() => void) | undefined
 
 class Select {
   private items: readonly Item[] = []
-  private texts: string[] = []
+  /** Folded when somebody searches: long lists take their time. */
+  private texts: string[] | undefined
   private chosen: Item | undefined
   private chosenValue = ''
   private open = false
@@ -58,7 +59,7 @@ class Select {
 
   setData(items: readonly Item[]) {
     this.items = items
-    this.texts = items.map((item) => fold(item.searchText ?? item.text))
+    this.texts = undefined
     this.setValue(this.chosenValue)
   }
 
@@ -77,7 +78,9 @@ class Select {
 
   private visible() {
     const query = fold(this.query)
-    return query ? this.items.filter((_, at) => this.texts[at]!.includes(query)) : this.items
+    if (!query) return this.items
+    const texts = (this.texts ??= this.items.map((item) => fold(item.searchText ?? item.text)))
+    return this.items.filter((_, at) => texts[at]!.includes(query))
   }
 
   private choose(item: Item | undefined) {

@@ -24,6 +24,7 @@ import type { Annex, FormSchemaField } from '#records/iso-documents'
 import { RECORD_HELD } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { byText } from '#utils/text'
 import { newRecordId, proposeFromRecords, RETENTION, storeRecord } from './store-record'
 
@@ -63,17 +64,17 @@ const newDraft = (docId: string): Draft => ({
 
 // ---- document and annex
 
-let kept: { key: string; items: Item[] } | undefined
-/** Documents in force, and the one from which the dialog was opened; the same list again while nothing has changed. */
-function documentItems(own: string) {
-  const offered = allDocs.filter(({ id, status }) => status === 'active' || id === own)
-  const items = offered
-    .sort(byText(({ docCode }) => docCode))
-    .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` }))
-  const key = JSON.stringify(items)
-  if (kept?.key !== key) kept = { key, items }
-  return kept.items
-}
+let openedFrom = ''
+/** Documents in force, and the one from which the dialog was opened. */
+const documentItems = reckoned(
+  [allDocs],
+  () => [openedFrom],
+  (): Item[] =>
+    allDocs
+      .filter(({ id, status }) => status === 'active' || id === openedFrom)
+      .sort(byText(({ docCode }) => docCode))
+      .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` })),
+)
 
 const annexItems = new WeakMap<readonly Annex[], Item[]>()
 function itemsOf(annexes: readonly Annex[]) {
@@ -163,7 +164,7 @@ function standardsOf(docId: string) {
 
 const UNCLEAR = { text: 'Chưa rõ: ghi “10 năm”, “6 tháng”, “vĩnh viễn”, hoặc tự chọn ngày' }
 
-function about(draft: Draft, own: string) {
+function about(draft: Draft) {
   const annexes = getDocAttachments(docOf(draft.docId))
   const periods = periodChoice(draft.annex, allRecords).choices
   const standards = standardsOf(draft.docId)
@@ -182,7 +183,7 @@ function about(draft: Draft, own: string) {
       <span class="form-label k-req">Tài liệu chủ</span>${searchSelect({
         id: 'recordDocId',
         label: 'Tài liệu chủ',
-        items: documentItems(own),
+        items: documentItems(),
         value: draft.docId,
         choose: (id) => {
           if (id === draft.docId) return
@@ -329,6 +330,7 @@ function open(docId = '', annexId = '') {
     return undefined
   }
   const draft = newDraft(docOf(docId) ? docId : '')
+  openedFrom = docId
   const typed = {
     name: `iso-record/${docId}/${annexId}`,
     read: () => ({ ...draft, annex: draft.annex?.id, file: undefined }),
@@ -339,7 +341,7 @@ function open(docId = '', annexId = '') {
     id: 'modalRecord',
     title: '+ Tạo hồ sơ mới',
     size: 'xl',
-    body: (dialog) => [about(draft, docId), draft.form ? modeSwitch(draft) : nothing, content(draft, dialog)],
+    body: (dialog) => [about(draft), draft.form ? modeSwitch(draft) : nothing, content(draft, dialog)],
     save: {
       label: '💾 Lưu hồ sơ',
       get busy() {
