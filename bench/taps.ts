@@ -10,9 +10,10 @@ if (!url || !as || !path) throw new Error('npx tsx bench/taps.ts URL ACCOUNT PAT
 const { DESK, EXPLAIN } = process.env
 const device = await deviceOf(url, as, { desk: !!DESK, ...(EXPLAIN && { explain: Number(EXPLAIN) }) })
 
-/** Runs in the page: what is in front goes first. */
+/** Runs in the page: in the dialog that is in front, if there is one. */
 const press = (name: string) => `{
-  const all = [...document.querySelectorAll('dialog[open] button, button, a, summary, [role=tab]')]
+  const front = [...document.querySelectorAll('[aria-modal=true]')].at(-1) ?? document
+  const all = [...front.querySelectorAll('button, a, summary, [role=tab]')]
   const found = all.find((one) => one.offsetParent && (one.textContent + one.title + one.ariaLabel).includes(${JSON.stringify(name)}))
   if (!found) throw new Error('Not there: ' + ${JSON.stringify(name)})
   found.click()
