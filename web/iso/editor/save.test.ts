@@ -63,6 +63,34 @@ test('a drafter writes a document, sends it, and nobody loses what two people ch
   )
 })
 
+test('what is corrected in a document in force stays when its revision is issued', async () => {
+  const form = (id: string, name: string): Annex => ({ id, code: id, name, type: 'form', fileUrl: `/${id}` })
+  const document = { docCode: 'TT-01', title: 'Bón phân', currentVersion: '00', attachments: [form('a', 'Sổ')] }
+  const { documents, doc } = await start({
+    'isoDocuments/d': { ...document, status: 'active', distributionMode: 'none' },
+    'isoDocuments/d_01': {
+      ...document,
+      title: 'Bón phân hữu cơ',
+      currentVersion: '01',
+      status: 'approved',
+      revisionOfDocId: 'd',
+      distributionMode: 'none',
+    },
+  })
+  documents.update('categoryPersonnel/an', { role: 'admin' })
+  publish({ isAdmin: true })
+  const edit = formOf(doc('d'))
+  edit.annexes.push(form('b', 'Sổ mới'))
+  await saveDocument({ ...edit, title: 'Bón phân vườn cây', distributionMode: 'all' })
+  expect(doc('d_01')).toMatchObject({
+    title: 'Bón phân hữu cơ',
+    currentVersion: '01',
+    status: 'approved',
+    distributionMode: 'all',
+    attachments: [{ id: 'a' }, { id: 'b', name: 'Sổ mới' }],
+  })
+})
+
 test('the fields of a form are read from the file of an annex', async () => {
   const { files } = await start({
     'isoDocuments/d': {

@@ -1,6 +1,7 @@
 // Stores what the document editor holds: files first, then the document with its entries in the history.
 import { annexProblem, cleanAnnex, mergedAnnexes, type WorkingAnnex } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
+import { corrections, revisionInProgress } from '#iso/documents/core/revision'
 import { isSigned, SIGNED_FILE } from '#iso/documents/core/signatures'
 import { mayTake } from '#iso/documents/core/workflow'
 import { extensionOf, storeFile } from '#iso/documents/files'
@@ -140,8 +141,15 @@ export async function saveDocument(form: DocForm): Promise<string> {
   const stamped = (list: Annex[]) =>
     list.map((annex) => ({ ...annex, uploadedAt: thisMoment().toISOString(), uploadedBy: actor.uid }))
   const sent = mode === 'submit' && !form.requireSign
+  const inForce = shown?.status === 'active'
+  const revisions = inForce ? (await getDocsFromServer(query(all, where('revisionOfDocId', '==', id)))).docs : []
   await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place)).data() as IsoDocument | undefined
+    const read = await Promise.all(revisions.map(({ ref }) => transaction.get(ref)))
+    const revision = revisionInProgress(
+      read.map((one) => ({ ...one.data(), id: one.id }) as IsoDocument),
+      id,
+    )
     const note = (step: string, toUid: string | null = null) =>
       noteStep(transaction, { documentId: id, step, toUid, comment: '' })
     if (!shown) {
@@ -172,13 +180,13 @@ export async function saveDocument(form: DocForm): Promise<string> {
       })
       if (now.status === 'active' && Object.keys(files).length)
         transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion({ ...now, id }, 'Thay tệp khi sửa tài liệu'))
-      transaction.update(place, {
+      const corrected = {
         ...changes,
-        ...files,
         ...(!same(old, mine) && { attachments: stamped(mergedAnnexes(old, mine, now.attachments ?? [])) }),
-        ...(!isIssued(form) && placed(form, now)),
-        ...by,
-      })
+      }
+      transaction.update(place, { ...corrected, ...files, ...(!isIssued(form) && placed(form, now)), ...by })
+      const taken = revision && corrections(revision, now, { ...now, ...corrected })
+      if (taken && Object.keys(taken).length) transaction.update(doc(all, revision.id), { ...taken, ...by })
       note(mode === 'direct' && !isIssued(form) ? 'create_active' : 'update')
     }
     if (sent) note('submit_review', reviewer)

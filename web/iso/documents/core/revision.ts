@@ -1,5 +1,7 @@
 // Revision numbers, and what a revision takes over from the document that it revises.
 import type { IsoDocument } from '#records/iso-documents'
+import { merge } from '#utils/merge'
+import { changes } from '#utils/merged-members'
 
 /** Two digits: "00" → "01", "09" → "10"; the older "1.0" goes on with "02". */
 export const _suggestNextVersion = (current: string | undefined) =>
@@ -38,3 +40,14 @@ export const revisionOf = (parent: IsoDocument): Partial<IsoDocument> => ({
   ...Object.fromEntries(taken.flatMap((name) => (parent[name] === undefined ? [] : [[name, parent[name]]]))),
   revisionOfDocId: parent.id,
 })
+
+/**
+ * What a revision takes over when the document in force is corrected meanwhile: once approved, it replaces what that says. Where
+ * both say something new, the revision keeps its own.
+ */
+export function corrections(revision: IsoDocument, before: IsoDocument, after: IsoDocument): Partial<IsoDocument> {
+  const [shown, mine, stored] = [before, revision, after].map((doc) =>
+    Object.fromEntries(taken.map((name) => [name, doc[name] ?? null])),
+  )
+  return changes(merge({ shown, mine, stored }, { both: () => {} })!, mine!)
+}
