@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
+import { unroll } from '#components/unroll'
 import { api } from '#nortanegreen/api/api'
 import { meansSame } from '#nortanegreen/engine/emission-factors'
 import type { NhomTruong } from '#nortanegreen/ui/form-kit'
@@ -232,6 +233,8 @@ const tick = (id: string, label: string) =>
     ><input class="form-check-input" type="checkbox" id=${id} @change=${redraw} /> ${label}</label
   >`
 
+const dan = unroll()
+
 export const heSo: ManHinh = {
   async nap(ctx) {
     const id = ctx.duAnId!
@@ -262,6 +265,7 @@ export const heSo: ManHinh = {
         <div id="bang-ef">
           ${TP.bang(columns(ctx, usage), found, {
             thap: true,
+            dan,
             trongText: all.length ? 'Không có hệ số nào khớp bộ lọc.' : 'Thư viện chưa có hệ số nào.',
           })}
         </div>`,

@@ -1,5 +1,6 @@
 // How much each product's footprint follows its drivers.
 import { html } from 'lit-html'
+import { unroll } from '#components/unroll'
 import { type Loai, TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
@@ -9,6 +10,9 @@ import { nhanTheoMa } from './product-names'
 export const loaiTacDong = (label: string): Loai =>
   label.includes('THẤP') ? 'dat' : label.includes('CAO') ? 'loi' : 'canh-bao'
 const mucDo = ({ nhan }: { nhan: string }) => TP.nhan(nhan, loaiTacDong(nhan))
+
+/** Hundreds of rows: each product with each of its drivers. */
+const dan = unroll()
 
 export const doNhay: ManHinh = {
   ve({ ketQua }) {
@@ -49,6 +53,7 @@ export const doNhay: ManHinh = {
           { nhan: 'Mức', lay: mucDo },
         ],
         kich_ban,
+        { dan },
       ),
       { phu: `${so_kich_ban} kịch bản`, khit: true },
     )}`

@@ -1,9 +1,12 @@
 // How far the published footprint may be off, and where that comes from.
 import { html } from 'lit-html'
+import { unroll } from '#components/unroll'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { nhanTheoMa } from './product-names'
+
+const dan = unroll()
 
 export const batDinh: ManHinh = {
   ve({ ketQua }) {
@@ -54,7 +57,7 @@ export const batDinh: ManHinh = {
           { nhan: 'Đóng góp vào tổng', so: true, lay: (one) => TI.pct(one.dong_gop_sai_so, 3) },
         ],
         bat_dinh.nhom,
-        { thap: true },
+        { thap: true, dan },
       ),
       { khit: true },
     )}`
