@@ -164,7 +164,7 @@ async function writeEntry(name: string, entry: Entry) {
     text: JSON.stringify(rows.slice(at, at + PIECE)),
   }))
   // Forgotten or followed by a newer one meanwhile.
-  if (memory.get(name) === entry) await writeParts<Copy>(name, { ...rest, pieces }, () => true)
+  if (memory.get(name) === entry) await writeParts<Copy>(name, () => ({ ...rest, pieces }))
 }
 
 // Versions

@@ -164,3 +164,38 @@ test('what the server has taken is shown on the next page, also without a networ
   expect(await kept()).toEqual(['2', '3'])
   expect((await keptCollection<Lot>(name).kept())[1]!.at.toMillis()).toBeGreaterThan(Date.now() - 60_000)
 })
+
+test('who left while the whole was read goes on behind what had arrived, and misses nothing that has changed since', async () => {
+  const lots = Array.from({ length: 600 }, (_, at) => [`${name}/l${1000 + at}`, { code: `${1000 + at}` }] as const)
+  const { documents, settled } = await withBackend(Object.fromEntries(lots))
+  await settled()
+  for (const { path } of documents.list(changeLogPath(name))) documents.delete(path) // not from just before
+  wholes()
+  const { fetch } = globalThis
+  let answers = 0
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    // The line ends behind the first piece, once the device has it.
+    if (String(args[0]).endsWith('runQuery') && answers++) {
+      await onDevice('1249')
+      throw new TypeError('Failed to fetch')
+    }
+    return fetch(...args)
+  })
+  await expect(stored()).rejects.toThrow()
+  vi.stubGlobal('fetch', fetch)
+  await openAgain()
+  expect([await kept(), wholes()]).toEqual([[], 2])
+
+  documents.commit([
+    { update: `${name}/l1000`, data: { code: '1000b' } },
+    { delete: `${name}/l1001` },
+    { set: `${name}/l1001b`, data: { code: '1001b' } },
+    { delete: `${name}/l1500` },
+  ])
+  await settled()
+  const now = lots.map(([, { code }]) => code).filter((code) => !['1000', '1001', '1500'].includes(code))
+  expect([await stored(), wholes()]).toEqual([[...now, '1000b', '1001b'].sort(), 1])
+  await onDevice('1599')
+  await openAgain()
+  expect([(await kept()).length, wholes()]).toEqual([599, 0])
+})

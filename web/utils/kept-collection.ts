@@ -35,6 +35,15 @@ interface Copy {
   /** JSON of the rows in the order of their ids, and the first id of each piece. */
   pieces: (Piece & { from: string })[]
 }
+/** On the device: perhaps nothing whole yet, and what has arrived of a whole reading. */
+interface Held extends Partial<Pick<Copy, 'v' | 't'>> {
+  pieces: Copy['pieces']
+  next?: Copy
+}
+const isWhole = (held: Held): held is Held & Copy => held.t !== undefined
+const lastKey = (copy?: Copy) => copy?.pieces.at(-1)?.key
+/** Old ones are read again. */
+const isYoung = ({ t }: Pick<Copy, 't'>) => t <= Date.now() && Date.now() - t < OLDEST
 /** Without a row: it has been deleted. */
 export type Changed<One extends Row> = ReadonlyMap<string, One | undefined>
 
@@ -117,7 +126,7 @@ async function piecesOf(rows: readonly Row[]) {
 }
 
 /** The pieces in which nothing has changed stay as they are. */
-function patched({ pieces }: Copy, changed: Changed<Row>) {
+function patched(pieces: Copy['pieces'], changed: Changed<Row>) {
   const places = new Map<number, Row[]>()
   for (const [id, row] of changed) {
     let at = pieces.length - 1
@@ -190,7 +199,11 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   let rows = new Map<string, One>()
   /** On the device, and what it lacks: single rows, or all of them. */
   let copy: Copy | undefined
-  let lacks: { whole?: One[]; changed: Map<string, One | undefined> } = { changed: new Map() }
+  let lacks: { whole?: Copy['pieces']; changed: Map<string, One | undefined> } = { changed: new Map() }
+  /** Of a whole reading that has not ended, perhaps on an earlier page: the next one goes on behind it. */
+  let arrived: Copy | undefined
+  /** Its last piece on the device. */
+  let arrivedTo: string | undefined
   /** Another number once `rows` are others. */
   let version = 0
   const own = new Map<string, Own>()
@@ -206,17 +219,21 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     owner = mine
     rows.clear()
     version++
-    mark = copy = undefined
+    mark = copy = arrived = undefined
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
-    const [held, before] = await Promise.all([readParts<Copy>(name), readCopy(written)])
+    const [held, before] = await Promise.all([readParts<Held>(name), readCopy(written)])
     const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
     if (mine !== owner) return
     for (const [id, change] of Object.entries(parseStored<Record<string, Own['change']>>(db, before ?? '{}')))
       if (!own.has(id)) own.set(id, { change, turn: 0, waits: true })
     if (!held?.pieces || !found) return // or written by another version
+    arrived = held.next
+    arrivedTo = lastKey(arrived)
+    if (!isWhole(held)) return
     for (const row of found.flat()) rows.set(row.id, row)
-    mark = copy = held
+    copy = { v: held.v, t: held.t, pieces: held.pieces }
+    mark = copy
   }
   /** Another account finds nothing of the one before. */
   const opened = () => (owner === account() && opening ? opening : (opening = open()))
@@ -267,17 +284,18 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   async function save() {
     await whenIdle(1000)
     const [before, now, mine] = [copy, mark, account()]
+    const { whole, changed } = lacks
+    const base = whole ?? before?.pieces
     // Without a copy to patch the whole is written.
-    const { whole = before ? undefined : [...rows.values()], changed } = lacks
+    const all = base ? [] : [...new Map([...rows, ...changed]).values()]
     lacks = { changed: new Map() }
     try {
       if (!now || mine !== owner) return
-      const all = whole && [...new Map([...whole.map((row) => [row.id, row] as const), ...changed]).values()]
-      const pieces = all ? await piecesOf(all.filter((row) => !!row)) : await patched(before!, changed)
+      const pieces = base ? await patched(base, changed) : await piecesOf(all.filter((row) => !!row))
       if (mine !== account()) return
       await claimCopies(mine)
-      copy = { ...now, pieces }
-      await writeParts<Copy>(name, copy, (held) => !!whole || held?.v === before?.v)
+      const next = (copy = { ...now, pieces })
+      await writeParts<Held>(name, (held) => (whole || !before || held?.v === before.v ? next : undefined))
     } catch (error) {
       console.warn(`[${name}] bản trên máy:`, error)
       copy = undefined // it lacks these changes
@@ -287,22 +305,52 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     }
   }
 
-  async function readAll(v: string) {
-    const found: One[] = []
-    await readInPieces<Omit<One, 'id'>>(collection(db, name), [], answerAfter, (piece) => {
-      for (const { id, data } of piece) found.push({ ...data, id } as One)
-    })
+  let keeping: Promise<void> | undefined
+  async function keepArrived() {
+    await whenIdle(1000)
+    const [part, mine, before] = [arrived, account(), arrivedTo]
+    if (!part || mine !== owner) return // or all of it has arrived
+    await claimCopies(mine)
+    const next = { ...part, pieces: [...part.pieces] }
+    arrivedTo = lastKey(next)
+    // Another tab that reads, too, keeps what it has.
+    const isMine = (held?: Held) => part === arrived && lastKey(held?.next) === before
+    await writeParts<Held>(name, (held) => (isMine(held) ? { pieces: [], ...held, next } : undefined))
+  }
+
+  async function readAll(stamp: string) {
+    const before = arrived && isYoung(arrived) ? arrived : undefined
+    const goesOn = before && (before.v === stamp || (await changedBetween(name, before.v, stamp)))
+    const held =
+      goesOn && (await mapInSlices(before.pieces, ({ text }) => parseStored<One[]>(db, text)).catch(() => {}))
+    const part: Copy = (arrived = held ? before! : { v: stamp, t: Date.now(), pieces: [] })
+    const found = (held || []).flat()
+    const last = found.at(-1)
+    await readInPieces<Omit<One, 'id'>>(
+      collection(db, name),
+      [],
+      answerAfter,
+      async (piece) => {
+        const news = piece.map(({ id, data }) => ({ ...data, id }) as One)
+        part.pieces.push(...(await piecesOf(news))) // the page may change its rows
+        found.push(...news)
+        keeping ??= keepArrived()
+          .catch(() => {}) // it is read again
+          .finally(() => (keeping = undefined))
+      },
+      last && { id: last.id, data: last },
+    )
     const now = new Map<string, One>()
-    const whole = await mapInSlices(found, (row) => {
-      now.set(row.id, row)
-      return { ...row } // the page may change its rows
-    })
+    await mapInSlices(found, (row) => now.set(row.id, row))
     rows = now
+    arrived = undefined
     doubtful.clear()
     version++
-    lacks = { whole, changed: new Map() }
-    mark = { v, t: Date.now() }
+    lacks = { whole: part.pieces, changed: new Map() }
+    mark = { v: part.v, t: part.t }
     void keepLater()
+    // What an earlier page has read may have changed since.
+    if (part.v !== stamp) await readSince(stamp)
   }
 
   async function readOnce() {
@@ -313,7 +361,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     )
     // Where all rows are yet to be read, they are as new as any stamp from before: a first visit waits for no other one.
     const before = latest && Date.now() - latest.at < YOUNG ? latest.known : undefined
-    const asOf = before ? opened().then(() => (mark ? stamps() : before)) : stamps()
+    const asOf = before ? opened().then(() => (mark || arrived ? stamps() : before)) : stamps()
     const [known, isSent] = await Promise.all([asOf, sent, opened()])
     const mine = [...own].filter(([, { turn, waits }]) => turn <= last && (isSent || !waits))
     if (!isSent && [...own.values()].some(({ waits }) => waits)) throw new Error('Chưa gửi hết lên máy chủ')
@@ -325,8 +373,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   }
 
   async function readSince(stamp: string) {
-    const now = Date.now()
-    const since = mark && mark.t <= now && now - mark.t < OLDEST ? mark : undefined
+    const since = mark && isYoung(mark) ? mark : undefined
     const again = [...doubtful]
     if (since?.v === stamp && !again.length) return
     const news = since?.v === stamp ? [] : since && (await changedBetween(name, since.v, stamp))

@@ -70,7 +70,7 @@ async function copied(name: string, found: object, of?: string) {
     await whenIdle(1000) // what was found is drawn meanwhile
     if (owner !== account()) return
     await mine()
-    await writeParts(name, copy, () => true)
+    await writeParts(name, () => copy)
   }
 }
 

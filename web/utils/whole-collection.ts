@@ -200,16 +200,17 @@ export const readWhole = reading('readWhole', ask)
 
 /**
  * The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. `size` of
- * a piece, also by a document of the one before.
+ * a piece, also by a document of the one before. Begins behind `last`.
  */
 export async function readInPieces<Data = Fields>(
   all: CollectionReference,
   conditions: Where,
   size: number | ((before?: { data: object }) => number),
   take: (piece: { id: string; data: Data }[]) => unknown,
+  last?: { id: string; data: object },
 ) {
   const root = `projects/${app.options.projectId}/databases/(default)/documents/${all.path}`
-  for (let last: { id: string; data: object } | undefined; ;) {
+  for (;;) {
     const most = typeof size === 'number' ? size : size(last)
     const piece = await readWhole(all, conditions, {
       orderBy: [{ field: { fieldPath: '__name__' } }],
