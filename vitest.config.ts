@@ -30,7 +30,7 @@ export default defineConfig({
       !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
       !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message) &&
       !(name === 'EnvironmentTeardownError' && message.includes('onUserConsoleLog')) &&
-      !(name === 'ReferenceError' && /^(document|window|requestAnimationFrame) is not defined/.test(message)),
+      !(name === 'ReferenceError' && /^(document|window|(request|cancel)AnimationFrame) is not defined/.test(message)),
     // Half of all tests are refused something on purpose.
     onConsoleLog: (text) => !text.startsWith('[rights]'),
     experimental: { fsModuleCache: true },
