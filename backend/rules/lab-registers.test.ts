@@ -145,10 +145,13 @@ test('steps are confirmed in one’s own name, and taken back by everybody', asy
   await updateDoc(place, { 'buocTiep.nhan': deleteField() })
 })
 
-test('nobody signs a blank assessment', async () => {
-  await withBackend({ [`${LAB_ASSESSMENTS}/an_2026`]: { status: 'draft' } }, { as: { uid: 'u', role: 'admin' } })
+test('nobody signs a blank assessment, nor one from before its year', async () => {
+  const blank = { status: 'draft', nam: 2026, ngayDanhGia: '2016-12-31' }
+  await withBackend({ [`${LAB_ASSESSMENTS}/an_2026`]: blank }, { as: { uid: 'u', role: 'admin' } })
   const signed = { status: 'signed', kyTPQLCL: { userId: 'u', ten: 'U', ngayKy: '2026-12-24' } }
-  await expect(updateDoc(at(`${LAB_ASSESSMENTS}/an_2026`), signed)).rejects.toThrow('Còn thiếu: đánh giá')
+  await expect(updateDoc(at(`${LAB_ASSESSMENTS}/an_2026`), signed)).rejects.toThrow(
+    /Còn thiếu: đánh giá .*, ngày đánh giá từ năm 2026/,
+  )
 })
 
 test('who approves enters his own name; one that nobody here has is taken as it is typed', async () => {

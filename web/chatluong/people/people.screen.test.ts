@@ -171,7 +171,7 @@ test('whoever was assessed stays in the year’s list, also after leaving the la
   const names = () => [...document.querySelectorAll('#qlclHr_assessment tbody b')].map((name) => name.textContent)
   await expect.poll(names).toEqual(['An', 'Bình'])
   // What last year left unsigned is still told.
-  expect(document.querySelector('#qlclHr_assessment')!.textContent).toContain('2 phiếu đánh giá')
+  await expect.poll(() => document.querySelector('#qlclHr_assessment')!.textContent).toContain('2 phiếu đánh giá')
 })
 
 test('only who approves signs, and a signed assessment is nobody’s to change', async () => {

@@ -118,12 +118,16 @@ export const failedItems = ({ noiDung }: Pick<Assessment, 'noiDung'>) =>
   ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
 
 /** What an assessment needs before it says anything about a person: unsigned until then. */
-export function assessmentLacks(one: Pick<Assessment, 'noiDung' | 'ketLuan' | 'giaiThichKhongDat'>): string[] {
-  const { noiDung, ketLuan, giaiThichKhongDat } = one
+export function assessmentLacks(
+  one: Pick<Assessment, 'noiDung' | 'ketLuan' | 'giaiThichKhongDat'> & Partial<Pick<Assessment, 'nam' | 'ngayDanhGia'>>,
+): string[] {
+  const { nam, ngayDanhGia, noiDung, ketLuan, giaiThichKhongDat } = one
   const left = ASSESSED.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean')
   const explained = giaiThichKhongDat?.trim() || failedItems(one).every(([key]) => noiDung[key]!.giaiThich?.trim())
   return [
     ...left.map(([, name]) => `đánh giá "${name}"`),
+    // Many a year is judged in January, none before it began.
+    ...(ngayDanhGia && nam && ngayDanhGia < String(nam) ? [`ngày đánh giá từ năm ${nam}`] : []),
     ...(explained ? [] : ['giải thích nội dung không đạt']),
     ...(ketLuan?.trim() ? [] : ['kết luận']),
   ]

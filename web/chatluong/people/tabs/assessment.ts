@@ -203,7 +203,7 @@ function openAssessment(userId: string, of: number | string) {
       showToast('Cần quyền Phê Duyệt (canApprove) để ký', 'error')
       return false
     }
-    const lacks = assessmentLacks(content)
+    const lacks = assessmentLacks({ ...content, nam })
     if (lacks.length) {
       showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
       return false
