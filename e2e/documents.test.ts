@@ -102,3 +102,26 @@ test('on a line where nothing passes a transaction ends soon, and stores nothing
   await window.waitForTimeout(2000)
   expect(suite.backend.documents.get('roleDefinitions/dead')).toBeNull()
 })
+
+test('where the browser opens no database, what cannot be sent fails and does not wait in the page', async () => {
+  const bare = await suite.open('/version.json', { as: 'admin' })
+  await bare.evaluate(() => {
+    IDBFactory.prototype.open = () => {
+      throw new DOMException('', 'InvalidStateError')
+    }
+  })
+  const window = await withSdk(bare)
+  const write = (text: string) =>
+    window.evaluate((text) => {
+      const { setDoc, doc, db } = page.sdk
+      const stored = setDoc.later(doc(db, 'roleDefinitions/unkept'), { text })
+      return stored.then(
+        () => 'stored',
+        (error: { code: string }) => error.code,
+      )
+    }, text)
+  await window.evaluate(() => page.sdk.getDoc(page.sdk.doc(page.sdk.db, 'roleDefinitions/unkept')))
+  expect(await write('có mạng')).toBe('stored')
+  await window.context().setOffline(true)
+  expect(await write('mất mạng')).toBe('unavailable')
+})

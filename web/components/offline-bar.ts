@@ -1,6 +1,7 @@
-// Says on phone pages that the network is gone, and what waits to be sent. Work goes on.
+// Says on phone pages that the network is gone, and what waits to be sent. Work goes on, unless the device keeps nothing.
 import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
+import { keepsNothing } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
@@ -19,6 +20,8 @@ interface Bar {
   rest?: string
 }
 
+const LOSES = 'Máy này không giữ được gì: chỉ lưu được khi có mạng. Đợi báo đã lưu rồi mới rời trang.'
+
 /** Directly under the top bar; nothing while there is a network and nothing waits. */
 export function offlineBar(
   own = 0,
@@ -28,11 +31,13 @@ export function offlineBar(
   addEventListener('offline', redraw)
   const waiting = own + sum(alsoWaits.map((count) => count()))
   const isThere = !lineIsAway()
-  if (isThere && !waiting) return nothing
+  const loses = keepsNothing()
+  if (isThere && !waiting && !loses) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
-  const text = isThere ? `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || meanwhile}`
+  const line = isThere ? rest && `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || (loses ? '' : meanwhile)}`
+  const text = loses ? `${line} ${LOSES}` : line
   return html`<div class="k-offline" role="status">
-    <span aria-hidden="true">${isThere ? '📤' : '📴'}</span><span class="flex-fill">${text}</span>
+    <span aria-hidden="true">${isThere ? (rest ? '📤' : '⚠️') : '📴'}</span><span class="flex-fill">${text}</span>
     ${see && own ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
   </div>`
 }

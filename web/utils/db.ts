@@ -5,9 +5,11 @@ import * as sdk from 'firebase/firestore'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { mayCacheDocuments } from './device-store'
 import './foreign-answers'
+import { askBeforeLeaving } from './leaving'
 import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
 import { onChanged } from './news'
 import { askFirst, drawn, type Options, storeOnce, type Write } from './once'
+import { notHeld } from './when-saved'
 
 export type { Write }
 
@@ -126,6 +128,20 @@ export const db = sdk.initializeFirestore(app, {
 })
 
 whenEmbedded(({ hostname, port }) => overHttps || sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
+
+interface Started {
+  _firestoreClient?: { _offlineComponents?: object; _uninitializedComponentsProvider?: { _offline: object } }
+}
+/**
+ * What cannot be sent is lost with the page: the browser opens no database here (storage refused, profile damaged, disk full at
+ * the start). The client goes over to its memory by itself then, and tells nobody but its log.
+ */
+export function keepsNothing(): boolean {
+  if (!cache) return onPage
+  // No public member says it: where a new version no longer has these, the device counts as one that keeps.
+  const { _offlineComponents: used, _uninitializedComponentsProvider: wanted } = (db as Started)._firestoreClient ?? {}
+  return !!used && !!wanted && used !== wanted._offline
+}
 
 /**
  * Several people may share a device: each account has a cache of its own, with what it wrote offline. The SDK names
@@ -286,6 +302,7 @@ const single = { set: sdk.setDoc, update: sdk.updateDoc, delete: sdk.deleteDoc }
 /**
  * A function that writes now or not at all. Its `later` leaves what cannot be sent with the database client, also when the page is
  * closed: some day it lies over whatever others have stored by then. So it is for new documents, and for what nobody else writes.
+ * Where the device keeps nothing, it writes now, too.
  */
 function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & { later: Ask } {
   const by = (store: (write: Write) => unknown) =>
@@ -294,7 +311,7 @@ function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & 
       return run({ kind: 'save', name, writes: [write] }, () => store(write))
     }) as Ask
   return Object.assign(by((write) => storeNow([write])) as Ask & object, {
-    later: by((write) => handLater(write, single)),
+    later: by((write) => (keepsNothing() ? storeUnheld([write]) : handLater(write, single))),
   })
 }
 
@@ -351,6 +368,7 @@ export const writeBatch = (store: sdk.Firestore) => {
   const by = (send: () => unknown) => () => run({ kind: 'save', name: 'writeBatch', writes }, send) as Promise<void>
   const commit = by(() => storeNow(writes))
   const commitLater = by(() => {
+    if (keepsNothing()) return storeUnheld(writes)
     const batch = sdk.writeBatch(store)
     for (const write of writes) handLater(write, batch as unknown as Target)
     return batch.commit()
@@ -392,3 +410,13 @@ async function storeNow(writes: readonly Write[]) {
     writes,
   )
 }
+
+async function storeUnheld(writes: readonly Write[]) {
+  notHeld.count++
+  try {
+    return await storeNow(writes)
+  } finally {
+    notHeld.count--
+  }
+}
+askBeforeLeaving(() => notHeld.count > 0)

@@ -14,6 +14,9 @@ let held = 0
 const hold = (more: number) => changed('heldSaves', (held += more))
 export const heldSaves = () => held
 
+/** Saves under way that no device holds: they arrive or fail, and nobody is told that they wait. */
+export const notHeld = { count: 0 }
+
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
 /** Could the server not be reached? Any other failure is a refusal. */
 export const isOffline = (error: unknown) => noNetwork.has((error as { code?: string } | null)?.code ?? '')
@@ -28,10 +31,12 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
   const offline = new Promise<false>((done) => {
     timer = setTimeout(
       () => {
+        if (notHeld.count) return void doubtLine()
         late = true
         hold(1)
         void doubtLine()
         done(false)
+        return undefined
       },
       lineIsAway() ? Math.min(ms, 500) : ms,
     )

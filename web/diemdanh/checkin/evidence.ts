@@ -3,6 +3,7 @@ import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { whileLine } from '#utils/line'
 import { sentAgain } from '#utils/once'
 import { rightNow } from '#utils/server-clock'
 
@@ -106,6 +107,10 @@ export async function sendOrKeep(
     (problem: unknown) => ({ problem }), // such a device needs the network
   )
   const forget = async () => 'forget' in kept && kept.forget()
+  if ('problem' in kept && navigator.onLine) {
+    await whileLine(send())
+    return 'stored'
+  }
   if (navigator.onLine) {
     const late = new Promise<'late'>((done) => setTimeout(() => done('late'), wait))
     const sending = send().then(() => {
