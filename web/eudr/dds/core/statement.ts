@@ -136,7 +136,24 @@ export function containersOf(
   return [...new Set([...named, ...all.filter((container) => !!orderId && container.orderId === orderId)])]
 }
 
-/** "Cambodia", "Campuchia" or "KH" → "KH"; '' for a country that nobody knows. */
+/** As people call them beside their full names, without marks. */
+const everyday: Readonly<Record<string, string>> = {
+  ANH: 'GB',
+  CONGHOASEC: 'CZ',
+  CZECHREPUBLIC: 'CZ',
+  MY: 'US',
+  NHAT: 'JP',
+  RUMANI: 'RO',
+  TURKEY: 'TR',
+  UK: 'GB',
+  USA: 'US',
+  Y: 'IT',
+}
+
+/**
+ * "Cambodia", "Campuchia" or "KH" → "KH"; '' for a country that nobody knows. Without their marks "Áo" (Austria) and "Mỹ" (the
+ * United States) are the codes of Angola and Malaysia: only what is written as a code is one.
+ */
 export function countryCode(name = ''): string {
   const wanted = normCode(name)
   const names = ['en', 'vi'].map((language) => new Intl.DisplayNames([language], { type: 'region', fallback: 'none' }))
@@ -144,7 +161,12 @@ export function countryCode(name = ''): string {
   const codes = letters
     .flatMap((first) => letters.map((second) => first + second))
     .filter((code) => names[0]!.of(code) && new Intl.Locale(`und-${code}`).region === code) // no countries of the past
-  return codes.find((code) => code === wanted || names.some((known) => normCode(known.of(code)) === wanted)) ?? ''
+  const written = name.trim().toUpperCase()
+  return (
+    codes.find((code) => code === written) ??
+    codes.find((code) => names.some((known) => normCode(known.of(code)) === wanted)) ??
+    (Object.hasOwn(everyday, wanted) ? everyday[wanted]! : '')
+  )
 }
 
 const english = new Map<string, string>() // searching all countries takes its time on a phone
