@@ -9,6 +9,7 @@ import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
+import { isMistyped } from '#eudr/containers/core/container-number'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
@@ -317,6 +318,25 @@ function overloaded(drafts: readonly Draft[]): string[] {
   })
 }
 
+/** Buyers and the customs hold these against what stands on the doors. */
+function misread(jobs: readonly Job[]): string[] {
+  const others = containers.filter(({ id }) => !jobs.some((job) => job.id === id))
+  const all: Partial<Container>[] = [...jobs.map(({ data }) => data), ...others]
+  return jobs.flatMap(({ data, before }) => {
+    const { containerCode, containerNo = '', sealCode } = data
+    const twin = all.find((one) => one !== data && one.sealCode === sealCode)
+    const sameBox = all.find((one) => one !== data && one.diId === data.diId && one.containerNo === containerNo)
+    const isNewBox = !!containerNo && containerNo !== before?.containerNo
+    return [
+      isNewBox && isMistyped(containerNo) ? `Số container ${containerNo} sai một chữ hay số: xem lại trên cửa.` : '',
+      isNewBox && sameBox ? `${containerCode} và ${sameBox.containerCode} cùng số container ${containerNo}.` : '',
+      sealCode && sealCode !== before?.sealCode && twin
+        ? `${containerCode} và ${twin.containerCode} cùng số seal ${sealCode}.`
+        : '',
+    ].filter(Boolean)
+  })
+}
+
 /** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
 async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
   await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
@@ -423,8 +443,8 @@ export const packing = {
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
           .join('; ')}. Bỏ các lô đó rồi lưu lại.${reasons(refused)}`
     }
-    const doubts = [...otherGrades(drafts, instruction.product), ...overloaded(drafts)]
-    if (!(await askOnce(doubts, form!))) return 'Xem lại các lô đã chọn.'
+    const doubts = [...otherGrades(drafts, instruction.product), ...overloaded(drafts), ...misread(jobs)]
+    if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {
       await writeContainers(jobs, instructionNow()?.diCode)
