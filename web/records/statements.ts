@@ -94,6 +94,8 @@ export const STATEMENT_HELD: Declaration<Statement> = {
   holds: {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(statementStatus) as StatementStatus[] },
     netMassKg: { is: 'number', label: 'Khối lượng tịnh', unit: 'kg', min: 0, max: 100_000_000 },
+    euReferenceNumber: { is: 'code', label: 'EU Reference No', written: 'joined' },
+    euVerificationNumber: { is: 'code', label: 'EU Verification No', written: 'joined' },
   },
   texts: ['code', 'orderCode', 'diId', 'orderId'],
   lists: ['plotCodes'],

@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { type Article9, type Statement, STATEMENTS, statementStatus } from '#records/statements'
+import { type Article9, type Statement, STATEMENT_HELD, STATEMENTS, statementStatus } from '#records/statements'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { EudrDocuments } from '#eudr/documents'
 import { inScope } from '#eudr/scope'
@@ -15,6 +15,7 @@ import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay, today } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { tellOfBoth } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -258,6 +259,16 @@ function body() {
 /** "DDS-261223-K7Q" */
 const newCode = () => `DDS-${today().slice(2).replaceAll('-', '')}-${randomSigns(3)}`
 
+/** Importers file by these numbers: with those of another statement they would declare other gardens. */
+function pasted({ euReferenceNumber, euVerificationNumber }: Partial<Statement>, stored?: Statement): string[] {
+  if (!euReferenceNumber || euReferenceNumber === stored?.euReferenceNumber) return []
+  const twin = book.rows.find((one) => one.id !== stored?.id && one.euReferenceNumber === euReferenceNumber)
+  return [
+    twin ? `Số tham chiếu ${euReferenceNumber} đã ghi ở ${twin.code}.` : '',
+    euReferenceNumber === euVerificationNumber ? 'Số tham chiếu và số xác minh giống hệt nhau.' : '',
+  ].filter(Boolean)
+}
+
 async function save(dialog: Dialog) {
   const mine = form!
   const { stored, found } = mine
@@ -266,7 +277,13 @@ async function save(dialog: Dialog) {
     dialog.problem = `✕ ${problem}`
     return false
   }
-  const numbers = { euReferenceNumber: mine.reference.trim(), euVerificationNumber: mine.verification.trim() }
+  const spelt = (field: 'euReferenceNumber' | 'euVerificationNumber', text: string) =>
+    codeIn(STATEMENT_HELD, field, text, stored?.[field])
+  const numbers = {
+    euReferenceNumber: spelt('euReferenceNumber', mine.reference),
+    euVerificationNumber: spelt('euVerificationNumber', mine.verification),
+  }
+  if (!(await askOnce(pasted(numbers, stored), mine))) return false
   const { silentLots: _, ...declared } = found ?? { silentLots: [] }
   const typed = { ...numbers, mitigationMeasures: mine.mitigation.trim() }
   let made = ''
