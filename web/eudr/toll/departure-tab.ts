@@ -14,6 +14,7 @@ import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
 import {
   chosenPartner,
+  formButton,
   mayEdit,
   onlyRow,
   openPartner,
@@ -71,13 +72,7 @@ export function view() {
   const found = partner ? EudrTollDelivery.forShipments(partner) : []
   return html`<div class="k-bar align-items-center">
       <span role="status">${partnerLine(`${found.length} chuyến xe`)}</span>
-      ${
-        mayEdit()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openShipModal()}>
-              + Tạo chuyến xe
-            </button>`
-          : ''
-      }
+      ${mayEdit() ? html`<span class="k-push">${formButton('+ Tạo chuyến xe', () => openShipModal())}</span>` : ''}
     </div>
     ${partnerTable({
       columns,

@@ -14,6 +14,7 @@ import { EudrTollDelivery } from './toll-delivery'
 import {
   chips,
   chosenPartner,
+  formButton,
   mayEdit,
   openPartner,
   partnerLine,
@@ -76,12 +77,8 @@ export function view() {
       <span role="status"> ${partnerLine(`${points} điểm · ${all.length} phiếu`, 'Chưa chọn đối tác')} </span>
       ${filterSearch('tollReceiptSearch', 'Tìm số phiếu, số xe', 'Số phiếu, số xe…')}
       <span class="k-push d-flex flex-wrap gap-2">
-        <button type="button" class="btn btn-outline-secondary" @click=${openPoints}>📍 Điểm tiếp nhận</button>
-        ${
-          mayEdit()
-            ? html`<button type="button" class="btn btn-primary" @click=${() => openModal()}>+ Thêm phiếu</button>`
-            : ''
-        }
+        ${formButton('📍 Điểm tiếp nhận', openPoints, 'btn btn-outline-secondary')}
+        ${mayEdit() ? formButton('+ Thêm phiếu', () => openModal()) : ''}
       </span>
     </div>
     ${partnerTable({

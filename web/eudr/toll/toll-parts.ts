@@ -1,6 +1,7 @@
 // What the screens of the partners' rubber share.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/plain-table'
 import { empty, skeleton } from '#components/screens'
@@ -33,6 +34,17 @@ export async function openPartner() {
     reading--
   }
 }
+
+/** For a form that offers points, receipts and trucks: before these have been read there seem to be none. */
+export const formButton = (label: string, open: () => void, look = 'btn btn-primary') =>
+  busyButton(
+    label,
+    async () => {
+      if (partnerNow() && !isRead(partnerNow())) await openPartner()
+      open()
+    },
+    { look, busy: 'Đang mở…' },
+  )
 
 /** Whose records stand below, and how many: not before they have been read. */
 export const partnerLine = (facts: string, none = '') =>

@@ -14,6 +14,7 @@ import { EudrTollDelivery } from './toll-delivery'
 import { printAcceptReport } from '#eudr/toll/accept-report'
 import {
   chosenPartner,
+  formButton,
   heads,
   mayEdit,
   openPartner,
@@ -87,9 +88,7 @@ export function view() {
       <span role="status">${partnerLine(`${found.length} lần sang xe`)}</span>
       ${
         mayEdit()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openTransshipModal()}>
-              + Sang xe tại khẩu
-            </button>`
+          ? html`<span class="k-push">${formButton('+ Sang xe tại khẩu', () => openTransshipModal())}</span>`
           : ''
       }
     </div>
