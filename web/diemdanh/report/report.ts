@@ -384,7 +384,7 @@ function view() {
 
 addCard('report', 10, 'reportCards', view)
 whenOpened(['report'], loadDashboardData)
-whenOpened(['report'], () => state.recentProblem && loadRecent())
+whenOpened(['report'], loadRecent) // who checks people in looks here for the one that is missing
 onChanged('checkins', loadReportData)
 publish({ loadDashboardData, loadReportData, loadChartData, setTimeRange, onStatsTeamFilterChange, _ckCuaToi })
 publish({ getEmployeeIdsByTeam })
