@@ -188,7 +188,7 @@ export const minutesForm = () =>
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
   ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
   ${
-    !readOnly() && (!form.id || Object.keys(BB_KHOI).some(mayEdit))
+    !readOnly() && (!form.id || isTyped() || Object.keys(BB_KHOI).some(mayEdit))
       ? html`<div class="k-save no-print">
           <span
             >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span

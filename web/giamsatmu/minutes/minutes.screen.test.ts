@@ -88,6 +88,22 @@ test('the first block makes the minutes once, and two people keep what each of t
   expect(stored()[0]!.data.maBienBan).toBe('GS-261119-CX-SO5-T2-02')
 })
 
+test('a leader of the production side saves the comments of several blocks in one go', async () => {
+  const { backend, stored } = await open()
+  await bbSaveBlock('m1')
+  const [{ id, data }] = stored() as [ReturnType<typeof stored>[0]]
+  const members: MinutesMember[] = [
+    { uid: 'other', ten: 'An', vai: 'tt' },
+    { uid: 'u', ten: 'Bình', vai: 'doi' },
+  ]
+  backend.documents.set(`${SUPERVISION_MINUTES}/${id}`, { ...data, toTruongUid: 'other', ...membership(members) })
+  await bbLoad()
+  type('m1', 'yKienDSX', 'Xe đến trễ')
+  type('m3', 'yKienDSX', 'Vắng có phép')
+  await bbSave()
+  expect(stored()[0]!.data).toMatchObject({ m1: { yKienDSX: 'Xe đến trễ' }, m3: { yKienDSX: 'Vắng có phép' } })
+})
+
 test('past the page, a person writes only what the state of the minutes leaves to him', async () => {
   const { backend, stored } = await open()
   await bbSaveBlock('m1')

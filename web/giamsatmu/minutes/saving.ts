@@ -5,7 +5,7 @@ import { DOIS, doiName, toast, toName, toNameHT } from '#giamsatmu/page'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
-import { BB_KHOI, BB_TO_GS } from './core/blocks'
+import { BB_KHOI, BB_TO_GS, COMMENT } from './core/blocks'
 import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
 import { inWords, isFilled } from './core/entered'
 import { membership, whyNot } from './core/rights'
@@ -21,6 +21,7 @@ import {
   keepTyped,
   lookedUp,
   mayEdit,
+  mayEditField,
   minutesId,
   place,
   placeChosen,
@@ -150,10 +151,13 @@ export async function saveTyped() {
 /** Every block that the person may edit, in one go. */
 export async function bbSave() {
   await lookedUp()
-  const blocks = Object.keys(BB_KHOI).filter(mayEdit)
+  const isNew = (block: string) => Object.keys(form.typed[block] ?? {}).length > 0
+  // The production side has its comments on the items of others.
+  const blocks = Object.keys(BB_KHOI).filter(
+    (block) => mayEdit(block) || (isNew(block) && mayEditField(block, COMMENT)),
+  )
   if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
   if (!blocks.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
-  const isNew = (block: string) => Object.keys(form.typed[block] ?? {}).length > 0
   const given = (form.data ?? form.arranged).phanCong ?? {}
   const before = blocks.filter((block) => !isNew(block) && storedBlock(block)._boi)
   // Nothing entered: it still waits for its member, or for whoever goes there.
