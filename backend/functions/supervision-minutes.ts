@@ -2,7 +2,7 @@
 import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
 import { signedCopy } from '#backend/outside/signed-copy'
 import { isFor } from '#backend/rules/signatures'
-import { bbDanhSachKy, bbTrangThai, signatureOf } from '#giamsatmu/minutes/core/rights'
+import { bbDanhSachKy, bbTrangThai, signatureOf, staleToSign } from '#giamsatmu/minutes/core/rights'
 import { stamp } from '#giamsatmu/minutes/core/values'
 import { signingPurpose } from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -30,6 +30,7 @@ callable('bbFetchSignedPdf', writersOnly, async (call) => {
         'FAILED_PRECONDITION',
         'Trong lúc bạn ký, biên bản đã có bản PDF mới hơn. Bấm ký lại để ký trên bản mới.',
       )
+    if (staleToSign(minutes)) throw new FunctionError('FAILED_PRECONDITION', staleToSign(minutes))
     return { minutes, row }
   }
 

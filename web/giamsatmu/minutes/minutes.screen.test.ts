@@ -225,6 +225,13 @@ test('nobody signs what was changed since they saw it', async () => {
   await bbKy(bbKyKey('u', 'tv'))
   expect(stored()[0]!.data.chuKy).toEqual({})
   form.typed = {}
+  // Their paper was built before that change.
+  const pdf = (time: string) =>
+    backend.documents.set(path, { pdfLuc: Date.parse(`2026-11-19T${time}:00+07:00`), oKy }, { merge: true })
+  const oKy = { u_tv: {}, other_tv: {} }
+  pdf('08:59')
+  expect(await sign()).toEqual([])
+  pdf('09:01')
   expect(await sign()).toEqual([bbKyKey('u', 'tv')])
   type('m1', 'nhanXet', 'quá muộn')
   expect(valueOf('m1', 'nhanXet')).toBe('')

@@ -3,19 +3,18 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
 import { safeUrl } from '#utils/html'
-import { BB_KHOI } from './core/blocks'
 import {
   bbDanhSachKy,
   bbLaToTruong,
   bbTenVai,
   bbTrangThai,
-  blockOf,
+  isStale,
   mayPassOver,
   type Minutes,
   signatureOf,
   type SigningRow,
 } from './core/rights'
-import { showStamp, stampMs } from './core/values'
+import { showStamp } from './core/values'
 import { _uid, current, form, readOnly } from './minutes'
 import { cannotSign, passOver } from './people'
 import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
@@ -57,13 +56,6 @@ function actions(row: SigningRow) {
       xác nhận điện tử
     </button>
   </div>`
-}
-
-/** The PDF was built before the last change of a block, or before somebody joined the group. */
-function isStale(minutes: Minutes) {
-  if (!minutes?.pdfLuc) return false
-  const last = Math.max(0, ...Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc) || 0))
-  return last > minutes.pdfLuc || bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])
 }
 
 export function bbKhoiKy() {

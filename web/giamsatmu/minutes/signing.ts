@@ -22,7 +22,16 @@ import { callFunction } from '#utils/functions'
 import { cardNumber, signatureProblem, storeSignature } from '#utils/signer'
 import { KySo, waitForSigning } from '#utils/signing'
 import { BB_KHOI } from './core/blocks'
-import { bbDanhSachKy, bbTenVai, bbTrangThai, blockOf, type Minutes, signatureOf, type SigningRow } from './core/rights'
+import {
+  bbDanhSachKy,
+  bbTenVai,
+  bbTrangThai,
+  blockOf,
+  type Minutes,
+  signatureOf,
+  type SigningRow,
+  staleToSign,
+} from './core/rights'
 import { stamp } from './core/values'
 import { _uid, bbLoad, form, showsTyped } from './minutes'
 import { readAgain } from './pdf'
@@ -158,6 +167,7 @@ async function submit(row: SigningRow) {
   if (signatureOf(data, row)) return `✅ ${SIGNED}` // in another window
   if (bbTrangThai(data) !== 'choKy') return `❌ ${NOT_YET}`
   if (contentOf(data) !== shown) return `❌ ${CHANGED}`
+  if (staleToSign(data)) return `❌ ${staleToSign(data)}`
   const { pdfPath, pdfVersion, oKy, maBienBan, soBienBan } = data
   if (!pdfPath || !pdfVersion) return '❌ Biên bản chưa có bản PDF để ký — nhờ tổ trưởng bấm “🔄 Dựng lại bản PDF”.'
   const box = oKy?.[row.oKey]
@@ -322,6 +332,7 @@ export async function bbKy(kyKey: string) {
       if (stored && signatureOf(stored, row)) return SIGNED // in another window
       if (bbTrangThai(stored) !== 'choKy') return NOT_YET
       if (contentOf(stored) !== shown) return CHANGED
+      if (staleToSign(stored)) return staleToSign(stored)
       const path = new FieldPath('chuKy', row.kyKey)
       transaction.update(ref, path, signature, 'updatedAt', serverTimestamp(), 'updatedBy', _uid())
       return ''

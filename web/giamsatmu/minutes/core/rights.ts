@@ -1,6 +1,7 @@
 // Who may do what with the minutes of a supervision. The page asks before it offers anything, the server before it writes.
 import type { MinutesBlock, MinutesMember, MinutesRole, SupervisionMinutes } from '#records/supervision-minutes'
-import { COMMENT } from './blocks'
+import { BB_KHOI, COMMENT } from './blocks'
+import { stampMs } from './values'
 
 /** Null: nobody has saved a block yet. */
 export type Minutes = Partial<SupervisionMinutes> | null | undefined
@@ -69,6 +70,18 @@ export function bbChuKyDu(minutes: Minutes) {
 export const awaited = (minutes: Minutes) =>
   bbDanhSachKy(minutes).filter((row) => !row.khongKy && !signatureOf(minutes, row))
 export const unsignedRows = (minutes: Minutes, uid: string) => awaited(minutes).filter((row) => row.uid === uid)
+
+/** The PDF was built before the last change of a block, or before somebody joined the group. */
+export function isStale(minutes: Minutes) {
+  if (!minutes?.pdfLuc) return false
+  const last = Math.max(0, ...Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc) || 0))
+  return last > minutes.pdfLuc || bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])
+}
+/** The first signature freezes the content: its paper has to say the same, and cannot be built anew afterwards. */
+export const staleToSign = (minutes: Minutes) =>
+  !bbDaCoChuKy(minutes) && isStale(minutes)
+    ? 'Bản PDF chưa có nội dung vừa sửa: tổ trưởng bấm “🔄 Dựng lại bản PDF” rồi mới ký.'
+    : ''
 
 // ---- states and rights
 
