@@ -49,9 +49,19 @@ async function refuseTaken(number: string | undefined) {
 /** "5,1" and "Bồn 5.1" are tank 5.1 of the factory's book, by whose numbers certificates find the latex. */
 const asInBook = (number: string) => number.replace(/^(?:bồn\s*)?(\d{1,2})[.,](\d{1,2})$/iu, '$1.$2')
 
+/** Only digits follow in such a number: with an "O" for a 0 it would be another lot, which nobody tells from the first. */
+function inDigits(number: string) {
+  const digits = number.slice(3).replace(/o/giu, '0').replace(/[il]/giu, '1')
+  return /^LTX$/iu.test(number.slice(0, 3)) && /^\d{6}-\d+$/u.test(digits) ? `LTX${digits}` : number
+}
+
 /** A new sample, or what was changed in a stored one since the form showed it. */
 export async function saveLatexSample(typed: Partial<LatexSample>, stored?: LatexSample, shown?: object) {
-  const record = { ...typed, ...(typed.batchNM && { batchNM: asInBook(typed.batchNM) }) }
+  const record = {
+    ...typed,
+    ...(typed.batchNM && { batchNM: asInBook(typed.batchNM) }),
+    ...(typed.batchPKN && { batchPKN: inDigits(typed.batchPKN) }),
+  }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null

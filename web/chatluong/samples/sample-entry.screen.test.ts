@@ -144,7 +144,7 @@ test('a latex sample from a time without a network gets the next free number of 
   await Promise.all([latexSampleList.load(), loadTestsLatex()])
   cutNetwork()
   const sample = { sampleDate, batchNM: 'Bồn 7,1', batchPKN: 'LTX260104-009', grade: 'Zudor AD' }
-  await saveLatexSample(sample)
+  await saveLatexSample({ ...sample, batchPKN: 'LTX26O104-009' })
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
   backend.documents.set(`${LATEX_SAMPLES}/b`, { ...sample, batchNM: 'AD8' })
