@@ -30,6 +30,9 @@ test.each([
 test('what can be is asked about at most; an old result below zero gives no verdict', () => {
   expect(faults('SVR', 'CB', { m0: 10, m1: 25, m2: 26 }).found).toMatchObject([{ field: 'result', unlikely: true }])
   expect(faults('SVR', 'CB', { m0: 5, m1: 20, m2: 20.001 }).found).toEqual([])
+  const second = { m2: 2.1, k2: 1.297 }
+  expect(faults('LATEX', 'TSC', { m1: 20.5, k1: 1.265, ...second }).found).toMatchObject([{ unlikely: true }])
+  expect(faults('LATEX', 'TSC', { m1: 2.05, k1: 1.265, ...second }).found).toEqual([])
   const row = { lot: '7', sampleNo: 1, grade: 'SVR 3L', result: -0.017 }
   const rows = (indicator: string) => (indicator === 'CB' ? [row, { ...row, sampleNo: 2, result: 0.02 }] : [])
   expect(lotResults({ rows, sampleOf: () => undefined, keyOf: () => '7', needed: () => 0 })[0]!.CB).toEqual([0.02])

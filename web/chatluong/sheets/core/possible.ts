@@ -38,6 +38,17 @@ function resultFault(definition: IndicatorDefinition, column: SheetColumn, row: 
   return [{ ...fault, text }]
 }
 
+/** Percent between portions of one sample. Good weighings give less than half of it; a digit too many hides in the mean. */
+const APART = 0.5
+
+function apart({ parallels }: IndicatorDefinition, row: TestRow): Fault[] {
+  const parts = (parallels?.(row) ?? []).filter((part) => part !== null)
+  const [least, most] = [Math.min(...parts), Math.max(...parts)]
+  if (parts.length < 2 || most - least <= APART) return []
+  const text = `hai phần mẫu cho ra ${parts.map((part) => showNumber(part, 2)).join(' và ')} %, lệch nhau quá ${showNumber(APART)}`
+  return [{ field: 'result', text, unlikely: true }]
+}
+
 /** Of these fields of a row, with the result that follows from them. */
 export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields: readonly string[]): Fault[] {
   const changed = definition.columns.filter(({ field, type }) => type !== 'text' && fields.includes(field))
@@ -46,6 +57,7 @@ export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields:
     if (column.field === 'result') return resultFault(definition, column, row)
     return changed.includes(column) && column.field !== 'sampleNo' ? (cellFault(column, row[column.field]) ?? []) : []
   })
+  faults.push(...apart(definition, row))
   const { TSC, DRC } = row
   if (
     hasValue(TSC) &&

@@ -40,6 +40,8 @@ export interface IndicatorDefinition {
   calculate?: (row: TestRow) => number | null
   /** Derived readings that are kept and shown beside the result. */
   calcExtra?: (row: TestRow) => Record<string, number | null>
+  /** What each portion of the sample gives by itself, where the result is their mean. */
+  parallels?: (row: TestRow) => (number | null)[]
   /** The field of the grade's limits. */
   specField?: string
   specType?: LimitKind
@@ -265,7 +267,8 @@ const portions = [1, 2].flatMap((nth) => [
   number(`k${nth}`, `Khô ${nth} (g)`, 4),
 ])
 const kept = [1, 2].map((nth) => of([`m${nth}`, `k${nth}`], (wet, dry) => (dry! / wet!) * 100))
-const driedPart = stated(2, (row) => mean(kept.map((part) => part(row))))
+const parallels = (row: TestRow) => kept.map((part) => part(row))
+const driedPart = stated(2, (row) => mean(parallels(row)))
 
 const normality = (label: string, defaultVal: number) =>
   number('N', `Nồng độ ${label} (N)`, 4, { defaultVal, webHide: true })
@@ -287,6 +290,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
     appendix: 'Phụ lục 7',
     columns: around(...portions, result('TSC (%)', 2, { usual: [20, 75] })),
     calculate: driedPart,
+    parallels,
     specField: 'tscMin',
     specType: 'min',
   },
@@ -298,6 +302,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
     appendix: 'Phụ lục 7',
     columns: around(...portions, result('DRC (%)', 2, { usual: [20, 75] })),
     calculate: driedPart,
+    parallels,
     specField: 'drcMin',
     specType: 'min',
   },
