@@ -2,9 +2,11 @@ import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
+import { refill, staffAssignments } from '#chatluong/frame/page'
 import { modules } from '#utils/modules'
 import { saveLatexSample } from '#chatluong/samples/latex-entry'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
@@ -26,7 +28,10 @@ const sample = (nth: number, more: Partial<LatexSample> = {}) => ({
 })
 
 const before = modules.currentUser
-afterEach(() => void (modules.currentUser = before))
+afterEach(() => {
+  modules.currentUser = before
+  refill(staffAssignments, [])
+})
 
 test('a lot of latex is tested, corrected and deleted from its sheet', async () => {
   const backend = await withBackend({
@@ -108,4 +113,27 @@ test('what is counted by the solids of a lot is stored with them, whichever shee
   expect(await type('KOH', { m: '50', V: '5' })).toEqual([null, null])
   expect(await type('TSC', { m1: '2', k1: '1,22' })).toEqual([61, 0.46])
   expect(await type('TSC', { k1: '1,12' })).toEqual([56, 0.5])
+
+  // A tester gives one reason for all of it; without one nothing follows.
+  modules.currentUser = { id: 'tester', role: 'user' } as typeof before
+  refill(staffAssignments, [
+    { id: 'a', userId: 'tester', latexIndicators: { TSC: 'chinh', KOH: 'chinh' }, permissions: { canInput: true } },
+  ])
+  const answer = async (button: string) => {
+    await vi.waitFor(() => expect(document.getElementById('auditCommonReason')).toBeTruthy())
+    const common = document.querySelector<HTMLInputElement>('#auditCommonReason')!
+    common.value = 'Cân lại'
+    common.dispatchEvent(new Event('input', { bubbles: true }))
+    document.getElementById(button)!.click()
+  }
+  const left = type('TSC', { k1: '1,2' })
+  await answer('auditCancelBtn')
+  expect(await left).toEqual([56, 0.5])
+  const saving = type('TSC', {})
+  await answer('auditConfirmBtn')
+  expect(await saving).toEqual([60, 0.47])
+  const reasons = backend.documents
+    .list<TestChange>(TEST_CHANGES)
+    .map(({ data }) => `${data.indicator}: ${data.reason}`)
+  expect(new Set(reasons)).toEqual(new Set(['TSC: Cân lại', 'KOH: Theo TSC đã sửa']))
 })

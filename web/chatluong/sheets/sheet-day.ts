@@ -265,8 +265,8 @@ export function sheetDay(
     /** What another tester has typed into the cell; undefined: nothing in between. */
     disputed: (indicator: string, row: TestRow, field: string) => disputes.get(placeOf(indicator, row, field)),
 
-    /** Throws what people read when it is refused; all that was typed stays. */
-    async save(indicator: string): Promise<SavedDay> {
+    /** Throws what people read when it is refused; all that was typed stays. `because`: see `_runAuditFlow`. */
+    async save(indicator: string, because?: string): Promise<SavedDay> {
       const key = keyNow()
       const double = twice(indicator)
       if (double)
@@ -283,7 +283,8 @@ export function sheetDay(
         for (const { id, testDate, rows } of changes) {
           const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
           const there = sheetLists[kind].byId(id ?? '')?.rows
-          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next, there))) return undefined
+          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next, there, because)))
+            return undefined
         }
         for (const change of changes) change.reasons = takeReasons(change.id)
         return saveSheets(changes)

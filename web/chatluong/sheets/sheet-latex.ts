@@ -224,12 +224,13 @@ export async function saveLatexSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
-  tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
-  if (key !== 'TSC' && key !== 'DRC') return
+  const saved = await day.save(key)
+  tellSaved(saved, LATEX_INDICATORS_CONFIG[key].label)
+  if (saved.abandoned || (key !== 'TSC' && key !== 'DRC')) return
   // Results that follow from it would stand on this page only.
   for (const other of bySolids)
     if (day.unsaved(other) && (await grid.stands(other)))
-      tellSaved(await day.save(other), LATEX_INDICATORS_CONFIG[other].label)
+      tellSaved(await day.save(other, `Theo ${key} đã sửa`), LATEX_INDICATORS_CONFIG[other].label)
 }
 
 const names = {

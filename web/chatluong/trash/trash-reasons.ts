@@ -170,13 +170,17 @@ export function _writeAuditLog(
     })
 }
 
+/** What changes in a row of latex by itself when the solids of its lot do. */
+const solidsFields = ['TSC', 'DRC', 'result']
+
 /** What people have said for the saves at work, by sheet. */
 const said = new Map<string, CellReasons>()
 
 /**
  * Before a sheet is saved: asks for the reasons. False: the save is abandoned. `newRows` may say what becomes of the rows
  * that are stored by now, so that nobody answers for what others have typed meanwhile. `known`: the rows as the device has
- * them, for when the server does not answer.
+ * them, for when the server does not answer. `because`: why lots changed of which only the solids are others now; nobody is
+ * asked again for these.
  */
 export async function _runAuditFlow(
   name: string,
@@ -185,6 +189,7 @@ export async function _runAuditFlow(
   testDate: string,
   newRows: readonly TestRow[] | ((stored: readonly TestRow[]) => readonly TestRow[]),
   known: readonly TestRow[] = [],
+  because = '',
 ): Promise<boolean> {
   if (!docId || _isAdminUser()) return true
   said.delete(docId)
@@ -202,9 +207,12 @@ export async function _runAuditFlow(
   const rows = typeof newRows === 'function' ? newRows(stored) : newRows
   const changes = editsOf(stored, rows, indicator)
   if (!changes.length) return true
-  const answer = await _showAuditReasonModal(changes, indicator, testDate)
+  const typed = new Set(changes.flatMap(({ lot, field }) => (because && solidsFields.includes(field) ? [] : lot)))
+  const asked = changes.filter(({ lot }) => typed.has(lot))
+  const answer = asked.length ? await _showAuditReasonModal(asked, indicator, testDate) : { reasons: {} }
   if (!answer) return false
-  said.set(docId, byCell(changes, answer.reasons))
+  const followed = Object.fromEntries(changes.map((edit) => [editKey(edit), because]))
+  said.set(docId, { ...followed, ...byCell(asked, answer.reasons) })
   return true
 }
 
