@@ -265,12 +265,24 @@ export const split = (sample: string): [kind: string, id: string] => {
 
 // ---- the samples of a day
 
-export function _mauDs(test: string, day: WorkbookDay, lots: readonly StorageLot[]): [key: string, label: string][] {
+type Sample = [key: string, label: string]
+
+/** A truck comes twice, a tank is filled again: the second one says so, and the first keeps the name of its earlier runs. */
+function toldApart(samples: readonly Sample[]): Sample[] {
+  const count = new Map<string, number>()
+  return samples.map(([key, label]) => {
+    const nth = (count.get(label) ?? 0) + 1
+    count.set(label, nth)
+    return [key, nth > 1 ? `${label} · lần ${nth}` : label]
+  })
+}
+
+export function _mauDs(test: string, day: WorkbookDay, lots: readonly StorageLot[]): Sample[] {
   const trucks = Object.entries(day.xe ?? {})
     .sort(([, a], [, b]) => (a.stt ?? 0) - (b.stt ?? 0))
     .map(([id, { xe, doi }]): [string, string] => [`xe:${id}`, `Xe ${xe ?? ''}${doi ? ` (${doi})` : ''}`])
-  if (test === 'drcxe') return trucks
-  return [
+  if (test === 'drcxe') return toldApart(trucks)
+  return toldApart([
     ...trucks,
     ...Object.entries(day.ho ?? {}).flatMap(([id, { hoSo }]): [string, string][] => [
       [`hoTL:${id}`, `Hồ ${hoSo} – tiếp liệu (2A)`],
@@ -282,5 +294,5 @@ export function _mauDs(test: string, day: WorkbookDay, lots: readonly StorageLot
       .filter(({ status }) => status !== 'het')
       .map(({ id, bon, code, loai }): [string, string] => [`lo:${id}`, `Bồn ${bon} – lô ${code} (${loai})`]),
     [OTHER, 'Khác (ghi tên mẫu)'],
-  ]
+  ])
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { _pl1, suggestedContent, withTyped } from './deployment'
-import { _ptnTB, dayFields, problemOf, tinhPTN } from './lab-tests'
+import { _mauDs, _ptnTB, dayFields, problemOf, tinhPTN } from './lab-tests'
 
 test.each([
   ['koh', { tlLatex: 10, tsc: 60, vKOH: 2.5 }, { cKOH: 0.1 }, { koh: 0.23 }],
@@ -34,6 +34,14 @@ test('a sample has the average of all its runs, whatever the test, and only wher
   expect(dayFields({ xe: { a: { drc: 31 } } }, ['xe:a'], only)).toEqual([]) // somebody typed it
   const others = [run('mg', 'khac:', { mg: 10 }, 'Nước giếng'), run('mg', 'khac:', { mg: 90 }, 'Mủ đáy')]
   expect(_ptnTB(others)).toEqual({ 'khac:Nước giếng': { mg: 10 }, 'khac:Mủ đáy': { mg: 90 } })
+})
+
+test('a truck that comes twice is two samples that one can tell apart', () => {
+  const truck = (stt: number) => ({ stt, xe: '51C-123.45', doi: 'VA' })
+  expect(_mauDs('drcxe', { xe: { b: truck(2), a: truck(1) } }, [])).toEqual([
+    ['xe:a', 'Xe 51C-123.45 (VA)'],
+    ['xe:b', 'Xe 51C-123.45 (VA) · lần 2'],
+  ])
 })
 
 test('the deployment sheet has all its rows, also where the stored one is damaged', () => {
