@@ -424,3 +424,21 @@ test('closed right after a save on a dead line: the next page names the day whos
   await stage(next, 'Cán kéo')
   await expect.poll(() => cell(next).inputValue()).toBe('06:17')
 })
+
+test('a settlement of two sheets is printed as text, and its explanation stands below the end of the table', async () => {
+  const page = await suite.open('/app-sanxuat?nm=A2', { as: 'sanxuat' })
+  await page.locator('[data-tab=vattu]').click()
+  const grease = await page.locator('#vt-tt-ct_mobo').inputValue()
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const data = new Uint8Array(await page.pdf({ preferCSSPageSize: true }))
+  const pdf = await getDocument({ data, verbosity: 0 }).promise
+  const { items } = await (await pdf.getPage(2)).getTextContent()
+  /** By their height on the sheet. */
+  const lines: Record<number, string> = {}
+  for (const item of items)
+    if ('str' in item) lines[Math.round(item.transform[5])] = (lines[Math.round(item.transform[5])] ?? '') + item.str
+  const lineWith = (word: string) => Object.entries(lines).find(([, line]) => line.includes(word))!
+  const [end, row] = lineWith('Mỡ')
+  expect(row).toContain(grease) // a field with its box has another line than its row
+  expect(Number(lineWith('Giải trình')[0])).toBeLessThan(Number(end))
+})
