@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { citable } from '#iso/documents/core/revision'
 import { allDocs } from '#iso/page'
 import type { Annex, IsoDocument } from '#records/iso-documents'
 import { callFunction } from '#utils/functions'
@@ -89,6 +90,11 @@ test('what is corrected in a document in force stays when its revision is issued
     distributionMode: 'all',
     attachments: [{ id: 'a' }, { id: 'b', name: 'Sổ mới' }],
   })
+})
+
+test('a revision cites neither its own document, whose code its file bears, nor another revision', () => {
+  const docs = [{ id: 'd' }, { id: 'd_01', revisionOfDocId: 'd' }, { id: 'e' }, { id: 'e_01', revisionOfDocId: 'e' }]
+  expect(citable(docs as IsoDocument[], 'd_01')).toEqual([{ id: 'e' }])
 })
 
 test('the fields of a form are read from the file of an annex', async () => {

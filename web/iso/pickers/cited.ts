@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
+import { citable } from '#iso/documents/core/revision'
 import { quickAddExternalStandard } from '#iso/operations'
 import { allExternalStandards, allDocs, docOf, isOwner } from '#iso/page'
 import { pageTexts } from '#utils/pdf'
@@ -14,7 +15,7 @@ export interface Citing {
 
 /** What the PDF cites beyond what the form holds. */
 export async function readCited(pdf: Blob, own: string, { relatedDocs, clauses }: Citing): Promise<Cited> {
-  const others = allDocs.filter(({ id, status }) => id !== own && status === 'active')
+  const others = citable(allDocs, own).filter(({ status }) => status === 'active')
   const found = citedIn((await pageTexts(pdf)).join('\n'), others)
   const known = new Set(allExternalStandards.map(({ code }) => code))
   return {

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { searchSelect, type Item } from '#components/select'
 import { showToast } from '#components/toast'
+import { citable } from '#iso/documents/core/revision'
 import { allDocs, docOf } from '#iso/page'
 import { byText } from '#utils/text'
 
@@ -19,8 +20,8 @@ function items(chosen: readonly string[], own: string) {
 }
 
 function relatedItems(chosen: readonly string[], own: string): Item[] {
-  return allDocs
-    .filter(({ id, status = '' }) => id !== own && !chosen.includes(id) && offered.has(status))
+  return citable(allDocs, own)
+    .filter(({ id, status = '' }) => !chosen.includes(id) && offered.has(status))
     .sort(byText(({ docCode = '' }) => docCode))
     .map((doc) => ({ value: doc.id, text: nameOf(doc) }))
 }

@@ -15,6 +15,12 @@ export const revisionInProgress = (docs: readonly IsoDocument[], id: string) =>
 export const inRevision = (docs: readonly IsoDocument[]) =>
   new Set(docs.filter(isInProgress).map(({ revisionOfDocId }) => revisionOfDocId))
 
+/** What this document can cite: not itself, whose code stands in its file, nor a revision, which ends when it is issued. */
+export function citable(docs: readonly IsoDocument[], own: string) {
+  const parent = docs.find(({ id }) => id === own)?.revisionOfDocId
+  return docs.filter(({ id, revisionOfDocId }) => id !== own && id !== parent && !revisionOfDocId)
+}
+
 /** What a revision may change: it begins with these, and brings them back once it is approved. */
 export const REVISED = [
   'title',
