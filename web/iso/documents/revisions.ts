@@ -283,11 +283,13 @@ export async function deleteDocument(id: string) {
     return false
   }
   const { docCode = '', title: name = '', status = 'draft' } = document
+  const revision = _pendingRevisionOf(id)
   const text = [
     `• Status: ${status}`,
     '• PDF + Soft + Phụ lục trong Storage cũng sẽ bị xóa',
     '• Hồ sơ Cấp 4 (records) gắn với tài liệu này sẽ thành "mồ côi" (vẫn giữ trong DB)',
     '• Nhật ký ban hành vẫn giữ lại để truy vết',
+    ...(revision ? [`• Bản soát xét lần ${revision.currentVersion} đang làm sẽ không ban hành được nữa`] : []),
     '',
     'Hành động KHÔNG hoàn tác được. Tiếp tục?',
   ].join('\n')
