@@ -302,9 +302,11 @@ async function store(change: Partial<Evaluation>) {
   const typed = draft!
   const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
   await knowPeople(typed.performerId, typed.evaluatorId)
+  let former = ''
   const whole = await runTransaction(db, async (transaction) => {
     const stored = known ? ((await transaction.get(place)).data() as Evaluation | undefined) : undefined
     if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
+    former = stored?.performerId ?? ''
     const isSigned = stored?.status === 'signed'
     // Nobody signs what he has not seen.
     if (stored && (isSigned || (change.status === 'signed' && !isSameContent(opened!, stored)))) {
@@ -335,14 +337,13 @@ async function store(change: Partial<Evaluation>) {
   })
   keep(whole)
   edit(whole)
-  await linkToProfile(whole).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
+  await linkToProfiles(whole, former).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
   return { entry: evaluations.byId(whole.id)!, isNew: !known }
 }
 
-async function linkToProfile(evaluation: Evaluation & { id: string }) {
+/** The results stand in the analyst's profile, and no longer in that of who was named by mistake. */
+async function linkToProfiles(evaluation: Evaluation & { id: string }, former: string) {
   const { id, performerId, evalDate, indicator, evaluatorId, rows } = evaluation
-  if (!performerId) return
-  const place = doc(db, PROFILES, performerId)
   const records = rows.map(({ lot, sampleNo, deviationR, pass }) => ({
     evalId: id,
     ngay: evalDate,
@@ -352,14 +353,20 @@ async function linkToProfile(evaluation: Evaluation & { id: string }) {
     nguoiKiemTra: personName(evaluatorId),
     dat: pass,
   }))
-  const found = await runTransaction(db, async (transaction) => {
-    const profile = (await transaction.get(place)).data()
-    if (!profile) return false
-    const others = ((profile.accuracyTestRecords ?? []) as { evalId?: string }[]).filter((one) => one.evalId !== id)
-    transaction.update(place, { accuracyTestRecords: [...others, ...records], updatedAt: serverTimestamp() })
-    return true
-  })
-  if (found) changed('profiles')
+  const put = (person: string, own: typeof records) =>
+    runTransaction(db, async (transaction) => {
+      const place = doc(db, PROFILES, person)
+      const profile = (await transaction.get(place)).data()
+      if (!profile) return false
+      const others = ((profile.accuracyTestRecords ?? []) as { evalId?: string }[]).filter((one) => one.evalId !== id)
+      transaction.update(place, { accuracyTestRecords: [...others, ...own], updatedAt: serverTimestamp() })
+      return true
+    })
+  const found = await Promise.all([
+    performerId && put(performerId, records),
+    former && former !== performerId && put(former, []),
+  ])
+  if (found.some(Boolean)) changed('profiles')
 }
 
 async function saveEval() {

@@ -3,8 +3,9 @@ import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
+import { LAB_PROFILES } from '#records/laboratory-people'
 import { PERSONNEL } from '#records/personnel'
-import { refill, staffAssignments } from '#chatluong/frame/page'
+import { personnelList, refill, staffAssignments } from '#chatluong/frame/page'
 import { takeMethods } from '#chatluong/terms/core/methods'
 import { today } from '#utils/dates'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
@@ -89,6 +90,24 @@ test('two people work on one evaluation; nobody signs what he has not seen, and 
   for (const text of ['Lê Thị Lan', 'TCVN 6087:2010']) expect(paper).toContain(text)
   takeMethods({})
   document.getElementById('reportPreview')!.remove()
+})
+
+test('results leave the profile of who was named by mistake', async () => {
+  const own = { evalId: 'other' }
+  const { documents } = await withBackend({
+    [`${EVALUATIONS}/e`]: { ...draft, performerId: 'lan' },
+    [`${LAB_PROFILES}/lan`]: { accuracyTestRecords: [own, { evalId: 'e' }] },
+    [`${LAB_PROFILES}/binh`]: {},
+  })
+  refill(personnelList, [{ id: 'lan' }, { id: 'binh' }])
+  await evaluations.load()
+  QlclAssurance.openEval('e')
+  await expect.poll(() => document.querySelector('#evPerformer [value=binh]')).toBeTruthy()
+  type('evPerformer', 'binh')
+  await QlclAssurance.saveEval()
+  refill(personnelList, [])
+  expect(documents.get(`${LAB_PROFILES}/lan`)).toMatchObject({ accuracyTestRecords: [own] })
+  expect(documents.get(`${LAB_PROFILES}/binh`)).toMatchObject({ accuracyTestRecords: [{ evalId: 'e', dat: true }] })
 })
 
 test('who only enters results neither signs nor changes what is signed', async () => {
