@@ -7,6 +7,7 @@ import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
 import { type DataSnapshot, followServerClock, live, onChildAdded, onChildChanged, onValue, ref } from '#utils/live'
 import { publish } from '#utils/modules'
+import { mapInSlices } from '#utils/slices'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
@@ -91,9 +92,13 @@ export function startGpsTracking() {
 
 const failed = (error: Error) => console.error('[gps]', error)
 
-/** Heads of units follow each of their own guards; who sees all units follows the whole tree. */
-function followGuards() {
-  for (const end of ends) end()
+/**
+ * Heads of units follow each of their own guards; who sees all units follows the whole tree. Each guard is a message to the
+ * server: a hundred of them are begun and ended in slices, the new before the old, so that who stays needs none.
+ */
+async function followGuards() {
+  const before = ends
+  const mine: typeof ends = (ends = [])
   const { ids } = watched
   const all = collection(db, GUARD_STATUS)
   const asked = ids
@@ -105,25 +110,29 @@ function followGuards() {
     reported(child, heard.has(child.key!))
     heard.add(child.key!)
   }
-  ends = [
+  const begins = [
     ...(ids
-      ? ids.map((id) => onValue(ref(live, `${LIVE_GUARDS}/${id}`), one, failed))
+      ? ids.map((id) => () => onValue(ref(live, `${LIVE_GUARDS}/${id}`), one, failed))
       : [
-          onChildChanged(tree, (child) => reported(child, true), failed),
-          onChildAdded(tree, (child) => reported(child, false), failed),
+          () => onChildChanged(tree, (child) => reported(child, true), failed),
+          () => onChildAdded(tree, (child) => reported(child, false), failed),
         ]),
-    ...asked.map((some) =>
-      onSnapshot(
-        some,
-        (found) => {
-          for (const { type, doc } of found.docChanges())
-            if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
-        },
-        failed,
-      ),
+    ...asked.map(
+      (some) => () =>
+        onSnapshot(
+          some,
+          (found) => {
+            for (const { type, doc } of found.docChanges())
+              if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
+          },
+          failed,
+        ),
     ),
   ]
+  await mapInSlices(begins, (begin) => ends === mine && mine.push(begin()))
+  await endAll(before)
 }
+const endAll = (old: typeof ends) => mapInSlices(old, (end) => end())
 
 /** Only who watches over others gets changes; everybody else sees what the last load gave. */
 export function subscribeRealtimeGps() {
@@ -134,13 +143,14 @@ export function subscribeRealtimeGps() {
   startGpsTracking()
   stops = [() => clearInterval(timer)]
   if (seesAllUnits()) watched.ids = undefined // need not wait for the list
-  watched.changed = followGuards
-  followGuards()
+  watched.changed = () => void followGuards()
+  watched.changed()
 }
 
 export function unsubscribeRealtimeGps() {
-  for (const stop of [...stops, ...ends]) stop()
+  for (const stop of stops) stop()
   stops = []
+  void endAll(ends)
   ends = []
   watched.changed = () => {}
   clearInterval(pace)

@@ -5,14 +5,14 @@ import { placeBeside } from '#components/mount'
 import { drawNow, redraw } from '#components/screens'
 import { TruSo } from '#components/sites'
 import { _laAdminToanCuc, _laGiamSat, me } from '#diemdanh/page'
-import type { GardenFeature } from '#records/garden-map'
 import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
+import { breathe } from '#utils/slices'
 import { FIRST_ZOOM, LABEL_ZOOM } from './constants'
 import { searchable } from '#diemdanh/place/core/lots'
-import { gardenLots } from '#diemdanh/place/lots'
+import { gardenLots, type SearchedLot } from '#diemdanh/place/lots'
 import { gps, type MapFeature } from './map-state'
 import { updateMapMarkers } from './markers'
 import { focus, ownPlace } from './state'
@@ -54,6 +54,7 @@ async function makeMap() {
     })
   setTimeout(uncover, LONGEST_COVER)
   map.eachLayer((layer) => void layer.once('load', uncover))
+  await breathe()
   await loadGpsGeoJsonFromStorage()
   updateMapMarkers()
   const own = ownPlace()
@@ -74,28 +75,31 @@ export function toggleGpsMapLayer(base: Base) {
   redraw()
 }
 
+/** The same lots as everywhere on the page, unless the device has no map yet, or no room for it. */
+async function lotsHere() {
+  if (gardenLots().length) return gardenLots()
+  const { features } = await readGardenMap()
+  return gardenLots().length ? gardenLots() : searchable(features)
+}
+
 /** True when there are lots to draw. Without a map of the garden the ground stays plain. */
 async function loadGpsGeoJsonFromStorage() {
   try {
-    const { features } = await readGardenMap()
-    if (features.length) displayGpsGeoJson(features)
-    return !!features.length
+    const lots = await lotsHere()
+    if (lots.length) await displayGpsGeoJson(lots)
+    return !!lots.length
   } catch (error) {
     console.error('[gps]', error)
     return false
   }
 }
 
-function displayGpsGeoJson(features: readonly GardenFeature[]) {
-  const kept = gardenLots() // the same lots as everywhere on the page, unless the device has no room for them
-  const lots = (kept.length ? kept : searchable(features)).map((lot) => ({
-    ...lot,
-    geometry: lot.feature.geometry as Outline,
-  }))
+async function displayGpsGeoJson(found: readonly SearchedLot[]) {
+  const lots = found.map((lot) => ({ ...lot, geometry: lot.feature.geometry as Outline }))
   const titles = new Map(lots.map((lot) => [lot as MapFeature, lot.name || lot.code]))
   const details = new Map(lots.map((lot) => [lot as MapFeature, lot]))
-  gps.lots?.remove()
-  gps.lots = gps.holder!.drawLots<MapFeature>(lots, {
+  const before = gps.lots
+  gps.lots = await gps.holder!.drawMany<MapFeature>(lots, {
     style: () => ({ color: '#15803d', weight: 1, fillColor: '#22c55e', fillOpacity: 0.12 }),
     label: (lot) => titles.get(lot),
     labelFrom: LABEL_ZOOM,
@@ -105,6 +109,7 @@ function displayGpsGeoJson(features: readonly GardenFeature[]) {
         <div>${[name && code !== name && code, farm].filter(Boolean).join(' · ')}</div>`
     },
   })
+  before?.remove()
 }
 
 // ---- full screen
