@@ -69,7 +69,7 @@ function placeOf({ functionName, url = '', lineNumber = 0, columnNumber = 0 }: P
   if (!maps.has(file))
     maps.set(file, existsSync(file) ? new SourceMap(JSON.parse(readFileSync(file, 'utf8'))) : undefined)
   const found = maps.get(file)?.findEntry(lineNumber, columnNumber)
-  return found && 'originalSource' in found
+  return found && 'originalSource' in found && found.originalSource
     ? `${(found as { name?: string }).name ?? functionName} ${found.originalSource.replace(/^.*\/(web|node_modules)\//, '$1/')}:${found.originalLine + 1}`
     : `${functionName || '(anonymous)'} ${name}:${columnNumber}`
 }
