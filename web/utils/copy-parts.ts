@@ -30,8 +30,13 @@ export async function readParts<Copy extends Parts>(name: string): Promise<Copy 
   const held = (await read?.store.get(name).catch(() => undefined)) as Copy | undefined
   if (!read || !held?.pieces) return deviceValue<Copy>(prefix + name)
   const textOf = async ({ key }: Piece) => [key, (await read.store.get(placeOf(name, key))) as string] as const
-  const texts = new Map(await Promise.all(allOf(held).map(textOf)).catch(() => []))
-  if (allOf(held).some(({ key }) => texts.get(key) === undefined)) return undefined // written by another version
+  const texts = new Map<string, string>()
+  const all = allOf(held)
+  // What goes on from an answer is still the same transaction.
+  for (let at = 0; at < all.length; at += AT_ONCE)
+    for (const [key, text] of await Promise.all(all.slice(at, at + AT_ONCE).map(textOf)).catch(() => []))
+      texts.set(key, text)
+  if (all.some(({ key }) => texts.get(key) === undefined)) return undefined // written by another version
   return withPieces(held, (piece) => ({ ...piece, text: texts.get(piece.key)! }))
 }
 
@@ -56,7 +61,6 @@ export async function writeParts<Copy extends Parts>(name: string, next: (held: 
     for (const { key, text } of allOf(copy)) {
       if (left.delete(key)) continue
       const written = change.store.put(text, placeOf(name, key))
-      // What goes on from an answer is still the same transaction.
       if (writes.push(written) % AT_ONCE === 0) await written.catch(() => {})
     }
     for (const key of left) writes.push(change.store.delete(placeOf(name, key)))

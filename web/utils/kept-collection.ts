@@ -231,7 +231,10 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     arrived = held.next
     arrivedTo = lastKey(arrived)
     if (!isWhole(held)) return
-    for (const row of found.flat()) rows.set(row.id, row)
+    const all = new Map<string, One>()
+    await mapInSlices(found, (piece) => piece.forEach((row) => all.set(row.id, row)))
+    if (mine !== owner) return
+    rows = all
     copy = { v: held.v, t: held.t, pieces: held.pieces }
     mark = copy
   }

@@ -149,9 +149,9 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     await pause()
     const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
     const own = keptList<Row & { unsent?: unknown }>(name, waiting)
-    if (!own.length) return [...all]
-    const here = new Set(all.map(({ id }) => id))
+    const here = new Set(own.length ? all.map(({ id }) => id) : [])
     const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
+    await pause() // what the page makes of ten years of rows takes as long again
     return [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
   }
 
@@ -159,10 +159,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     rows,
     read: async () => {
       const found = await stored()
-      const pause = inTurns()
-      const all = found && (await arranged(found))
-      await pause() // what the page makes of ten years of rows takes as long again
-      return all
+      return found && arranged(found)
     },
     copy: async () => arranged(await kept()),
     only,

@@ -22,10 +22,11 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 export function ordered<One extends object>(rows: One[], field: string, ascending = false) {
   if (!field) return rows
   const sign = ascending ? 1 : -1
-  const sorted = rows.flatMap((row) => {
+  const sorted: { row: One; value: unknown; at: number }[] = []
+  for (const row of rows) {
     const value: unknown = row[field as keyof One]
-    return value == null ? [] : [{ row, value, at: isTime(value) ? value.seconds : NaN }]
-  })
+    if (value != null) sorted.push({ row, value, at: isTime(value) ? value.seconds : NaN })
+  }
   // Most times differ by their seconds: ten years of samples are compared some 300,000 times.
   return sorted.sort((a, b) => sign * (a.at - b.at || _soGiaTri(a.value, b.value))).map(({ row }) => row)
 }
