@@ -33,8 +33,17 @@ export function whenLogged(words: RegExp, act: () => void) {
 }
 
 /** After a fault of its own the client answers nothing any more, and lists that others change stand still without a word. */
-export const watchDocuments = () =>
+export function watchDocuments() {
   whenLogged(/INTERNAL UNHANDLED ERROR/, () => {
     documentsLost()
     offerReload('documentsLost', '⚠️ Trang này mất kết nối với dữ liệu: chưa lưu và chưa nhận được gì thêm.')
   })
+  // On a full device it cannot even note what it asks for: such lists do not come.
+  whenLogged(/IndexedDB transaction .* failed: Quota/, () => {
+    documentsLost()
+    offerReload(
+      'deviceFull',
+      '⚠️ Bộ nhớ máy đã đầy, trang có thể thiếu số liệu. Xóa bớt ảnh, video trên máy rồi tải lại.',
+    )
+  })
+}

@@ -96,7 +96,10 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
-    if (field) void keepTabs()
+    if (field) {
+      void keepTabs()
+      whenLineReturns(keepTabs)
+    }
     // Behind the questions who this is: on a slow line a page's files would hold up their short answers for seconds.
     const begun = new Promise((done) => setTimeout(done)).then(() => void meanwhile?.(account))
     const usual = viewOf('page')

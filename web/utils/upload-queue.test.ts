@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { sendWaiting } from './upload-queue'
+import { emptyDevice } from '#backend/testing'
+import type { IDBPDatabase } from 'idb'
+import { sendWaiting, uploadQueue } from './upload-queue'
 
 function waitingItems(...items: number[]) {
   const remove = async (item: number) => void items.splice(items.indexOf(item), 1)
@@ -22,4 +24,19 @@ test('two runs at the same time send each item once; what fails waits on', async
     { sent: 4, failed: 1 },
     { sent: 0, failed: 1 },
   ])
+})
+
+test('on a full device copies go, one by one, before what a person has entered is refused', async () => {
+  emptyDevice()
+  const copies = ['catalog:units', 'catalog:diary/2026', 'catalog:units/unsent']
+  for (const key of copies) localStorage.setItem(key, '"x"')
+  const kept: unknown[] = []
+  const add = async (item: object) => {
+    if (localStorage.getItem('catalog:diary/2026')) throw new DOMException('full', 'QuotaExceededError')
+    return kept.push(item)
+  }
+  const database = { transaction: () => ({ store: { add }, done: Promise.resolve() }) }
+  await uploadQueue(() => database as unknown as IDBPDatabase, 'entries').add({ kg: 12 })
+  expect(kept).toMatchObject([{ kg: 12 }])
+  expect(copies.filter((key) => localStorage.getItem(key))).toEqual(['catalog:units', 'catalog:units/unsent'])
 })

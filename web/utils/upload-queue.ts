@@ -1,5 +1,6 @@
 // Work that waits on the device for the network: every item is sent once, also when two tabs start at the same time.
 import type { IDBPDatabase } from 'idb'
+import { withRoom } from './catalog-store'
 import { newCode } from './codes'
 import { lineIsAway } from './line'
 import { isPartMissing } from './reason'
@@ -87,11 +88,14 @@ export function uploadQueue<Item extends object>(database: () => IDBPDatabase | 
       const open = database()
       if (!open) throw new Error('Bộ nhớ trên máy chưa mở được')
       void globalThis.navigator?.storage?.persist?.().catch(() => {}) // or a full device may delete what waits
-      // Strict: on the disk, not only on its way there, should the battery die.
-      const writing = open.transaction(store, 'readwrite', { durability: 'strict' })
-      for (const one of instead) void writing.store.delete(one.id)
-      const [id] = await Promise.all([writing.store.add({ documentId: newCode(), ...item }), writing.done])
-      return id as number
+      const entry = { documentId: newCode(), ...item }
+      return withRoom(async () => {
+        // Strict: on the disk, not only on its way there, should the battery die.
+        const writing = open.transaction(store, 'readwrite', { durability: 'strict' })
+        for (const one of instead) void writing.store.delete(one.id)
+        const [id] = await Promise.all([writing.store.add(entry), writing.done])
+        return id as number
+      })
     },
     all: async () => ((await database()?.getAll(store)) ?? []) as (Item & Queued)[],
     count: async () => (await database()?.count(store)) ?? 0,
