@@ -1,12 +1,13 @@
 // What rests on the factory's tanks, batches and sheets: while it does, they neither go nor are used a second time.
 import { joinPath } from '#backend/documents/values'
 import type { Data } from '#backend/services'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { filledTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
+import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/field-at'
@@ -101,6 +102,22 @@ export function keepsPackedSheet(ask: Ask): boolean {
   const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
   return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+}
+
+/** Lots and their labels name the trolleys that their bales came from: another one would get the number of one that went. */
+export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
+  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
+  if (!was || was.deletedAt || !late || late.deletedAt || isCampaign(was)) return true
+  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
+  const numbers = (sheet: LineRecord) => dryingTrolleys(sheet).map(({ trolleyNo }) => Number(trolleyNo))
+  const kept = numbers(is)
+  const gone = numbers(was).filter((trolley) => !kept.includes(trolley))
+  if (!gone.length) return true
+  const lots = live(find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id)) as unknown as FinishedLot[]
+  return lots.every((lot) => {
+    const packed = gone.find((trolleyNo) => isPackedIn(lot, { record: id, trolleyNo }))
+    return insist(!packed, `Thùng ${packed} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`)
+  })
 }
 
 /** Lots of a sheet come from the gardens of the batches that its troughs are linked to: they held them, on that day and there. */

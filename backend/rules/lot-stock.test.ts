@@ -516,8 +516,15 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
       'productionLineRecords/r': { ...rolling, stageData: handedOver },
-      'productionLineRecords/packed': sheet,
-      'eudrFinishedLots/l': { code: '7', sourceLineRecordIds: ['packed'] },
+      'productionLineRecords/packed': {
+        ...sheet,
+        stageData: { say: { trolleyDrying: [{ trolleyNo: 1 }, { trolleyNo: 2 }, { trolleyNo: 3 }] } },
+      },
+      'eudrFinishedLots/l': {
+        code: '7',
+        sourceLineRecordIds: ['packed'],
+        packedTrolleys: [{ recId: 'packed', trolleyNo: '1' }],
+      },
     },
     { as },
   )
@@ -657,6 +664,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'another day for a sheet whose lots are packed': change('productionLineRecords/packed', {
         taodongDate: '2026-11-30',
       }),
+      'a trolley taken off that its lots do not name': change('productionLineRecords/packed', {
+        'stageData.say.trolleyDrying': [{ trolleyNo: 1 }, { trolleyNo: 2 }],
+      }),
+      'a packed trolley taken off': change('productionLineRecords/packed', {
+        'stageData.say.trolleyDrying': [{ trolleyNo: 2 }],
+      }),
       'troughs that its batch never had': change('productionLineRecords/r', {
         linkedBatches: [{ batchId: 'poured', muongs: [1, 9] }],
       }),
@@ -778,6 +791,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
+    'a trolley taken off that its lots do not name': 'ok',
+    'a packed trolley taken off': 'Thùng 1 đã vào lô 7: gỡ / xóa lô đó trước.',
     'troughs that its batch never had': 'refused',
     'a trough that is rolled, taken out of its batch': 'Mương 1 đã cán ở phiếu MN1: gỡ ở phiếu đó trước.',
     'a trough that trolleys were filled from, taken off its sheet':

@@ -36,7 +36,7 @@ import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs, signsLastChange } from './authors'
-import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
+import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
 import { live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
 import { isMadeOfItsLatex, rubberIn, rubberOf } from './lot-stock'
@@ -350,7 +350,12 @@ const line = record(
     return mayEnter(ask, ...LINE_STAGES)
   },
   (ask) =>
-    comesOutOfLatex(ask) && rollsOwnBatches(ask) && rollsOnce(ask) && keepsUsedTroughs(ask) && keepsPackedSheet(ask),
+    comesOutOfLatex(ask) &&
+    rollsOwnBatches(ask) &&
+    rollsOnce(ask) &&
+    keepsUsedTroughs(ask) &&
+    keepsPackedSheet(ask) &&
+    keepsPackedTrolleys(ask),
 )
 
 /** Kept beside the records, and never deleted by those who enter them. */

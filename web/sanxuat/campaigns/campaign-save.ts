@@ -9,7 +9,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TemperatureRow } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
 import { openBalances } from '#sanxuat/compartments/compartment-rest'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
@@ -44,7 +44,6 @@ import {
   typed,
 } from './campaign-block'
 import { parameterPlace, parameters } from './campaign-parameters'
-import { isPackedIn } from './campaign-steps'
 
 export const { troubles, leave, say } = saveReport(typed)
 

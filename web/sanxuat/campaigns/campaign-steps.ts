@@ -1,10 +1,9 @@
 // The buttons of the campaign sheet: trolleys in and out, times that follow from the oven, rows beside the trolleys.
 import { drawNow, redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
-import type { FinishedLot } from '#records/finished-lots'
 import { ovenDayOf } from '#sanxuat/campaigns/core/campaign-clock'
 import { entrySecond, nextEntries } from '#sanxuat/campaigns/core/campaign-oven'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { bookRead, lots } from '#sanxuat/lots/lot-book'
 import { newPlace } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -21,7 +20,6 @@ import {
   planOf,
   type Row,
   settingsOf,
-  type StoredTrolley,
   shownOven,
   trolleyRows,
   typed,
@@ -29,13 +27,6 @@ import {
 } from './campaign-block'
 
 // ---- trolleys
-
-export const isPackedIn = ({ deletedAt, packedTrolleys }: FinishedLot, { record, date, trolleyNo }: StoredTrolley) =>
-  !deletedAt &&
-  !!packedTrolleys?.some(
-    (one) =>
-      one.recId === record && String(one.trolleyNo) === String(trolleyNo) && (!one.date || !date || one.date === date),
-  )
 
 /** The lot that holds a trolley; '' for none. Only when the lot book was read. */
 function lotOfTrolley(record: string, date: string, trolleyNo: number): string {

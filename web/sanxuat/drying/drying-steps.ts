@@ -4,6 +4,8 @@ import { drawNow, redraw } from '#components/screens'
 import { carriedExits, missingEntries } from '#sanxuat/drying/core/drying-days'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { exitTimes } from '#sanxuat/drying/core/oven-run'
+import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
+import { lots } from '#sanxuat/lots/lot-book'
 import { newPlace } from '#sanxuat/processing/day-entries'
 import { minutesOf, showMinutes } from '#utils/dates'
 import { notify } from '#utils/notify'
@@ -61,7 +63,9 @@ export function refill(line: string) {
 }
 
 export async function removeTrolley(row: Row) {
-  const { trolleyNo, key, place, stored } = row
+  const { trolleyNo, key, place, stored, record } = row
+  const lot = lots.find((one) => isPackedIn(one, { record: record.id, trolleyNo }))
+  if (lot) return notify(`Thùng #${trolleyNo} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`, 'error')
   const question = `Thùng #${trolleyNo} ĐÃ có giờ vào/ra lò. Gỡ khỏi lò sẽ mất giờ đó. Chắc chắn?`
   if (!isEmpty(row) && !(await showConfirm(question))) return
   const mine = draft()

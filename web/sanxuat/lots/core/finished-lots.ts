@@ -35,6 +35,16 @@ export const baleWeightOfLot = (lot: FinishedLot) => {
   const bales = lotBales(lot) ?? 0
   return Number(lot.baleWeight) || (bales > 0 ? lotWeight(lot) / bales : 0)
 }
+/** Does a lot hold bales of this trolley? `date`: its day, where a sheet has a number once a day. */
+export const isPackedIn = (
+  { deletedAt, packedTrolleys }: Read<'deletedAt' | 'packedTrolleys'>,
+  { record, date, trolleyNo }: { record: string; date?: string; trolleyNo: number },
+) =>
+  !deletedAt &&
+  !!packedTrolleys?.some(
+    (one) =>
+      one.recId === record && String(one.trolleyNo) === String(trolleyNo) && (!one.date || !date || one.date === date),
+  )
 export const lotGrade = ({ product, grade }: Read<'product' | 'grade'>) => product || grade || ''
 /** Sorting ten years of lots asks for each one's a dozen times. */
 const numbers = new Map<unknown, number>()
