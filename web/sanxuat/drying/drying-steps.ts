@@ -1,13 +1,14 @@
 // The buttons of a drying table: trolleys out of crumbing, and the times that follow from the interval of the oven.
 import { showConfirm } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { carriedExits, missingEntries } from '#sanxuat/drying/core/drying-days'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { exitTimes } from '#sanxuat/drying/core/oven-run'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
-import { lots } from '#sanxuat/lots/lot-book'
 import { newPlace } from '#sanxuat/processing/day-entries'
 import { minutesOf, showMinutes } from '#utils/dates'
+import { collection, db, getDocs, query, where } from '#utils/db'
 import { notify } from '#utils/notify'
 import {
   type Block,
@@ -62,12 +63,22 @@ export function refill(line: string) {
   )
 }
 
+/** The lot that holds its bales. Without a line the server says so later. */
+const lotOf = ({ record, trolleyNo }: Row) =>
+  getDocs(query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains', record.id))).then(
+    ({ docs }) =>
+      docs.map((one) => one.data() as FinishedLot).find((lot) => isPackedIn(lot, { record: record.id, trolleyNo })),
+    () => undefined,
+  )
+
 export async function removeTrolley(row: Row) {
-  const { trolleyNo, key, place, stored, record } = row
-  const lot = lots.find((one) => isPackedIn(one, { record: record.id, trolleyNo }))
-  if (lot) return notify(`Thùng #${trolleyNo} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`, 'error')
-  const question = `Thùng #${trolleyNo} ĐÃ có giờ vào/ra lò. Gỡ khỏi lò sẽ mất giờ đó. Chắc chắn?`
-  if (!isEmpty(row) && !(await showConfirm(question))) return
+  const { trolleyNo, key, place, stored } = row
+  if (!isEmpty(row)) {
+    const lot = await lotOf(row)
+    if (lot) return notify(`Thùng #${trolleyNo} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`, 'error')
+    const question = `Thùng #${trolleyNo} ĐÃ có giờ vào/ra lò. Gỡ khỏi lò sẽ mất giờ đó. Chắc chắn?`
+    if (!(await showConfirm(question))) return
+  }
   const mine = draft()
   if (mine.cross.some((one) => one.place === place)) mine.cross = mine.cross.filter((one) => one.place !== place)
   else mine.removed.set(key, storedTimes(stored))
