@@ -24,7 +24,7 @@ import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { compareText } from '#utils/text'
+import { compareText, fold } from '#utils/text'
 import { lotCompliance, whyNot } from './container-compliance'
 import {
   declaredFault,
@@ -252,10 +252,15 @@ const filterSelect = (key: 'product' | 'bale' | 'source', any: string, list: Cho
   </select>`
 
 let more = unroll()
-/** What is picked, or waits for a number, stays whatever is searched. */
+/**
+ * What is picked, or waits for a number, stays whatever is searched. The lot of the very number comes first: numbers begin
+ * again each year, and "1" stands in a hundred older ones.
+ */
 const shownLots = () => {
-  const { lots, open } = state!
-  return lots.filter((lot) => isPicked(lot) || (!open.settled && (isRefused(open, lot.id) || passes(lot))))
+  const { lots, open, search } = state!
+  const shown = lots.filter((lot) => isPicked(lot) || (!open.settled && (isRefused(open, lot.id) || passes(lot))))
+  const isMeant = ({ code }: FinishedLot) => Number(fold(code) === fold(search))
+  return search ? shown.sort((a, b) => isMeant(b) - isMeant(a)) : shown
 }
 
 function lotList() {
