@@ -5,6 +5,7 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { lotSettled } from '#eudr/settled'
+import { gradeKey, products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
@@ -271,6 +272,12 @@ function renumber(_: unknown, typed: Partial<Typed>, { setValue }: Form) {
   if (!stored && typed.batchNM === suggested) setValue('batchNM', suggest(typed))
 }
 
+/** A grade that repeats the product follows it; other words are somebody's own. */
+function regrade(_: unknown, typed: Partial<Typed>, form: Form) {
+  renumber(_, typed, form)
+  if (Object.hasOwn(products, gradeKey(typed.grade))) form.setValue('grade', typed.product)
+}
+
 const shippedLot = () => !!stored && hasShipped(stored)
 const packing = {
   get disabled() {
@@ -317,7 +324,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       label: 'Sản phẩm',
       type: 'select' as const,
       required: true,
-      onChange: renumber,
+      onChange: regrade,
     }),
     {
       key: 'materialSource',

@@ -418,9 +418,10 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   expect([56, 550].map(isFar)).toEqual([false, true]) // a digit too many
   await book.openLotModal(id)
   documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
-  fill({ flNotes: 'Kho 2' })
+  fill({ flNotes: 'Kho 2', flGrade: 'SVR 3L', flProduct: 'SVR5' })
   await book.saveLot()
-  expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject({ notes: 'Kho 2', totalBales: 12 })
+  const corrected = { notes: 'Kho 2', totalBales: 12, product: 'SVR5', grade: 'SVR5' }
+  expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject(corrected)
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
 })
 
