@@ -3,13 +3,11 @@ import { askOnce, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Container, CONTAINER_HELD, type ContainerStatus } from '#records/containers'
-import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
-import { isMistyped } from '#eudr/containers/core/container-number'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
@@ -24,12 +22,13 @@ import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { modules } from '#utils/modules'
-import { readAmount, round, showNumber } from '#utils/numbers'
+import { readAmount, round } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
 import { reasonOf } from '#utils/reason'
 import { lotCompliance, readSources, whyNot } from './container-compliance'
+import { doubtsOf } from './container-doubts'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
 
@@ -298,45 +297,6 @@ function reasons(refused: readonly Pick<Job, 'data'>[]) {
   return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
 }
 
-/** The delivery's grade is declared of all that lies in its containers. */
-function otherGrades(drafts: readonly Draft[], product = ''): string[] {
-  const picked = drafts.flatMap(({ settled, entries }) => (settled ? [] : [...entries.keys()]))
-  return picked.flatMap((id) => {
-    const { code = id, product: grade } = lotById(id) ?? {}
-    const isOther = !!product && !!grade && gradeKey(grade) !== gradeKey(product)
-    return isOther ? [`Lô ${code} là ${grade}, mà chỉ thị giao ${product}.`] : []
-  })
-}
-
-/** "Lấy hết" of one lot too many, or a digit. Latex goes in bags and tanks of other sizes than planned. */
-function overloaded(drafts: readonly Draft[]): string[] {
-  const most = (!isLatex() && form!.plan?.bpc) || Infinity
-  return drafts.flatMap(({ settled, saved, code, entries }) => {
-    const units = [...entries.values()].reduce((sum, one) => sum + one, 0)
-    const isOver = !settled && units > most && units !== saved?.totalBales
-    return isOver ? `${code} chở ${showNumber(units)} bành, mà sức chứa là ${showNumber(most)} bành.` : []
-  })
-}
-
-/** Buyers and the customs hold these against what stands on the doors. */
-function misread(jobs: readonly Job[]): string[] {
-  const others = containers.filter(({ id }) => !jobs.some((job) => job.id === id))
-  const all: Partial<Container>[] = [...jobs.map(({ data }) => data), ...others]
-  return jobs.flatMap(({ data, before }) => {
-    const { containerCode, containerNo = '', sealCode } = data
-    const twin = all.find((one) => one !== data && one.sealCode === sealCode)
-    const sameBox = all.find((one) => one !== data && one.diId === data.diId && one.containerNo === containerNo)
-    const isNewBox = !!containerNo && containerNo !== before?.containerNo
-    return [
-      isNewBox && isMistyped(containerNo) ? `Số container ${containerNo} sai một chữ hay số: xem lại trên cửa.` : '',
-      isNewBox && sameBox ? `${containerCode} và ${sameBox.containerCode} cùng số container ${containerNo}.` : '',
-      sealCode && sealCode !== before?.sealCode && twin
-        ? `${containerCode} và ${twin.containerCode} cùng số seal ${sealCode}.`
-        : '',
-    ].filter(Boolean)
-  })
-}
-
 /** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
 async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
   await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
@@ -443,7 +403,9 @@ export const packing = {
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
           .join('; ')}. Bỏ các lô đó rồi lưu lại.${reasons(refused)}`
     }
-    const doubts = [...otherGrades(drafts, instruction.product), ...overloaded(drafts), ...misread(jobs)]
+    const packed = jobs.filter(({ id }) => !drafts.some((one) => one.id === id && one.settled))
+    const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
+    const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
     if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {

@@ -9,6 +9,7 @@ import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
 import { suggestions } from './core/container-suggestions'
+import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
 import { failedAmong, readFailedLots } from './failed-lots'
 import { fewerThanShipped } from './xuat-kho'
@@ -99,6 +100,19 @@ test('who ships a container reads which of its lots have failed in the laborator
   await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
   await readFailedLots()
   expect(failedAmong(lots).sort()).toEqual(['10', '6.1', '7'])
+})
+
+test('goods beyond the delivery, and numbers of another container, are asked about', async () => {
+  const there = { containerCode: 'C1', diId: 'd', totalBales: 600, sealCode: 'S1', containerNo: 'CSQU3054383' }
+  await withBackend({ [`${CONTAINERS}/c`]: there })
+  await containerBook.refresh()
+  const ask = (bales: number, more: Partial<Container>) => {
+    const { id, data } = job('C2', bales)
+    const jobs = [{ id, data: { ...data, ...more } }]
+    return doubtsOf(jobs, { packed: jobs, instruction: { id: 'd', bales: 700 }, most: 600, unit: 'bành' }).length
+  }
+  expect(ask(120, { sealCode: 'S2', containerNo: 'MSCU6639870' })).toBe(0)
+  expect([ask(600, {}), ask(120, { sealCode: 'S1' }), ask(120, { containerNo: 'CSQU3054383' })]).toEqual([1, 1, 1])
 })
 
 test('an instruction is suggested for good reasons only', () => {

@@ -1,0 +1,76 @@
+// What hardly can be in the containers of a delivery, and is asked about once before they are saved.
+import type { Container } from '#records/containers'
+import { gradeKey } from '#records/factories'
+import type { Instruction } from '#records/orders'
+import { isMistyped } from '#eudr/containers/core/container-number'
+import { lotById } from '#eudr/lots/lot-store'
+import { showNumber, sum } from '#utils/numbers'
+import { containers } from './container-store'
+import type { Job } from './container-write'
+
+interface Delivery {
+  /** Without those that have left or were declared: their goods stay. */
+  packed: readonly Job[]
+  instruction: Pick<Instruction, 'id' | 'diCode' | 'bales' | 'product'>
+  /** Bales that a container takes. */
+  most: number
+  unit: string
+}
+
+/** The delivery's grade is declared of all that lies in its containers. */
+const otherGrades = ({ packed, instruction: { product = '' } }: Delivery) =>
+  packed
+    .flatMap(({ data }) => data.lotEntries)
+    .flatMap(({ lotId }) => {
+      const { code = lotId, product: grade } = lotById(lotId) ?? {}
+      const isOther = !!product && !!grade && gradeKey(grade) !== gradeKey(product)
+      return isOther ? `Lô ${code} là ${grade}, mà chỉ thị giao ${product}.` : []
+    })
+
+/** "Lấy hết" of one lot too many, or a digit. */
+const overloaded = ({ packed, most }: Delivery) =>
+  packed.flatMap(({ data: { containerCode, totalBales = 0 }, before }) =>
+    totalBales > most && totalBales !== before?.totalBales
+      ? `${containerCode} chở ${showNumber(totalBales)} bành, mà sức chứa là ${showNumber(most)} bành.`
+      : [],
+  )
+
+/** Contracts allow some hundredths more or less; beyond that the goods were meant for another delivery. */
+const TOLERATED = 1.1
+function beyondDelivery({ packed, instruction: { id, diCode = '', bales = 0 }, unit }: Delivery) {
+  const of = (list: readonly (Partial<Container> | undefined)[]) =>
+    sum(list.map((one) => (one?.diId === id ? (one.totalBales ?? 0) : 0)))
+  const now = of(packed.map(({ data }) => data))
+  const all = now + of(containers.filter((one) => !packed.some((job) => job.id === one.id)))
+  const isBeyond = bales > 0 && now > of(packed.map(({ before }) => before)) && all > bales * TOLERATED
+  return isBeyond
+    ? [`Chỉ thị ${diCode} giao ${showNumber(bales)} ${unit}, mà các container chở ${showNumber(all)}.`]
+    : []
+}
+
+/** Buyers and the customs hold these against what stands on the doors. */
+function misread(jobs: readonly Job[]) {
+  const others = containers.filter(({ id }) => !jobs.some((job) => job.id === id))
+  const all: Partial<Container>[] = [...jobs.map(({ data }) => data), ...others]
+  return jobs.flatMap(({ data, before }) => {
+    const { containerCode, containerNo = '', sealCode, diId } = data
+    const twin = (has: (one: Partial<Container>) => boolean) =>
+      all.find((one) => one !== data && has(one))?.containerCode
+    const isNewBox = !!containerNo && containerNo !== before?.containerNo
+    const sameBox = isNewBox && twin((one) => one.diId === diId && one.containerNo === containerNo)
+    const sameSeal = !!sealCode && sealCode !== before?.sealCode && twin((one) => one.sealCode === sealCode)
+    return [
+      isNewBox && isMistyped(containerNo) ? `Số container ${containerNo} sai một chữ hay số: xem lại trên cửa.` : '',
+      sameBox ? `${containerCode} và ${sameBox} cùng số container ${containerNo}.` : '',
+      sameSeal ? `${containerCode} và ${sameSeal} cùng số seal ${sealCode}.` : '',
+    ].filter(Boolean)
+  })
+}
+
+/** `jobs`: also those whose seal alone is written down. */
+export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => [
+  ...otherGrades(delivery),
+  ...overloaded(delivery),
+  ...beyondDelivery(delivery),
+  ...misread(jobs),
+]
