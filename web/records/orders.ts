@@ -147,6 +147,7 @@ export const ORDER_HELD: Declaration<Order> = {
   name: ORDERS,
   holds: {
     orderCode: { is: 'code', label: 'Số hợp đồng' },
+    buyerEori: { is: 'code', label: 'Số EORI', written: 'joined' },
     tons,
     contractDate,
     deliveryDate,

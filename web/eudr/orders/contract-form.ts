@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { wordFor } from '#components/save-form'
@@ -335,7 +335,12 @@ async function save(dialog: Dialog) {
     }
     for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
     data.orderCode = codeIn(ORDER_HELD, 'orderCode', mine.orderCode, stored?.orderCode)
-    if (EudrChannels.profile(mine.channel).requireEori && !data.buyerEori)
+    const eori = codeIn(ORDER_HELD, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
+    data.buyerEori = eori
+    // Behind the country's letters stand digits nearly everywhere, and the first draft of a statement locks them.
+    const hasLetter = eori !== stored?.buyerEori && /\dO|O\d/.test(eori)
+    if (hasLetter && !(await askOnce([`Số EORI ${eori} có chữ O, không phải số 0.`], mine))) return false
+    if (EudrChannels.profile(mine.channel).requireEori && !eori)
       showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
   }
   if (stored) {
