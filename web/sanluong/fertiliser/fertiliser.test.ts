@@ -25,7 +25,7 @@ import { viTriSoVoiLo } from './diary'
 import { load, year } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, moiThau } from './mechanised'
-import { kho } from './receipts'
+import { kho, twinOf } from './receipts'
 import { tinhPA } from './scenarios'
 import { trangThaiLo } from './status'
 
@@ -97,6 +97,19 @@ test('fertiliser that one team hands to another counts on both sides', () => {
   const diary = [{ doi: 'VA', bao: [0, 0, 0, 12] }] as unknown as DiaryRow[]
   expect(kho(config, [], diary, receipts, 'VA').ton).toEqual([600, 0, 0, -100])
   expect(kho(config, [], diary, receipts, 'SV').nhan).toEqual([400, 0, 0, 0])
+})
+
+test('a voucher that two people enter is known by its number, or by day and weights', () => {
+  const stored = { doi: 'VA', ngay: '2026-05-12', kg: [600, 0, 0, 0], soPhieu: 'PX-VA-05' }
+  const cases: [change: object, isKnown: boolean][] = [
+    [{ soPhieu: ' px-va-05', ngay: '2026-05-13', kg: [6000, 0, 0, 0] }, true],
+    [{ soPhieu: 'PX-VA-06' }, false],
+    [{ soPhieu: '' }, true],
+    [{ soPhieu: '', ngay: '2026-05-13' }, false],
+    [{ tuDoi: 'SV' }, false],
+  ]
+  for (const [change, isKnown] of cases)
+    expect(!!twinOf({ ...stored, ...change }, [stored]), JSON.stringify(change)).toBe(isKnown)
 })
 
 test('how far a lot is', () => {

@@ -170,6 +170,18 @@ export function moNhap() {
   })
 }
 
+type Voucher = Pick<FertiliserReceipt, 'doi' | 'tuDoi' | 'ngay' | 'soPhieu'> & { kg: readonly number[] }
+/**
+ * The team's leader and who has one of its points in charge may have the same voucher in hand. Its number tells, whatever
+ * day or weight one of them typed; where one left it out, day and weights do.
+ */
+export const twinOf = <Known extends Voucher>(typed: Voucher, receipts: readonly Known[]) =>
+  receipts.find((one) => {
+    if (one.doi !== typed.doi || (one.tuDoi ?? '') !== (typed.tuDoi ?? '')) return false
+    const [known, number] = [one, typed].map(({ soPhieu = '' }) => fold(soPhieu).trim())
+    return known && number ? known === number : one.ngay === typed.ngay && _arr4(one.kg).join() === typed.kg.join()
+  })
+
 /** False: the form stays open. */
 async function luuNhap(): Promise<boolean> {
   if (_chanGhi()) return false
@@ -188,18 +200,10 @@ async function luuNhap(): Promise<boolean> {
     !(await showConfirm(`Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}. Vẫn lưu?`))
   )
     return false
-  // The team's leader and who has one of its points in charge may have the same voucher in hand.
-  const twin = year.receipts.find(
-    (one) =>
-      one.doi === doi &&
-      (one.tuDoi ?? '') === fromTeam &&
-      one.ngay === ngay &&
-      _arr4(one.kg).join() === form.kg.join() &&
-      (!one.soPhieu || !form.soPhieu.trim() || fold(one.soPhieu) === fold(form.soPhieu)),
-  )
+  const twin = twinOf({ ...form, tuDoi: fromTeam }, year.receipts)
   const by = twin?.createdByName ? ` (${twin.createdByName} nhập)` : ''
-  if (twin && !(await showConfirm(`Đã có phiếu ngày ${showDay(ngay)} cùng số kg${by}. Vẫn lưu thêm phiếu này?`)))
-    return false
+  const known = twin && `phiếu ${twin.soPhieu ?? ''} ngày ${showDay(twin.ngay)}`.replace('  ', ' ')
+  if (twin && !(await showConfirm(`Đã có ${known}${by}: ${kilosText(twin.kg)}. Vẫn lưu thêm phiếu này?`))) return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const receipt = {
     nam: year.nam,
