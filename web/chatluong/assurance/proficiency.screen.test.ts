@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
+import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assurance'
 import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { rounds } from './assurance-books'
@@ -89,6 +89,14 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
   const [first, second, third] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
   expect(first).toMatchObject({ kqPhong: 0.021 })
   expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })
+
+  for (const [field, value] of Object.entries({ kqPhong: 41, giaTriGan: 0.4, sd: 0.01 }))
+    QlclAssurance._ptSetCell(1, field as keyof PtRow, value)
+  const asked = QlclAssurance.saveRound()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Tro: z-score 4060'))
+  const no = [...document.querySelectorAll('button')].find(({ textContent }) => textContent!.trim() === 'Xem lại')
+  no!.click()
+  expect(await asked).toBe(false)
 
   const failed = { ...first!, giaTriGan: 0.02, sd: 0.0002, z: 5, kyHieu: 'Đạt' }
   const write = (result: object) => updateDoc(doc(db, PT_ROUNDS, 'r'), { chiTieu: [result, second, third] })

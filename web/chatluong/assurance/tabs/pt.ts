@@ -5,7 +5,7 @@ import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
 import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { ask } from '#components/dialog'
+import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -362,7 +362,14 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
 
 export const openRound = (id?: string) => register.mo(id)
 const closeRound = () => register.dong()
-const saveRound = () => register.luu()
+/** A laboratory that fails is off by 3 or 5, not by thousands: that is a digit too many. */
+const FAR_OFF = 10
+async function saveRound() {
+  const { row } = register
+  const far = row?.chiTieu.filter(({ z }) => Math.abs(Number(z)) > FAR_OFF) ?? []
+  const doubts = far.map(({ ma, z }) => `${labelOf(ma)}: z-score ${typedNumber(z)}`)
+  return row && (await askOnce(doubts, row)) ? register.luu() : false
+}
 const _ptSet = (field: string, value: unknown) => register.dat(field, value)
 
 function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
