@@ -114,6 +114,12 @@ test('what is counted by the solids of a lot is stored with them, whichever shee
   expect(await type('TSC', { m1: '2', k1: '1,22' })).toEqual([61, 0.46])
   expect(await type('TSC', { k1: '1,12' })).toEqual([56, 0.5])
 
+  // Solids that somebody typed there stay, and are told.
+  expect(await type('KOH', { TSC: '58' })).toEqual([58, 0.48])
+  expect(await type('TSC', { k1: '1,14' })).toEqual([58, 0.48])
+  await vi.waitFor(() => expect(document.body.textContent).toContain('KOH của lô LTX260512-001 còn tính theo TSC 58'))
+  expect(await type('KOH', { TSC: '57' })).toEqual([57, 0.49])
+
   // A tester gives one reason for all of it; without one nothing follows.
   modules.currentUser = { id: 'tester', role: 'user' } as typeof before
   refill(staffAssignments, [
@@ -128,7 +134,7 @@ test('what is counted by the solids of a lot is stored with them, whichever shee
   }
   const left = type('TSC', { k1: '1,2' })
   await answer('auditCancelBtn')
-  expect(await left).toEqual([56, 0.5])
+  expect(await left).toEqual([57, 0.49])
   const saving = type('TSC', {})
   await answer('auditConfirmBtn')
   expect(await saving).toEqual([60, 0.47])

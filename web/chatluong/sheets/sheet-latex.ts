@@ -2,6 +2,7 @@
 // the screen that shows them is the tab `latex`.
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { isKnown } from '#components/server-list'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
@@ -219,6 +220,19 @@ function overTotal(key: LatexIndicator) {
   )
 }
 
+/** Results that go by other solids than the lot has: somebody typed these, or an earlier change was not stored with them. */
+function behind(key: 'TSC' | 'DRC') {
+  const lots = latexLots([{ indicator: key, rows: day.sheets[key]!.rows }])
+  return bySolids.flatMap((other) =>
+    day.sheets[other]!.rows.flatMap((row) => {
+      const now = lots.get(String(row.lot))?.[key === 'TSC' ? 'tsc' : 'drc']
+      return hasValue(row[key]) && now !== undefined && Number(row[key]) !== now
+        ? `${LATEX_INDICATORS_CONFIG[other].label} của lô ${row.lot} còn tính theo ${key} ${showNumber(Number(row[key]))}`
+        : []
+    }),
+  )
+}
+
 export async function saveLatexSheet() {
   const key = openIndicator()
   if (!key) return
@@ -231,6 +245,8 @@ export async function saveLatexSheet() {
   for (const other of bySolids)
     if (day.unsaved(other) && (await grid.stands(other)))
       tellSaved(await day.save(other, `Theo ${key} đã sửa`), LATEX_INDICATORS_CONFIG[other].label)
+  const left = behind(key)
+  if (left.length) showToast(`${left.join('; ')}: xem lại.`, 'warning')
 }
 
 const names = {
