@@ -124,7 +124,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
   name: SHIPPING_ORDERS,
   orderedBy: 'orderDate',
   holds: {
-    orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31 },
+    orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31, usualPast: 60 },
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
     lotTons,
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
