@@ -140,7 +140,7 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
         outline(L, paths, lot, look)
         if (at % PORTION === 0) await breathe()
       }
-      if (map.getSize().x) fit(map, paths)
+      if (map.getSize().x) fit(map, paths, undefined, undefined, { animate: false }) // a zoom would end after the drawing
       const group = L.featureGroup().addTo(map)
       const all = [...paths.values()]
       for (let at = 0; at < all.length; at += PORTION) {
@@ -183,11 +183,17 @@ function outline<Lot extends { geometry?: Outline | null }>(
   paths.set(lot, path)
 }
 
-function fit<Lot>(map: Leaflet.Map, paths: Paths<Lot>, wanted: (lot: Lot) => boolean = () => true, maxZoom = 17) {
+function fit<Lot>(
+  map: Leaflet.Map,
+  paths: Paths<Lot>,
+  wanted: (lot: Lot) => boolean = () => true,
+  maxZoom = 17,
+  more: Leaflet.FitBoundsOptions = {},
+) {
   let bounds: Leaflet.LatLngBounds | undefined
   for (const [lot, path] of paths) if (wanted(lot)) bounds = bounds?.extend(path.getBounds()) ?? path.getBounds().pad(0)
   if (!bounds?.isValid()) return false
-  map.fitBounds(bounds, { padding: [24, 24], maxZoom })
+  map.fitBounds(bounds, { padding: [24, 24], maxZoom, ...more })
   return true
 }
 

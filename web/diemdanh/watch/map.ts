@@ -58,7 +58,7 @@ async function makeMap() {
   await loadGpsGeoJsonFromStorage()
   updateMapMarkers()
   const own = ownPlace()
-  if (!gps.lots?.fit() && own) map.setView([own.latitude, own.longitude], 15)
+  if (!gps.lots?.paths.size && own) map.setView([own.latitude, own.longitude], 15)
 }
 
 function uncover() {
