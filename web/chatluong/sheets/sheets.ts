@@ -11,6 +11,7 @@ import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
 import { sheetName } from './core/sheet-name'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
+import { mapInSlices } from '#utils/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#chatluong/frame/lists'
@@ -58,7 +59,8 @@ export async function loadTestsSVR() {
   void sheetLists.SVR.showCopy()
   await sheetLists.SVR.load()
   changed('sheetsRead', 'SVR')
-  validateTestsSVRIntegrity()
+  const sheets = [...testsSVR]
+  validateTestsSVRIntegrity({}, sheets, await mapInSlices(sheets, indicatorAndDay))
 }
 export async function loadTestsLatex() {
   await sheetLists.LATEX.load()
@@ -77,17 +79,22 @@ export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> 
   return [...rows.filter(({ id }) => !ids.has(id)), ...newer]
 }
 
+const indicatorAndDay = ({ indicator, testDate }: TestSheet) => indicator && testDate && `${indicator}|${testDate}`
 /** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */
-function validateTestsSVRIntegrity({ silent = false } = {}) {
-  const groups = new Map<string, { id: string; updatedAt: unknown }[]>()
-  for (const { id, indicator, testDate, updatedAt, createdAt } of testsSVR) {
-    if (!indicator || !testDate) continue
-    const key = `${indicator}|${testDate}`
-    const same = groups.get(key)
-    if (same) same.push({ id, updatedAt: updatedAt ?? createdAt })
-    else groups.set(key, [{ id, updatedAt: updatedAt ?? createdAt }])
+function validateTestsSVRIntegrity({ silent = false } = {}, sheets = testsSVR, keys = sheets.map(indicatorAndDay)) {
+  const groups = new Map<string, TestSheet[]>()
+  for (const [at, sheet] of sheets.entries()) {
+    const key = keys[at]
+    const same = key && groups.get(key)
+    if (same) same.push(sheet)
+    else if (key) groups.set(key, [sheet])
   }
-  const dupGroups = [...groups].filter(([, docs]) => docs.length > 1).map(([key, docs]) => ({ key, docs }))
+  const dupGroups = [...groups]
+    .filter(([, docs]) => docs.length > 1)
+    .map(([key, docs]) => ({
+      key,
+      docs: docs.map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
+    }))
   if (!silent && !dupGroups.length) console.warn(`[integrity] qualityTestsSVR sạch — ${groups.size} combo unique.`)
   if (!silent && dupGroups.length) {
     console.error(`🚨 [integrity] PHÁT HIỆN ${dupGroups.length} GROUP TRÙNG trong qualityTestsSVR!`)
