@@ -10,7 +10,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { _dtn, dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
 import { fold } from '#utils/text'
-import { BB_KHOI, BB_TO_GS, HEAD, PRODUCTION } from './core/blocks'
+import { BB_KHOI, BB_TO_GS, COMMENT, HEAD, PRODUCTION } from './core/blocks'
 import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'
 import { showStamp } from './core/values'
 import { fields } from './fields'
@@ -24,7 +24,6 @@ import {
   entryHere,
   form,
   isTyped,
-  mayEdit,
   mayEditField,
   placeChosen,
   pointChoices,
@@ -109,7 +108,7 @@ export function _bbHead(block: string) {
   const [label, required] = BB_KHOI[block] ?? [block, false]
   const { _luc, _ten, _boi } = storedBlock(block)
   const given = current().phanCong?.[block]
-  const saves = mayEdit(block) || mayEditField(block, 'yKienDSX')
+  const saves = mayEditField(block, COMMENT)
   const isLeader = !readOnly() && bbLaToTruong(form.data, _uid()) && bbTrangThai(form.data) === 'nhap'
   const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
@@ -188,7 +187,7 @@ export const minutesForm = () =>
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
   ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
   ${
-    !readOnly() && (!form.id || isTyped() || Object.keys(BB_KHOI).some(mayEdit))
+    !readOnly() && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
       ? html`<div class="k-save no-print">
           <span
             >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span

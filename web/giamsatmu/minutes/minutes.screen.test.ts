@@ -98,6 +98,10 @@ test('a leader of the production side saves the comments of several blocks in on
   ]
   backend.documents.set(`${SUPERVISION_MINUTES}/${id}`, { ...data, toTruongUid: 'other', ...membership(members) })
   await bbLoad()
+  document.body.innerHTML = '<main></main>'
+  render(minutesForm(), document.querySelector('main')!)
+  expect(document.getElementById('bbLuu')).toBeTruthy()
+  document.body.innerHTML = ''
   type('m1', 'yKienDSX', 'Xe đến trễ')
   type('m3', 'yKienDSX', 'Vắng có phép')
   await bbSave()

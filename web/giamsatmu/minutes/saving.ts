@@ -153,11 +153,10 @@ export async function bbSave() {
   await lookedUp()
   const isNew = (block: string) => Object.keys(form.typed[block] ?? {}).length > 0
   // The production side has its comments on the items of others.
-  const blocks = Object.keys(BB_KHOI).filter(
-    (block) => mayEdit(block) || (isNew(block) && mayEditField(block, COMMENT)),
-  )
+  const open = Object.keys(BB_KHOI).filter((block) => mayEditField(block, COMMENT))
+  const blocks = open.filter((block) => mayEdit(block) || isNew(block))
   if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
-  if (!blocks.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
+  if (!open.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
   const given = (form.data ?? form.arranged).phanCong ?? {}
   const before = blocks.filter((block) => !isNew(block) && storedBlock(block)._boi)
   // Nothing entered: it still waits for its member, or for whoever goes there.
