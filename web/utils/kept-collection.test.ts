@@ -199,3 +199,16 @@ test('who left while the whole was read goes on behind what had arrived, and mis
   await openAgain()
   expect([(await kept()).length, wholes()]).toEqual([599, 0])
 })
+
+test('of a list that was read empty the device keeps the first rows, too', async () => {
+  const { documents, settled } = await withBackend()
+  await settled()
+  expect([await kept(), (await keptCollection<Lot>(name).stored()) ?? []]).toEqual([[], []])
+  await vi.waitFor(() => expect(localStorage.getItem(`catalog:${name}`)).toContain('pieces'))
+  documents.set(`${name}/a`, { code: '1' })
+  await settled()
+  expect(await stored()).toEqual(['1'])
+  await onDevice('1')
+  await openAgain()
+  expect(await kept()).toEqual(['1'])
+})

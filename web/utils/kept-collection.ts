@@ -230,7 +230,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     if (!held?.pieces || !found) return // or written by another version
     arrived = held.next
     arrivedTo = lastKey(arrived)
-    if (!isWhole(held)) return
+    if (!isWhole(held) || !held.pieces.length) return // an empty list is read at once
     const all = new Map<string, One>()
     await mapInSlices(found, (piece) => piece.forEach((row) => all.set(row.id, row)))
     if (mine !== owner) return
@@ -288,13 +288,13 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     await whenIdle(1000)
     const [before, now, mine] = [copy, mark, account()]
     const { whole, changed } = lacks
-    const base = whole ?? before?.pieces
-    // Without a copy to patch the whole is written.
-    const all = base ? [] : [...new Map([...rows, ...changed]).values()]
+    const base = whole ?? before?.pieces ?? []
+    // Without pieces to patch the whole is written.
+    const all = base.length ? [] : [...new Map([...rows, ...changed]).values()]
     lacks = { changed: new Map() }
     try {
       if (!now || mine !== owner) return
-      const pieces = base ? await patched(base, changed) : await piecesOf(all.filter((row) => !!row))
+      const pieces = base.length ? await patched(base, changed) : await piecesOf(all.filter((row) => !!row))
       if (mine !== account()) return
       await claimCopies(mine)
       const next = (copy = { ...now, pieces })
