@@ -14,7 +14,6 @@ import { TP } from '#nortanegreen/ui/parts'
 import type { CarbonPeriod } from '#records/carbon'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { breathe } from '#utils/slices'
 import { manHinh, type MucMenu } from './screens'
 
 export const NO_RIGHT = 'Tài khoản chỉ có quyền xem'
@@ -269,7 +268,6 @@ export async function tinhLai(save = false) {
   try {
     await cho(async () => {
       const result = await api.tinh.chay(id, save)
-      await breathe() // a year's footprint holds a phone up for a tenth of a second: the screen has a task of its own
       if (id !== ctx.duAnId) return
       ctx.ketQua = result
       ctx.lciDS = await api.danhMuc.lci(id)
