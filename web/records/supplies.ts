@@ -177,6 +177,14 @@ export const ORDERS_HELD: Declaration<SupplyOrder> = {
   accounts: { receiverId: 'receiverName', delegateReceiverId: 'delegateReceiverName' },
 }
 
+/** What the buyer notes of a product. */
+export interface PurchaseMark {
+  purchased: boolean
+  notes: string
+  /** How many were wanted when it was marked: orders that come later want more. */
+  quantity?: number
+}
+
 /** `vpp_sessions`: a period in which people order. */
 export interface SupplySession {
   id: string
@@ -201,8 +209,8 @@ export interface SupplySession {
   notifiedAt?: StoredDate
   notifiedBy?: string
   notifiedByName?: string
-  /** The buyer's marks, by product id. */
-  purchaseStatus?: Record<string, { purchased: boolean; notes: string }>
+  /** By product id. */
+  purchaseStatus?: Record<string, PurchaseMark>
   purchaseUpdatedAt?: StoredDate
 }
 

@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
-import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { type PurchaseMark, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -20,11 +20,7 @@ import { allSessions, mayWrite, showToast } from '#vpp/page'
 import { _vppDot, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 
-interface Mark {
-  purchased: boolean
-  notes: string
-}
-type Marks = Record<string, Mark>
+type Marks = Record<string, PurchaseMark>
 
 interface PurchaseList {
   sessionId: string
@@ -34,7 +30,7 @@ interface PurchaseList {
   /** Stored for products that nobody wants any more. */
   gone: string[]
   /** What was changed here and is not saved yet. */
-  unsaved: Map<string, Partial<Mark>>
+  unsaved: Map<string, Partial<PurchaseMark>>
 }
 
 let chosen = ''
@@ -47,16 +43,20 @@ export const open = () => (sessionsRead.done ? undefined : loadSessions())
 
 /** The rows as they are shown. */
 export const purchaseListData = () =>
-  (list?.products ?? []).map(({ key, productName, unit, totalQuantity }) => ({
-    productId: key,
-    productName,
-    unit,
-    totalQuantity,
-    purchased: false,
-    notes: '',
-    ...list!.marks[key],
-    ...list!.unsaved.get(key),
-  }))
+  (list?.products ?? []).map(({ key, productName, unit, totalQuantity }) => {
+    const mark = { purchased: false, notes: '', ...list!.marks[key], ...list!.unsaved.get(key) }
+    const { purchased, notes, quantity = totalQuantity } = mark
+    const missing = purchased ? Math.max(0, totalQuantity - quantity) : totalQuantity
+    return {
+      productId: key,
+      productName,
+      unit,
+      totalQuantity,
+      purchased: !missing,
+      bought: totalQuantity - missing,
+      notes,
+    }
+  })
 
 export async function loadPurchaseList(sessionId = chosen) {
   const mine = ++reading
@@ -124,13 +124,18 @@ async function save(of: PurchaseList) {
   }
 }
 
-function change(key: string, mark: Partial<Mark>) {
+function change(key: string, mark: Partial<PurchaseMark>) {
   list?.unsaved.set(key, { ...list.unsaved.get(key), ...mark })
   redraw()
 }
 
+const markOf = (key: string, purchased: boolean) => ({
+  purchased,
+  quantity: list?.products.find((one) => one.key === key)?.totalQuantity ?? 0,
+})
+
 export function togglePurchased(productId: string, purchased: boolean) {
-  change(productId, { purchased })
+  change(productId, markOf(productId, purchased))
   return savePurchaseStatus()
 }
 
@@ -142,7 +147,7 @@ export function updatePurchaseNote(productId: string, notes: string) {
 export async function markAllPurchased() {
   const rows = purchaseListData()
   if (!rows.length || !(await ask({ title: 'Đánh dấu tất cả sản phẩm là đã mua?', yes: 'Đánh dấu' }))) return
-  for (const { productId } of rows) change(productId, { purchased: true })
+  for (const { productId } of rows) change(productId, markOf(productId, true))
   if (await savePurchaseStatus()) showToast('success', 'Đã đánh dấu tất cả sản phẩm là đã mua')
 }
 
@@ -150,12 +155,12 @@ async function exportPurchaseListExcel() {
   const rows = purchaseListData()
   if (!rows.length) return showToast('warning', 'Không có dữ liệu để xuất')
   const name = allSessions.find(({ id }) => id === list!.sessionId)?.name || 'Unknown'
-  const records = rows.map(({ productName, unit, totalQuantity, purchased, notes }, at) => ({
+  const records = rows.map(({ productName, unit, totalQuantity, purchased, bought, notes }, at) => ({
     STT: at + 1,
     'Tên Sản Phẩm': productName,
     ĐVT: unit,
     'Số Lượng Cần Mua': totalQuantity,
-    'Đã Mua': purchased ? 'Có' : 'Chưa',
+    'Đã Mua': purchased ? 'Có' : bought ? `Mới ${bought}` : 'Chưa',
     'Ghi Chú': notes,
   }))
   const about = `${_vppDot(name)} · ngày lập ${_vppNgay()}`
@@ -166,7 +171,7 @@ async function exportPurchaseListExcel() {
   if (done) showToast('success', 'Đã xuất file Excel')
 }
 
-const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: Row, at: number) =>
+const row = ({ productId, productName, unit, totalQuantity, purchased, bought, notes }: Row, at: number) =>
   html`<tr class=${purchased ? 'table-success' : ''}>
     <td class="k-num k-off">${at + 1}</td>
     <td class="text-wrap" style="flex:0 0 100%"><strong>${productName}</strong></td>
@@ -181,6 +186,7 @@ const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: 
         ?disabled=${!mayWrite()}
         @change=${({ target }: Event) => togglePurchased(productId, (target as HTMLInputElement).checked)}
       />
+      ${bought && !purchased ? html`<div class="text-danger">mới ${bought}, mua thêm ${totalQuantity - bought}</div>` : nothing}
     </td>
     <td class="flex-fill">
       <input

@@ -76,11 +76,15 @@ test('two buyers mark products of one session, and a mark that could not be save
   await togglePurchased('a', true)
   await updatePurchaseNote('Bút máy 0.5', 'mực xanh')
   expect(session().purchaseStatus).toEqual({
-    a: { purchased: true, notes: 'loại dày' },
+    a: { purchased: true, notes: 'loại dày', quantity: 6 },
     'Bút máy 0.5': { purchased: false, notes: 'mực xanh' },
     late: { purchased: true, notes: '' },
   })
   expect(rows()[1]).toEqual(['Giấy', 6, true, 'loại dày'])
+  // Who orders later wants more than was bought.
+  stored.update('vpp_orders/5', { status: 'Chờ Xuất Kho' })
+  await loadPurchaseList('s')
+  expect(purchaseListData()[1]).toMatchObject({ totalQuantity: 8, purchased: false, bought: 6 })
 
   stored.delete('vpp_sessions/s')
   const work = markAllPurchased()
