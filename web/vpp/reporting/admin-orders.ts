@@ -160,7 +160,7 @@ const columns = (orders: readonly SupplyOrder[]): PlainColumn<SupplyOrder>[] => 
   { label: 'Người đặt', phone: 'name', show: ({ requesterName }) => requesterName || 'N/A' },
   { label: 'Đơn vị', phone: 'bare', show: ({ department }) => department || 'N/A' },
   { label: 'Đợt đăng ký', phone: 'bare', show: sessionOf },
-  { label: 'Số SP', number: true, show: ({ items }) => items?.length ?? 0 },
+  { label: 'Mặt hàng', number: true, show: ({ items }) => items?.length ?? 0 },
   { label: 'Trạng thái', phone: 'first', show: ({ status }) => statusBadge(status) },
   { label: 'Ngày tạo', phone: 'bare', show: ({ createdAt }) => showDay(createdAt) || 'N/A' },
   {

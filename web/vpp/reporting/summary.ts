@@ -82,7 +82,7 @@ export const departmentTable = (departments: readonly DepartmentFigures[]) =>
       { label: 'Số đơn', show: (one) => one.orders, number: true },
       { label: 'Số SP', show: (one) => one.pieces, number: true },
       { label: 'Đã xuất', show: (one) => one.issued, number: true },
-      { label: 'Chờ xử lý', show: (one) => one.others, number: true },
+      { label: 'Chưa xuất', show: (one) => one.others, number: true },
     ],
     rows: departments,
     none: 'Chưa có dữ liệu',

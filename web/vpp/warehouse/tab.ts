@@ -145,7 +145,7 @@ const issuedRow = (order: SupplyOrder) => {
       ${deliveryType === 'department' ? html`<div class="text-secondary">🏢 Đại diện đơn vị</div>` : nothing}
     </td>
     <td data-label="Ngày xuất">${showDay(approvals?.warehouse?.issuedAt)}</td>
-    <td class="k-num" data-label="Số SP">${items?.length ?? 0}</td>
+    <td class="k-num" data-label="Mặt hàng">${items?.length ?? 0}</td>
     <td>
       ${received ? html`<span class="k-st ok">Đã nhận</span>` : html`<span class="k-st warn">Chờ xác nhận</span>`}
     </td>
@@ -177,7 +177,7 @@ function renderIssuedOrdersTable() {
           <th>Đơn vị</th>
           <th>Người nhận</th>
           <th>Ngày xuất</th>
-          <th class="k-num">Số SP</th>
+          <th class="k-num">Mặt hàng</th>
           <th>Giao nhận</th>
           <th class="text-end">Thao tác</th>
         </tr>
