@@ -31,9 +31,24 @@ onWrite(COL.doi, ({ backend, id, before, after }) => {
     keepDepartments(backend, id, before as Unit | null, after as unknown as Unit)
 })
 
-onWrite(DEPARTMENTS, ({ backend: { documents }, id, before, after }) => {
-  const name = after && nameOf(after)
-  if (!before || !name || name === nameOf(before)) return
+/** The other way round: the personnel office gives a department a new name, which its team goes by from now on. */
+function keepUnits({ documents }: Backend, old: string, name: string) {
+  // Of two that bore one name the other goes on with the team.
+  if (documents.list<Department>(DEPARTMENTS).some((one) => isSameUnit(nameOf(one.data), old))) return
+  const units = documents.list<Unit>(COL.doi).map(({ path, data }) => ({ ...data, path }))
+  const isKnown = unitsNamed(units, name).length > 0
+  for (const { path, tenPhong = [] } of unitsNamed(units, old)) {
+    const others = tenPhong.filter((one) => !isSameUnit(one, old))
+    if (!isKnown || others.length < tenPhong.length)
+      documents.update(path, { tenPhong: isKnown ? others : [...others, name] })
+  }
+}
+
+onWrite(DEPARTMENTS, ({ backend, id, before, after }) => {
+  const { documents } = backend
+  const [old, name] = [before && nameOf(before), after && nameOf(after)]
+  if (!before || !name || name === old) return
+  if (old) keepUnits(backend, old, name)
   for (const { path, data } of documents.list<Personnel>(PERSONNEL)) {
     const held = Array.isArray(data.assignments) ? data.assignments : []
     if (!held.some((one) => one?.departmentId === id && one.departmentName !== name)) continue

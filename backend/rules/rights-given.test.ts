@@ -26,6 +26,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR } from '#records/personnel-files'
 import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
+import type { Unit } from '#records/units'
 import { app } from '#utils/backend'
 import { settings } from '#utils/settings'
 import { readerOf } from './kept-rights'
@@ -370,6 +371,13 @@ test('a team that is renamed in the gardens keeps its department, its faces and 
   backend.documents.update(`${COL.doi}/VA`, { ten_doi: 'Đội Hòa Bình', tenCu: ['Đội sản xuất Veloa'] })
   expect([...rightsOf(reader(), 'doitruong')]).toEqual(before)
   expect(departmentOf(reader(), 'nv_NV1')).toBe(place)
+  // The personnel office has its own name for it.
+  backend.documents.update('categoryDepartments/doi-veloa', { name: 'Nông trường 1' })
+  await backend.settled()
+  expect([[...rightsOf(reader(), 'doitruong')], departmentOf(reader(), 'nv_NV1')]).toEqual([before, place])
+  backend.documents.update('categoryDepartments/doi-veloa', { name: 'Đội sản xuất Veloa' })
+  await backend.settled()
+  expect(backend.documents.get<Unit>(`${COL.doi}/VA`)?.tenPhong).toEqual([])
   // Another one takes the name of old: the department goes on with its own team, and its people know it by that name.
   backend.documents.update(`${COL.doi}/SV`, { ten_doi: 'Đội sản xuất Veloa', tenCu: ['Đội sản xuất Sarvel'] })
   backend.documents.set(`${COL.workers}/NV2`, { idphongban: 'SV' })

@@ -202,7 +202,7 @@ const ways: Record<string, Way> = {
   }),
   /** A unit that gets the name of a department opens its faces there. */
   [COL.doi]: ({ id, before: old, after: next }, before, after) => {
-    if (!next || (same(old?.ten_doi, next.ten_doi) && same(old?.tenCu, next.tenCu))) return {}
+    if (!next || ['ten_doi', 'tenCu', 'tenPhong'].every((name) => same(old?.[name], next[name]))) return {}
     const departments = after.find(DEPARTMENTS, 'name', '>', '') as Department[]
     const isOf = (reader: Reader, name?: string) => unitsOf(reader, name).some((unit) => unit.id === id)
     const isNew = departments.some(({ name }) => isOf(after, name) && !isOf(before, name))

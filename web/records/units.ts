@@ -9,6 +9,8 @@ export interface Unit {
   ten_doi?: string
   /** Earlier names: the weighbridge system goes on writing them, and older harvest has them for ever. */
   tenCu?: string[]
+  /** What the personnel office calls its department, where that is another name: written by the server. */
+  tenPhong?: string[]
   /** First day of its present name, where another unit bore that before: what is older belongs to the other one. */
   tenTu?: string
   /** Without it the unit is a production team. */
@@ -23,6 +25,7 @@ export interface Unit {
 export const UNIT_HELD: Declaration<Unit> = {
   name: 'cansanluong_doi',
   holds: { prefix: { is: 'code', label: 'Tiền tố', written: 'joined' } },
+  server: ['tenPhong'],
 }
 
 /** In `cansanluong_config`: teams that were deleted, by code. Their harvest and plans stay in the reports. */

@@ -14,6 +14,7 @@ export interface ListedUnit {
   id: string
   name: string
   tenCu?: string[]
+  tenPhong?: string[]
   production: boolean
 }
 export interface Point {
@@ -51,10 +52,11 @@ export interface Catalogs {
 
 /** `pointName`: how a reception point is called on the pages. */
 export function catalogueOf(stored: Catalogs, pointName: (name: string) => string): Catalogue {
-  const units = stored.units.map(({ id, idphongban, ten_doi, tenCu, loai_donvi }) => ({
+  const units = stored.units.map(({ id, idphongban, ten_doi, tenCu, tenPhong, loai_donvi }) => ({
     id: idphongban || id,
     name: ten_doi || idphongban || id,
     tenCu,
+    tenPhong,
     production: isProductionTeam({ loai_donvi }),
   }))
   const points = stored.points.map(({ id, idbophan, idphongban, ten_to }) => ({
@@ -129,15 +131,14 @@ const unitKey = (name: string | undefined) => fold(extractKeyName(name))
 export const isSameUnit = (one: string | undefined, other: string) =>
   !!unitKey(other) && unitKey(one) === unitKey(other)
 
-/** A department is its unit's by name alone, and keeps the former one when the team is renamed in the gardens. */
-export function unitsNamed<One extends { ten_doi?: string; name?: string; tenCu?: readonly string[] }>(
+/** A department is its unit's by name alone, also after either was renamed. */
+export function unitsNamed<One extends Partial<Pick<Unit, 'ten_doi' | 'tenCu' | 'tenPhong'>> & { name?: string }>(
   units: readonly One[],
   department = '',
 ): One[] {
   const named = units.filter(({ ten_doi, name }) => isSameUnit(ten_doi ?? name, department))
-  return named.length
-    ? named
-    : units.filter(({ tenCu }) => Array.isArray(tenCu) && tenCu.some((one) => isSameUnit(one, department)))
+  const isAmong = (names: unknown) => Array.isArray(names) && names.some((one: string) => isSameUnit(one, department))
+  return named.length ? named : units.filter(({ tenCu, tenPhong }) => isAmong(tenPhong) || isAmong(tenCu))
 }
 
 export function myUnit({ byCode, units, workers }: Catalogue, { employeeCode, departmentName }: Person) {
