@@ -33,14 +33,16 @@ onWrite(COL.doi, ({ backend, id, before, after }) => {
 
 /** The other way round: the personnel office gives a department a new name, which its team goes by from now on. */
 function keepUnits({ documents }: Backend, old: string, name: string) {
-  // Of two that bore one name the other goes on with the team.
-  if (documents.list<Department>(DEPARTMENTS).some((one) => isSameUnit(nameOf(one.data), old))) return
+  const departments = documents.list<Department>(DEPARTMENTS)
+  const bearing = (one: string) => departments.filter(({ data }) => isSameUnit(nameOf(data), one)).length
+  if (bearing(old)) return // of two that had one name the other goes on with the team
   const units = documents.list<Unit>(COL.doi).map(({ path, data }) => ({ ...data, path }))
-  const isKnown = unitsNamed(units, name).length > 0
+  // Nor may people of another department that is called so come by the team's faces and check-ins.
+  const isTaken = bearing(name) > 1 || unitsNamed(units, name).length > 0
   for (const { path, tenPhong = [] } of unitsNamed(units, old)) {
     const others = tenPhong.filter((one) => !isSameUnit(one, old))
-    if (!isKnown || others.length < tenPhong.length)
-      documents.update(path, { tenPhong: isKnown ? others : [...others, name] })
+    if (!isTaken || others.length < tenPhong.length)
+      documents.update(path, { tenPhong: isTaken ? others : [...others, name] })
   }
 }
 

@@ -378,6 +378,18 @@ test('a team that is renamed in the gardens keeps its department, its faces and 
   backend.documents.update('categoryDepartments/doi-veloa', { name: 'Đội sản xuất Veloa' })
   await backend.settled()
   expect(backend.documents.get<Unit>(`${COL.doi}/VA`)?.tenPhong).toEqual([])
+  // An office that was called so before comes by no faces.
+  const office = backend.documents.get<Data>('categoryDepartments/hanh-chinh')!.name
+  for (const [id, name] of [
+    ['hanh-chinh', 'Khối 1'],
+    ['doi-veloa', 'Khối 1'],
+    ['doi-veloa', 'Đội sản xuất Veloa'],
+  ]) {
+    backend.documents.update(`categoryDepartments/${id}`, { name })
+    await backend.settled()
+    expect(backend.documents.get<Unit>(`${COL.doi}/VA`)?.tenPhong).toEqual([])
+  }
+  backend.documents.update('categoryDepartments/hanh-chinh', { name: office })
   // Another one takes the name of old: the department goes on with its own team, and its people know it by that name.
   backend.documents.update(`${COL.doi}/SV`, { ten_doi: 'Đội sản xuất Veloa', tenCu: ['Đội sản xuất Sarvel'] })
   backend.documents.set(`${COL.workers}/NV2`, { idphongban: 'SV' })
