@@ -39,6 +39,10 @@ test('values are held against C × Kq × Kf; early warning begins below it, and 
   ] as const)
     expect([p, v, says(p, v)]).toEqual([p, v, said])
   expect([plausible('pH', 0), plausible('pH', 72), plausible('COD', 0)]).toEqual([false, false, true])
+  expect([303, 41].map((v) => [plausible('Temp', v), judge.evalParam('Temp', v)])).toEqual([
+    [false, 'ok'],
+    [true, 'bad'],
+  ])
   expect([judge.prePct('TSS'), judge.prePct(), judge.preMixed(), thText(judge, 'pH')]).toEqual([70, 85, true, '6 – 9'])
   for (const preAlarmPct of [0, 1, 1.2]) expect(standardOf({ preAlarmPct }).PRE_PCT).toBe(0.85)
   expect(standardOf({ coef: { Kq: 0 } }).COEF).toEqual({ Kq: 1, Kf: 1 })

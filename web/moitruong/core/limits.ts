@@ -89,8 +89,10 @@ export interface Standard {
   PRE_PCT: number
 }
 
-/** What no working sensor can send. */
-export const plausible = (p: ParamKey, v: number) => (p === 'pH' ? v > 0 && v <= 14 : v >= 0)
+/** Beyond these no water is: 303 °C is 30,3 with its point lost. */
+const HIGHEST: Partial<Record<ParamKey, number>> = { pH: 14, Temp: 100 }
+/** What a working sensor can send. */
+export const plausible = (p: ParamKey, v: number) => (p === 'pH' ? v > 0 : v >= 0) && v <= (HIGHEST[p] ?? Infinity)
 
 const fraction = (value: unknown) => (typeof value === 'number' && value > 0 && value < 1 ? value : null)
 
