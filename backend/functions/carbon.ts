@@ -2,7 +2,7 @@
 // looking whether the evidence files are still what was attached. Each is one commit: nothing is left half done.
 import { createHash } from 'node:crypto'
 import type { Operation } from '#backend/documents/admin'
-import { carbonRights } from '#backend/rules/carbon'
+import { carbonRights, faultOfPeriod } from '#backend/rules/carbon'
 import { staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
@@ -78,6 +78,9 @@ callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
   const source = periodOf(backend, data.du_an_id, false)
   const [ma, ten, ky_du_lieu] = [text(data.ma, 100), text(data.ten, 300), text(data.ky_du_lieu, 100)]
   if (!ma || !ten) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu mã kỳ hoặc tên nghiên cứu.')
+  const others = backend.documents.list<CarbonPeriod>(CARBON_PERIODS).map((one) => one.data)
+  const fault = faultOfPeriod({ ...source, ma, ky_du_lieu }, others)
+  if (fault) throw new FunctionError('INVALID_ARGUMENT', fault)
   const keeps = data.giu_so_luong === true
   const [id, tao_luc] = [maMoi(), timeText()]
   const { id: _, sua_luc: _changed, ...settings } = source

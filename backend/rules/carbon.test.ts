@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { logEntry, timeText } from '#nortanegreen/store/entries'
+import { today } from '#utils/dates'
 import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { faultOfPeriod } from './carbon'
 
 const documents = {
   'cfpDoanhNghiep/1': { id: 1, ma: 'DN', ten: 'Công ty' },
@@ -52,6 +54,20 @@ test('a closed year keeps its factors, lines and settings; only an administrator
 
   await withBackend(documents, { as: person('QUAN_TRI', ['*']) })
   await refused(updateDoc(period, { ten: 'x' }), 'by a closed account')
+})
+
+test('a period has a code of its own, and data of a year that begins soon at the latest', () => {
+  const stored = [{ ma: 'CFP-2025', ten: 'Năm 2025', doanh_nghiep_id: 1 }]
+  const next = Number(today().slice(0, 4)) + 1
+  for (const [ma, ky_du_lieu, doanh_nghiep_id, says] of [
+    ['cfp-2025 ', '2025', 1, 'Năm 2025'],
+    ['CFP-2025', '2025', 2, ''],
+    ['CFP-N', `07/${next - 1} – 06/${next}`, 1, ''],
+    ['CFP-N', '2062', 1, '2062'],
+  ] as const) {
+    const fault = faultOfPeriod({ ma, ky_du_lieu, doanh_nghiep_id }, stored)
+    expect(says ? fault.includes(says) : !fault, `${ma} ${ky_du_lieu}: ${fault}`).toBe(true)
+  }
 })
 
 test('a saved run that the records do not give is told from those that they give', async () => {

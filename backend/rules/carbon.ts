@@ -18,7 +18,9 @@ import {
 import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
 import { same } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/rights'
+import { codeKey } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { areFew, type Asker, changed, isLight, staff } from './people'
 import { insist } from './refusal'
@@ -114,13 +116,29 @@ const attachment = (ask: Ask) => {
   )
 }
 
+/** Dossiers and saved runs name a period by its code. `others`: of all enterprises. */
+export function faultOfPeriod(period: Partial<CarbonPeriod>, others: readonly Partial<CarbonPeriod>[]): string {
+  const { ma, ky_du_lieu, doanh_nghiep_id } = period
+  const twin = others.find(
+    (one) => String(one.doanh_nghiep_id) === String(doanh_nghiep_id) && codeKey(one.ma) === codeKey(ma),
+  )
+  if (twin) return `Mã kỳ ${twin.ma!} đã có: "${twin.ten ?? ''}". Hãy đặt mã khác.`
+  // The next year is prepared in December.
+  const year = ky_du_lieu?.match(/(?<!\d)\d{4}(?!\d)/g)?.find((one) => Number(one) > Number(today().slice(0, 4)) + 1)
+  return year ? `Kỳ dữ liệu: năm ${year} còn ở xa. Hãy xem lại.` : ''
+}
+
 /** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
 function writesPeriod(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as (CarbonPeriod | null)[]
   if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu') || !isLight(ask, LONGEST)) return false
   const isSettled = isLocked(doc) && isLocked(next)
+  const isNamed = ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].some((name) => changed(ask).includes(name))
+  const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
+  const fault = isNamed ? faultOfPeriod(next, others() as Partial<CarbonPeriod>[]) : ''
   const verifies = next.trang_thai === 'DA_THAM_TRA' && doc?.trang_thai !== next.trang_thai
   return (
+    insist(!fault, fault) &&
     insist(
       !verifies || holds(ask, 'quan_tri'),
       `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`,
