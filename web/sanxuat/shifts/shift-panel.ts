@@ -22,6 +22,7 @@ import {
   type PlanRow,
   planRows,
   overlappingShifts,
+  retimed,
 } from '#sanxuat/shifts/core/shift-plan'
 import { UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
@@ -168,7 +169,7 @@ function line(row: PlanRow, mayEdit: boolean) {
       value: row[field],
       disabled: off,
       change(value) {
-        change(row, { [field]: value })
+        change(row, retimed(panel.kind, row, { [field]: value }))
         checkTimes(id)
       },
     })

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { publish } from '#utils/modules'
 import '#sanxuat/page'
-import { byCoagulation, byProduction, type PlanKind, planRows, shiftsOfProductionDay } from './core/shift-plan'
+import { byCoagulation, byProduction, type PlanKind, planRows, retimed, shiftsOfProductionDay } from './core/shift-plan'
 import { planPair, saveShiftPlan, shiftDefinitions } from './shift-plans'
 
 const day = '2026-02-28'
@@ -77,7 +77,9 @@ test('a production day of the coagulum factory begins in the evening before', as
     [false, '14:00'],
     [false, '22:00'],
   ])
-  Object.assign(rows[2]!, { active: true })
+  // On the day itself it would still work on the next one, and count as ended before it began.
+  const typed = retimed(byProduction, { ...rows[2]!, endTime: '', dayOffset: 0 }, { endTime: '06:00' })
+  Object.assign(rows[2]!, { active: true, dayOffset: 0 }, typed)
   await saveShiftPlan(byProduction, next, rows)
   const shifts = async (of: string) => brief(shiftsOfProductionDay('muTap', of, await planPair(byProduction, of)))
   expect(await shifts(next)).toEqual(['SX-1 2026-03-01 0', 'SX-3 2026-03-01 -1'])

@@ -53,6 +53,13 @@ export const endsNextDay = ({
   return !openEnded && start !== null && end !== null && end <= start
 }
 
+/** New times of a shift. A production day is the one on which its shifts end, so a night shift begins on the evening before. */
+export function retimed(kind: PlanKind, row: PlanRow, times: Partial<PlanRow>): Partial<PlanRow> {
+  const night = endsNextDay({ ...row, ...times })
+  if (kind === byCoagulation || night === endsNextDay(row)) return times
+  return { ...times, dayOffset: night ? kind.other : 0 }
+}
+
 /** Shifts of one line group that work at the same time: 06–18 and 14–22. */
 export function overlappingShifts(rows: readonly PlanRow[]): string[] {
   const spans = rows.flatMap((row) => {
