@@ -569,6 +569,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
   // Papers bear the day of the filing, and goods their owner.
   expect(await change('eudrDDS/filed', { submittedAt: sdk.serverTimestamp() })).toBe('permission-denied')
+  expect(await change('eudrDDS/filed', { status: 'rejected' })).toBe('permission-denied') // its goods would be free again
   expect(await remove('eudrTollPartners/p1')).toBe('permission-denied')
 })
 

@@ -44,6 +44,8 @@ const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTa
 function keepsFiled(ask: Ask) {
   const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
   if (!isUnmarked(ask) || (ask.next && !isDated(ask))) return false
+  // No page refuses one: buyers would read it, and its goods be free again. Older records keep theirs.
+  if (next === 'rejected' && before !== next) return false
   // By its delivery a statement is compared with the goods; older ones were about a whole contract.
   if (!ask.doc) return next === 'draft' && !!ask.next?.diId
   if (!ask.next || before === 'draft') return !ask.next || !ask.doc.diId || !!ask.next.diId
