@@ -65,10 +65,11 @@ async function knownPeople() {
   ])
   const own = new Set(allowedUnits().map(({ id }) => id))
   const workers = (catalogue?.workers ?? []).map(({ code, name, unit }) => {
-    return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit) }
+    const elsewhere = own.has(unit) ? '' : catalogue!.units.find(({ id }) => id === unit)?.name
+    return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit), elsewhere }
   })
   const list = peopleOf(
-    faces,
+    faces.filter(([id]) => !catalogue?.gone.has(id)),
     staff.map((person) => [person.id, person]),
     workers,
   )
@@ -98,7 +99,7 @@ export function selectManualEmployee(person: Listed) {
 }
 
 const row = (person: Listed) => {
-  const { id, name, employeeCode, assignedLot, photo } = person
+  const { id, name, employeeCode, assignedLot, elsewhere, photo } = person
   return html`<button
     type="button"
     class=${byHand.person?.id === id ? 'list-group-item d-flex gap-2 text-start w-100 bg-warning-subtle' : 'list-group-item d-flex gap-2 text-start w-100'}
@@ -110,7 +111,7 @@ const row = (person: Listed) => {
         ? html`<img class="k-avatar" src=${personalPhoto(photo)} alt="" />`
         : html`<span class="k-avatar" aria-hidden="true">${name[0]}</span>`
     }
-    <span><b>${name}</b><br /><small>${employeeCode} • ${assignedLot || 'Chưa phân lô'}</small></span>
+    <span><b>${name}</b><br /><small>${employeeCode} • ${assignedLot || elsewhere || 'Chưa phân lô'}</small></span>
   </button>`
 }
 

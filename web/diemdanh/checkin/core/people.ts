@@ -8,6 +8,8 @@ import type { Person } from './record'
 export interface Listed extends Person {
   employeeCode: string
   assignedLot: string
+  /** The unit of a worker whom others lead: his check-in waits for them. */
+  elsewhere?: string
   photo?: string
 }
 /** Older records name the code otherwise. */
@@ -20,7 +22,7 @@ const plainText = (value: unknown) => String(value ?? '')
 export function peopleOf(
   faces: [id: string, face: FaceEnrolment][],
   staff: [id: string, person: Staff][],
-  workers: readonly { id: string; name: string; code: string; own?: boolean }[] = [],
+  workers: readonly { id: string; name: string; code: string; own?: boolean; elsewhere?: string }[] = [],
 ): Listed[] {
   const gone = new Set(staff.filter(([, person]) => !isEmployed(person)).map(([id]) => id))
   const enrolled = faces
@@ -45,7 +47,7 @@ export function peopleOf(
   const withoutAccount = (isOwn: boolean) =>
     workers
       .filter(({ id, name, own = false }) => name && !listed.has(id) && own === isOwn)
-      .map(({ id, name, code: employeeCode }) => ({ id, name, employeeCode, assignedLot: '' }))
+      .map(({ id, name, code: employeeCode, elsewhere }) => ({ id, name, employeeCode, assignedLot: '', elsewhere }))
   return [...enrolled, ...withoutAccount(true), ...others, ...withoutAccount(false)]
 }
 
