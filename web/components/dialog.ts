@@ -7,7 +7,7 @@ import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { onBack } from './back-button'
 import { doubtsIn, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
-import { drawFront, forget, redraw, show } from './screens'
+import { drawDialogs, forget, redraw, showLater } from './screens'
 import { besides, pressed, settleMessages } from './toast'
 
 export interface DialogOptions {
@@ -426,8 +426,8 @@ function open(dialog: Open, view: () => unknown) {
   placeBeside('dialogs').append(dialog.element)
   stack.push(dialog)
   dialog.release = onBack(() => dialog.leave())
-  show(dialog.element.id, view)
-  drawFront() // also what other views draw into it
+  showLater(dialog.element.id, view)
+  drawDialogs() // also what other views draw into it
   focusIn(dialog)
   settle()
 }

@@ -93,9 +93,13 @@ let pageDue: ReturnType<typeof setTimeout> | undefined
 const isDialogIn = (place: Element | null) => !!place?.querySelector('.modal')
 /** The same for the dialogs alone while one is open. The page behind them, which may be long, follows when they rest. */
 export function drawFront() {
+  if (!isDialogIn(document.getElementById('dialogs'))) return drawNow()
+  drawDialogs()
+}
+/** For a dialog that comes, too. */
+export function drawDialogs() {
   const dialogs = document.getElementById('dialogs')
-  if (!isDialogIn(dialogs)) return drawNow()
-  drawViews((id) => dialogs!.contains(document.getElementById(id)))
+  drawViews((id) => !!dialogs?.contains(document.getElementById(id)))
   pageDue = setTimeout(drawNow, RESTS)
 }
 
