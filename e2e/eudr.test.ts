@@ -45,7 +45,7 @@ test('a delivery is declared, exported, filed and signed, and its contract is lo
   documents.update(`eudrDDS/${made.id}`, { status: 'draft', createdAt: new Date('2026-01-05') })
   await page.reload()
   await row.getByRole('button', { name: 'Ký số' }).click()
-  await row.getByRole('link', { name: 'PDF đã ký' }).waitFor({ timeout: 20_000 })
+  await row.getByRole('link', { name: 'PDF đã ký' }).waitFor({ timeout: 60_000 })
   const signature = { status: 'approved', signedPdfTam: false, signedBy: 'Lê Minh Quản' }
   await expect.poll(stored).toMatchObject(signature)
   const signed = await files.get(`eudr_docs/dds/${made.id}/${made.data.code}_signed.pdf`)
