@@ -1,6 +1,7 @@
 // What access rules, and what follows a write, ask of large collections: they cannot wait for an index, and everybody would
 // wait with them for the first answer. An update that brings such a question finds its index made.
 import type { Operator } from '#backend/documents/admin'
+import { OF_WORKERS } from '#backend/rules/worker-codes'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
@@ -25,9 +26,11 @@ const asked = {
 }
 
 daily('indexes', '00:05', async ({ documents }) => {
-  for (const [collection, fields] of Object.entries(asked))
-    for (const field of fields) {
-      const operator: Operator = lists.includes(field) ? 'array-contains' : '=='
-      await documents.ready(collection, { where: [[field, operator, '']] })
-    }
+  const all = Object.entries(asked).flatMap(([collection, fields]) =>
+    fields.map((field) => [collection, field] as const),
+  )
+  for (const [collection, field] of [...all, ...OF_WORKERS]) {
+    const operator: Operator = lists.includes(field) ? 'array-contains' : '=='
+    await documents.ready(collection, { where: [[field, operator, '']] })
+  }
 })

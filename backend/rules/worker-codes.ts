@@ -29,11 +29,13 @@ export const WORKER_FIELDS: readonly [kind: keyof Named, collection: string, fie
   ['others', FACES, 'maNV'],
 ]
 
-/** Is there anything that a worker with this code has done, or was given? */
+/** Where that is looked up which a worker has done, or was given. */
+export const OF_WORKERS = [
+  ...WORKER_FIELDS.map(([, collection, field]) => [collection, field] as const),
+  [ATTENDANCE_MONTHS, 'idnhanvien'] as const,
+]
 export const hasRecords = ({ find }: Pick<Ask, 'find'>, code: string) =>
-  [...WORKER_FIELDS, ['others', ATTENDANCE_MONTHS, 'idnhanvien'] as const].some(
-    ([, name, field]) => find(name, field, '==', code).length > 0,
-  )
+  OF_WORKERS.some(([collection, field]) => find(collection, field, '==', code).length > 0)
 
 /**
  * What stands in the way of somebody new under a code, in any of these spellings: a worker who has it, or had it before; records,
