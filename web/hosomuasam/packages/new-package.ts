@@ -174,6 +174,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
     const isProposed = (field: keyof Goi) => [du_an, nguon_von].includes(nguon[field] as string)
     for (const field of COPIED)
       if (nguon[field] !== undefined && !isProposed(field)) Object.assign(pack, { [field]: banSao(nguon[field]) })
+    delete pack.tm.han
     pack.ten_goi = `${nguon.ten_goi} (bản sao)`
     if (nguon.id) pack.sao_tu = nguon.id
   }

@@ -122,6 +122,7 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
       ten_goi: 'máy in',
       items,
       ngay: { dn: '2025-10-01' },
+      tm: { han: '2025-10-09', hieuluc: 30 },
       so: { hd: '7' },
       hinh_thuc: 'chi_dinh',
     }),
@@ -134,10 +135,12 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
     nguon_von: 'Quỹ phúc lợi',
     items: goods,
     ngay: {},
+    tm: { hieuluc: 30 },
     so: {},
     hinh_thuc: 'nho_le',
     _ver: 1,
   })
+  expect(S.goi?.tm.han).toBeUndefined()
   expect(S.goi?.tao_boi_ten).toBe('An')
 })
 
