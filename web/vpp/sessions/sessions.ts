@@ -79,7 +79,11 @@ export async function closeSession(id: string) {
 /** Its orders stay, with their copy of the name. */
 export async function deleteSession(id: string) {
   const title = `Xóa đợt "${nameOf(id)}"?`
-  const text = 'Hành động này không thể hoàn tác!'
+  const orders = allSessions.find((one) => one.id === id)?.orderCount
+  const lost = orders
+    ? `Đợt đang có ${orders} đơn: xóa rồi, không còn lập danh sách mua và phát theo đơn vị được.\n\n`
+    : ''
+  const text = `${lost}Hành động này không thể hoàn tác!`
   if (!(await ask({ title, text, yes: 'Xóa đợt', no: 'Giữ lại', danger: true }))) return
   try {
     await deleteDoc(doc(db, SUPPLY_SESSIONS, id))
