@@ -3,6 +3,7 @@ import { deleteField } from '#backend/documents/plain'
 import { type Account, IdentityError } from '#backend/identity/contract'
 import { type Driver, DRIVERS, type Vehicle, VEHICLES } from '#records/drivers'
 import { PERSONNEL } from '#records/personnel'
+import { otherDriver } from '#nhansu/drivers/core/fleet'
 import { adminsOnly, type Call, callable, FunctionError, text } from './registry'
 
 /** Whoever reads a password that all accounts begin with can sign as any new driver: none is kept here. */
@@ -58,8 +59,13 @@ callable('gnxXoaTaiXe', adminsOnly, (call) => {
   const email = driverOf(call)
   const { documents, identity } = call.backend
   const vehicles = documents.list<Vehicle>(VEHICLES, { where: [['driverEmail', '==', email]] })
-  const free = { driverEmail: deleteField(), driverName: deleteField(), updatedAt: new Date() }
-  documents.commit([...vehicles.map(({ path }) => ({ update: path, data: free })), { delete: `${DRIVERS}/${email}` }])
+  const others = documents.list<Driver>(DRIVERS).map(({ id, data }) => ({ ...data, email: id }))
+  const freed = vehicles.map(({ id, path, data }) => {
+    const { email: driverEmail = deleteField(), hoTen: driverName = deleteField() } =
+      otherDriver(data.vehicleNo || id, email, others) ?? {}
+    return { update: path, data: { driverEmail, driverName, updatedAt: new Date() } }
+  })
+  documents.commit([...freed, { delete: `${DRIVERS}/${email}` }])
   // An employee or a partner who also drives keeps the account.
   const account = identity.getUserByEmail(email)
   if (account && !documents.get(`${PERSONNEL}/${account.uid}`) && !Object.keys(account.claims).length)

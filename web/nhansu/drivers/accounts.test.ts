@@ -43,6 +43,25 @@ test('a driver gets an account and his vehicles; the server takes both back, but
   ])
 })
 
+test('a truck that two share goes back to the other one', async () => {
+  const other = { email: 'taixe.b@test.example', hoTen: 'Bình', vehicles: ['10A', '12A'], authCreated: true }
+  const { documents } = await withBackend({
+    [`driverProfiles/${email}`]: { email, hoTen: 'Lái', vehicles: ['10A', '12A'], authCreated: true },
+    [`driverProfiles/${other.email}`]: other,
+    'categoryVehicles/10A': { vehicleNo: '10A', driverEmail: email, driverName: 'Lái' },
+    'categoryVehicles/12': { vehicleNo: '12A', driverEmail: email, driverName: 'Lái' },
+  })
+  await Promise.all([loadDrivers(), loadVehicles(true)])
+  await saveVehiclesOf(
+    drivers.find((one) => one.email === email)!,
+    ['12A'],
+  )
+  const signer = (id: string) => documents.get(`categoryVehicles/${id}`)?.driverName
+  expect(['10A', '12'].map(signer)).toEqual(['Bình', 'Lái'])
+  await callFunction('gnxXoaTaiXe', { email })
+  expect(signer('12')).toBe('Bình')
+})
+
 test('the drivers’ accounts are the administrators’ alone', async () => {
   const profile = { [`driverProfiles/${email}`]: { email } }
   await withBackend(profile, { as: { uid: 'u', role: 'user' } })

@@ -19,7 +19,7 @@ import {
 import { callFunction } from '#utils/functions'
 import { merge } from '#utils/merge'
 import { byText } from '#utils/text'
-import { codeOf } from './core/fleet'
+import { codeOf, otherDriver } from './core/fleet'
 
 export const LEAST = 6
 
@@ -68,7 +68,7 @@ const words: Record<string, string> = {
 }
 export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
 
-/** Vehicles that are not his any more forget him: others read there who signs. */
+/** Vehicles that are not his any more go to who shares them, or to nobody: others read there who signs. */
 function handOver(batch: Pick<WriteBatch, 'set' | 'update'>, { email, hoTen = '' }: Driver, codes: readonly string[]) {
   for (const code of codes) {
     const vehicle = vehicleOf(code)
@@ -79,13 +79,15 @@ function handOver(batch: Pick<WriteBatch, 'set' | 'update'>, { email, hoTen = ''
         { merge: true },
       )
   }
-  for (const vehicle of vehicles)
-    if (vehicle.driverEmail === email && !codes.map(codeOf).includes(vehicleCode(vehicle)))
-      batch.update(doc(db, VEHICLES, vehicle.id), {
-        driverEmail: deleteField(),
-        driverName: deleteField(),
-        updatedAt: serverTimestamp(),
-      })
+  for (const vehicle of vehicles) {
+    if (vehicle.driverEmail !== email || codes.map(codeOf).includes(vehicleCode(vehicle))) continue
+    const next = otherDriver(vehicleCode(vehicle), email, drivers)
+    batch.update(doc(db, VEHICLES, vehicle.id), {
+      driverEmail: next?.email ?? deleteField(),
+      driverName: next?.hoTen ?? deleteField(),
+      updatedAt: serverTimestamp(),
+    })
+  }
 }
 
 export const saveDriver = (driver: Driver) => {

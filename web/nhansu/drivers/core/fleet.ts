@@ -1,4 +1,5 @@
 // Drivers and their vehicles from the fleet sheet, and the addresses of new accounts.
+import type { Driver } from '#records/drivers'
 import { belowHeading, type ReadSheet } from '#utils/excel'
 import { fold, plainCode } from '#utils/text'
 
@@ -9,6 +10,12 @@ export const codeOf = (typed: unknown) =>
   String(typed ?? '')
     .trim()
     .toUpperCase()
+
+/** Who else drives a vehicle that one driver gives back: several may share it, and one of them signs. */
+export const otherDriver = (code: string, email: string, drivers: readonly Driver[]) =>
+  drivers.find(
+    (one) => one.authCreated && one.email !== email && one.vehicles?.some((other) => codeOf(other) === codeOf(code)),
+  )
 
 /** "VŨ VĂN LÁI" and "Vũ  Văn Lái" are one driver. */
 export const sameDriver = (one: unknown, other: unknown) =>
