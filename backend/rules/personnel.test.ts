@@ -198,6 +198,20 @@ test('a number and a user name belong to one person, however they are written', 
   await of('b', { employeeCode: 'NV2' })
 })
 
+test('a department has a code of its own; shifts of two factories share theirs', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await withBackend({
+    'categoryDepartments/ke-toan': { name: 'Phòng Kế toán', code: 'TCKT', factory: '' },
+    'categoryDepartments/moi': { name: 'Phòng mới' },
+    'categoryDepartments/a1-ca-1': { name: 'Ca 1', code: 'SX-1', factory: 'A1' },
+    'categoryDepartments/a2-ca-1': { name: 'Ca 1', factory: 'A2' },
+  })
+  const codes = (id: string, code: string) => updateDoc(doc(db, 'categoryDepartments', id), { code })
+  await expect(codes('moi', 'tckt')).rejects.toThrow('đã là của Phòng Kế toán')
+  await codes('moi', 'KT2')
+  await codes('a2-ca-1', 'SX-1')
+})
+
 test('a record brings no foreign address or long text to everybody’s list; a team with people stays', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const change = (data: Data) =>

@@ -13,7 +13,7 @@ import {
   roleOf,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
-import { withCode } from './codes'
+import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
@@ -121,6 +121,17 @@ const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' |
     'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
   )
 
+/** Purchases take a department's signers by its code. Shifts of two factories share theirs. */
+function hasOwnCode(ask: Ask) {
+  const next = ask.next as Department | null
+  if (!next || !isRenamed(ask, 'code')) return true
+  const place = ({ factory, parentId }: Department) => `${factory || ''}/${parentId || ''}`
+  const twin = (withCode(ask, DEPARTMENTS, 'code', next.code, true) as (Department & { id?: unknown })[]).find(
+    (one) => one.id !== ask.id && place(one) === place(next),
+  )
+  return insist(!twin, `Mã ${next.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
+}
+
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 /** Every page begins with these lists. */
 const light = (write: (ask: Ask) => boolean) => ({
@@ -195,7 +206,8 @@ export const rules: Rules = {
     (ask) =>
       (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
-      isFree(ask, 'department'),
+      isFree(ask, 'department') &&
+      hasOwnCode(ask),
   ),
   [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId')),
   [TEAMS]: {
