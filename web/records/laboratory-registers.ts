@@ -327,7 +327,7 @@ export const SUPPLIERS_HELD: Declaration<Supplier> = {
   name: SUPPLIERS,
   holds: {
     ngayPheDuyet: pastDay('Ngày phê duyệt'),
-    ngayDanhGiaLai: pastDay('Ngày đánh giá lại'),
+    ngayDanhGiaLai: { ...pastDay('Ngày đánh giá lại'), usualPast: 1100 },
     chuKyThang: months('Chu kỳ đánh giá'),
   },
   tables: ['tepNangLuc'],

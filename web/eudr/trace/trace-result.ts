@@ -25,6 +25,7 @@ const FOLD = 25
 
 const kg = (value: number) => `${_figure(Math.round(value))} kg`
 const bales = () => _t('bành', 'bales')
+const counted = (count: number, vi: string, en: string) => `${count} ${_t(vi, count === 1 ? en : `${en}s`)}`
 
 const box = (title: unknown, content: unknown) =>
   html`<section class="card card-body">
@@ -201,8 +202,8 @@ function tankCard(tank: TracedTank) {
     category && _t(...category),
     kind === 'tank' && tankNo && `${_t('Tăng', 'Tank')} ${tankNo}`,
     // A partner's vehicles are told below, by its reception points.
-    vehicles.length && `${vehicles.length} ${_t('xe', 'vehicles')} · ${days.size} ${_t('ngày', 'days')}`,
-    `${plots} ${_t('lô nguồn', 'source plots')}`,
+    vehicles.length && `${counted(vehicles.length, 'xe', 'vehicle')} · ${counted(days.size, 'ngày', 'day')}`,
+    counted(plots, 'lô nguồn', 'source plot'),
   ]
   return box(
     title,
