@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { EudrCompliance } from '#eudr/compliance'
 import { countryInEnglish } from '#eudr/dds/core/statement'
 import type {
@@ -229,6 +230,7 @@ function tankCard(tank: TracedTank) {
   )
 }
 
+const moreTrips = unroll()
 function tripsCard(trips: readonly TracedTrip[]) {
   return box(
     `🚛 ${_t('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
@@ -248,6 +250,8 @@ function tripsCard(trips: readonly TracedTrip[]) {
           { label: 'kg', show: ({ kg: weight }) => (weight ? _figure(Math.round(weight)) : '—'), number: true },
         ],
         rows: trips,
+        more: moreTrips,
+        rest: (rest) => _t(`… và ${rest} chuyến nữa`, `… and ${rest} more`),
         stack: true,
       })}
     </details>`,
