@@ -5,7 +5,8 @@ import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
 import type { ReceptionPoint } from '#records/units'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
+import { today } from '#utils/dates'
 import { settings } from '#utils/settings'
 import { dice } from './dice'
 import { accounts, type SampleRecords } from './index'
@@ -35,12 +36,12 @@ export function sample({ documents }: Backend): SampleRecords {
   for (const { id, data } of documents.list<Personnel>(PERSONNEL, { where: [['team', '>', '']] }))
     enrol(id, { name: data.hoTen, employeeCode: data.employeeCode })
 
-  // Three of four workers of one reception point of the sample team leader.
+  // Three of four workers of one reception point of the sample team leader; the server deletes the faces of who has left.
   const point = documents.list<ReceptionPoint>(COL.to).find(({ data }) => data.ten_to?.endsWith(teams.VA))
   const where: [string, '==', string][] = [['idbophan', '==', point?.data.idbophan ?? '']]
   for (const [at, { data }] of documents.list<Worker>(COL.workers, { where }).entries()) {
     const { idnhanvien: code, ten_nhanvien: name, idphongban: doiId, idbophan: toId } = data
-    if (at % 4) enrol(`nv_${code}`, { name, employeeCode: code, maNV: code, doiId, toId })
+    if (at % 4 && !hasLeft(data, today())) enrol(`nv_${code}`, { name, employeeCode: code, maNV: code, doiId, toId })
   }
   return records
 }

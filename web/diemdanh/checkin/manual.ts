@@ -69,7 +69,7 @@ async function knownPeople() {
     return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit), elsewhere }
   })
   const list = peopleOf(
-    faces.filter(([id]) => !catalogue?.gone.has(id)),
+    faces,
     staff.map((person) => [person.id, person]),
     workers,
   )

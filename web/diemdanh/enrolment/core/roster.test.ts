@@ -51,7 +51,6 @@ test('a unit lists its workers by given name, with the state of their faces; nam
     ['VA1', 'yes'],
   ])
   expect(['VA1', 'VA/2', 'SV1'].map((code) => enrolmentId(catalogue, code))).toEqual(['lanh', 'nv_VA_2', 'nv_SV1'])
-  expect(catalogue.gone).toEqual(new Set(['nv_VA9'])) // his face is not offered by hand any more
   const units = (person: object, rights = {}) => allowedUnits(catalogue, person, rights).map(({ id }) => id)
   expect(units({ employeeCode: 'sv1' })).toEqual(['SV'])
   expect(units({ departmentName: 'ĐỘI SẢN XUẤT VELOA' })).toEqual(['VA'])

@@ -37,8 +37,6 @@ export interface Catalogue {
   byName: Map<string, RosterWorker | null>
   accountOf: Map<string, string>
   codeOf: Map<string, string>
-  /** Enrolments of workers who have left. */
-  gone: Set<string>
 }
 
 export const up = (code: unknown) => plainCode(code).toUpperCase()
@@ -94,11 +92,6 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     byName,
     accountOf,
     codeOf,
-    gone: new Set(
-      stored.workers.flatMap((worker) =>
-        hasLeft(worker, today()) ? [workerFaceId(up(worker.idnhanvien) || worker.id)] : [],
-      ),
-    ),
   }
 }
 
