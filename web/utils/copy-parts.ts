@@ -25,13 +25,17 @@ const withPieces = <Copy extends Parts>(copy: Copy, work: (piece: Piece) => obje
 })
 const allOf = (copy?: Parts) => [...(copy?.pieces ?? []), ...(copy?.next?.pieces ?? [])]
 
-export async function readParts<Copy extends Parts>(name: string): Promise<Copy | undefined> {
+/** `wanted`: only these pieces are read, the others come without their texts. */
+export async function readParts<Copy extends Parts>(
+  name: string,
+  wanted: (held: Copy) => Piece[] = allOf,
+): Promise<Copy | undefined> {
   const read = (await database())?.transaction(store)
   const held = (await read?.store.get(name).catch(() => undefined)) as Copy | undefined
   if (!read || !held?.pieces) return deviceValue<Copy>(prefix + name)
   const textOf = async ({ key }: Piece) => [key, (await read.store.get(placeOf(name, key))) as string] as const
   const texts = new Map<string, string>()
-  const all = allOf(held)
+  const all = wanted(held)
   // What goes on from an answer is still the same transaction.
   for (let at = 0; at < all.length; at += AT_ONCE)
     for (const [key, text] of await Promise.all(all.slice(at, at + AT_ONCE).map(textOf)).catch(() => []))

@@ -212,3 +212,30 @@ test('of a list that was read empty the device keeps the first rows, too', async
   await openAgain()
   expect(await kept()).toEqual(['1'])
 })
+
+test('a change goes into the copy that another tab has written meanwhile, not over it', async () => {
+  const { documents, settled } = await withBackend({ [`${name}/a`]: { code: '1' }, [`${name}/b`]: { code: '2' } })
+  await settled()
+  await stored()
+  const place = `catalog:${name}`
+  const held = await vi.waitFor(() => {
+    const copy = JSON.parse(localStorage.getItem(place)!) as { v: string; pieces: object[] }
+    expect(copy.pieces).toHaveLength(1)
+    return copy
+  })
+  const piece = (id: string, code: string) => ({ from: id, key: `other-${id}`, text: JSON.stringify([{ id, code }]) })
+  let others: string | undefined = JSON.stringify({ ...held, pieces: [piece('a', '1, other tab'), piece('b', '2')] })
+  const device = Object.getPrototypeOf(localStorage) as Storage
+  device.getItem = (key) => {
+    const text = (localStorage[key] as string) ?? null
+    if (key === place && others) localStorage[key] = others
+    if (key === place) others = undefined
+    return text
+  }
+  for (const { path } of documents.list(changeLogPath(name))) documents.delete(path) // not from just before
+  documents.set(`${name}/b`, { code: '2b' })
+  await stored()
+  await vi.waitFor(() => expect(localStorage[place]).toContain('2b'))
+  await openAgain()
+  expect(await kept()).toEqual(['1, other tab', '2b'])
+})

@@ -125,20 +125,27 @@ async function piecesOf(rows: readonly Row[]) {
   return pieces.map((piece) => newPiece(piece.from, `[${piece.rows.join()}]`))
 }
 
-/** The pieces in which nothing has changed stay as they are. */
-function patched(pieces: Copy['pieces'], changed: Changed<Row>) {
-  const places = new Map<number, Row[]>()
-  for (const [id, row] of changed) {
+/** The pieces in which these rows stand or belong, each with what it gets. */
+function touched(pieces: Copy['pieces'], changed: Changed<Row>) {
+  const places = new Map<Copy['pieces'][number], Row[]>()
+  for (const [id, row] of pieces.length ? changed : []) {
     let at = pieces.length - 1
     while (at > 0 && pieces[at]!.from > id) at--
-    places.set(at, [...(places.get(at) ?? []), row ?? { id: '' }])
+    const piece = pieces[at]!
+    places.set(piece, [...(places.get(piece) ?? []), ...(row ? [row] : [])])
   }
-  return mapInSlices([...pieces.entries()], ([at, piece]) => {
-    const news = places.get(at)
+  return places
+}
+
+/** The pieces in which nothing has changed stay as they are, also without their texts. */
+function patched(pieces: Copy['pieces'], changed: Changed<Row>) {
+  if (!pieces.length) return piecesOf([...changed.values()].filter((row) => !!row))
+  const places = touched(pieces, changed)
+  return mapInSlices(pieces, (piece) => {
+    const news = places.get(piece)
     if (!news) return piece
     const rows = (JSON.parse(piece.text) as Row[]).filter(({ id }) => !changed.has(id))
-    rows.push(...news.filter(({ id }) => id))
-    return newPiece(piece.from, JSON.stringify(rows.sort(byId)))
+    return newPiece(piece.from, JSON.stringify([...rows, ...news].sort(byId)))
   })
 }
 
@@ -197,8 +204,8 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   /** What the rows are as of. */
   let mark: Pick<Copy, 'v' | 't'> | undefined
   let rows = new Map<string, One>()
-  /** On the device, and what it lacks: single rows, or all of them. */
-  let copy: Copy | undefined
+  /** Stamp of the copy on the device, and what that lacks: single rows, or all of them. Its texts would fill the memory. */
+  let copied: string | undefined
   let lacks: { whole?: Copy['pieces']; changed: Map<string, One | undefined> } = { changed: new Map() }
   /** Of a whole reading that has not ended, perhaps on an earlier page: the next one goes on behind it. */
   let arrived: Copy | undefined
@@ -219,7 +226,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     owner = mine
     rows.clear()
     version++
-    mark = copy = arrived = undefined
+    mark = copied = arrived = undefined
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
     const [held, before] = await Promise.all([readParts<Held>(name), readCopy(written)])
@@ -235,8 +242,8 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     await mapInSlices(found, (piece) => piece.forEach((row) => all.set(row.id, row)))
     if (mine !== owner) return
     rows = all
-    copy = { v: held.v, t: held.t, pieces: held.pieces }
-    mark = copy
+    mark = { v: held.v, t: held.t }
+    copied = held.v
   }
   /** Another account finds nothing of the one before. */
   const opened = () => (owner === account() && opening ? opening : (opening = open()))
@@ -286,26 +293,48 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   /** When the browser has nothing else to do. */
   async function save() {
     await whenIdle(1000)
-    const [before, now, mine] = [copy, mark, account()]
-    const { whole, changed } = lacks
-    const base = whole ?? before?.pieces ?? []
-    // Without pieces to patch the whole is written.
-    const all = base.length ? [] : [...new Map([...rows, ...changed]).values()]
-    lacks = { changed: new Map() }
+    const [before, now, mine, { whole, changed }] = [copied, mark, account(), lacks]
+    const since = (lacks = { changed: new Map() })
+    let goesOn = true
     try {
       if (!now || mine !== owner) return
-      const pieces = base.length ? await patched(base, changed) : await piecesOf(all.filter((row) => !!row))
-      if (mine !== account()) return
-      await claimCopies(mine)
-      const next = (copy = { ...now, pieces })
-      await writeParts<Held>(name, (held) => (whole || !before || held?.v === before.v ? next : undefined))
+      copied = now.v
+      if (whole) {
+        const pieces = await patched(whole, changed)
+        if (mine !== account()) return
+        await claimCopies(mine)
+        await writeParts<Held>(name, () => ({ ...now, pieces }))
+      } else while (!(await patchCopy(before, now.v, changed, mine)));
     } catch (error) {
       console.warn(`[${name}] bản trên máy:`, error)
-      copy = undefined // it lacks these changes
+      if (lacks === since) {
+        lacks = { whole, changed: new Map([...changed, ...since.changed]) } // goes with the next change
+        copied = before
+        goesOn = false
+      }
     } finally {
       saving = undefined
-      if (lacks.whole || lacks.changed.size) void keepLater()
+      if (goesOn && (lacks.whole || lacks.changed.size)) void keepLater()
     }
+  }
+
+  /**
+   * Other tabs write the same copy, and even under the same stamp their pieces are others: what lies there by now is read,
+   * and patched only if it still lies there afterwards. False: once more.
+   */
+  async function patchCopy(before: string | undefined, v: string, changed: Changed<One>, mine: string) {
+    if (mine !== account()) return true
+    await claimCopies(mine)
+    const held = await readParts<Held>(name, ({ pieces }) => [...touched(pieces, changed).keys()])
+    if (!held || !isWhole(held) || held.v !== before) return true // another tab was faster
+    const pieces = await patched(held.pieces, changed)
+    const keys = held.pieces.map(({ key }) => key).join()
+    let isSame = false
+    await writeParts<Held>(name, (there) => {
+      isSame = there?.v === before && there.pieces.map(({ key }) => key).join() === keys
+      return isSame ? { v, t: held.t, pieces } : undefined
+    })
+    return isSame
   }
 
   let keeping: Promise<void> | undefined
