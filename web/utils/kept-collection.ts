@@ -326,12 +326,14 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     if (mine !== account()) return true
     await claimCopies(mine)
     const held = await readParts<Held>(name, ({ pieces }) => [...touched(pieces, changed).keys()])
-    if (!held || !isWhole(held) || held.v !== before) return true // another tab was faster
+    if (!held || !isWhole(held) || before === undefined) return true
+    // One from in between takes all that has changed since `before`, too.
+    if (held.v !== before && (held.v < before || held.v >= v)) return true // another tab was faster
     const pieces = await patched(held.pieces, changed)
     const keys = held.pieces.map(({ key }) => key).join()
     let isSame = false
     await writeParts<Held>(name, (there) => {
-      isSame = there?.v === before && there.pieces.map(({ key }) => key).join() === keys
+      isSame = there?.v === held.v && there.pieces.map(({ key }) => key).join() === keys
       return isSame ? { v, t: held.t, pieces } : undefined
     })
     return isSame
