@@ -2,6 +2,7 @@
 // wait with them for the first answer. An update that brings such a question finds its index made.
 import type { Operator } from '#backend/documents/admin'
 import { OF_WORKERS } from '#backend/rules/worker-codes'
+import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
@@ -25,12 +26,19 @@ const asked = {
   [HARVEST]: ['importDate'],
 }
 
-daily('indexes', '00:05', async ({ documents }) => {
-  const all = Object.entries(asked).flatMap(([collection, fields]) =>
-    fields.map((field) => [collection, field] as const),
-  )
-  for (const [collection, field] of [...all, ...OF_WORKERS]) {
+type Question = readonly [collection: string, field: string]
+const prepare = async ({ documents }: Backend, questions: readonly Question[]) => {
+  for (const [collection, field] of questions) {
     const operator: Operator = lists.includes(field) ? 'array-contains' : '=='
     await documents.ready(collection, { where: [[field, operator, '']] })
   }
-})
+}
+
+daily('indexes', '00:05', (backend) =>
+  prepare(
+    backend,
+    Object.entries(asked).flatMap(([collection, fields]) => fields.map((field): Question => [collection, field])),
+  ),
+)
+// A job that is new runs right after the update that brings it; a further question of an old one waits for the night.
+daily('indexes of workers', '00:05', (backend) => prepare(backend, OF_WORKERS))
