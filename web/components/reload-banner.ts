@@ -40,7 +40,8 @@ export function watchDocuments() {
   })
   // On a full device it cannot even note what it asks for: such lists do not come.
   whenLogged(/IndexedDB transaction .* failed: Quota/, () => {
-    documentsLost()
+    if (document.getElementById('deviceFull')) return // one page logs it for each list
+    documentsLost(true)
     offerReload(
       'deviceFull',
       '⚠️ Bộ nhớ máy đã đầy, trang có thể thiếu số liệu. Xóa bớt ảnh, video trên máy rồi tải lại.',

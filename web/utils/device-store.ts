@@ -12,10 +12,15 @@ function hasDeviceStore() {
 const WITHOUT_CACHE = 'documentsWithoutCache'
 /** Soon after its start: loaded again, the page would fail in the same way, ms. */
 const SOON = 60_000
-/** What the database client keeps here cannot be used, as on a full or damaged disk: this tab goes on without. */
-export function documentsLost() {
+/**
+ * What the database client keeps here cannot be used, as on a full or damaged disk: this tab goes on without. `mayPass`: only when it
+ * happens again, for the person may have made room before the page is loaded anew.
+ */
+export function documentsLost(mayPass = false) {
   try {
-    if (performance.now() < SOON) sessionStorage.setItem(WITHOUT_CACHE, '1')
+    if (performance.now() > SOON) return
+    const isFirst = sessionStorage.getItem(WITHOUT_CACHE) === null
+    sessionStorage.setItem(WITHOUT_CACHE, mayPass && isFirst ? '' : '1')
   } catch {
     // then the person is asked to load it once more
   }
