@@ -2,7 +2,7 @@
 import type { Container } from '#records/containers'
 import { gradeKey } from '#records/factories'
 import type { Instruction } from '#records/orders'
-import { isMistyped } from '#eudr/containers/core/container-number'
+import { isMistyped, isOfContainer } from '#eudr/containers/core/container-number'
 import { lotById } from '#eudr/lots/lot-store'
 import { showNumber, sum } from '#utils/numbers'
 import { containers } from './container-store'
@@ -56,7 +56,7 @@ function misread(jobs: readonly Job[]) {
     const { containerCode, containerNo = '', sealCode, diId } = data
     const twin = (has: (one: Partial<Container>) => boolean) =>
       all.find((one) => one !== data && has(one))?.containerCode
-    const isNewBox = !!containerNo && containerNo !== before?.containerNo
+    const isNewBox = isOfContainer(containerNo) && containerNo !== before?.containerNo
     const sameBox = isNewBox && twin((one) => one.diId === diId && one.containerNo === containerNo)
     const sameSeal = !!sealCode && sealCode !== before?.sealCode && twin((one) => one.sealCode === sealCode)
     return [

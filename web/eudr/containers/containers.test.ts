@@ -104,7 +104,8 @@ test('who ships a container reads which of its lots have failed in the laborator
 
 test('goods beyond the delivery, and numbers of another container, are asked about', async () => {
   const there = { containerCode: 'C1', diId: 'd', totalBales: 600, sealCode: 'S1', containerNo: 'CSQU3054383' }
-  await withBackend({ [`${CONTAINERS}/c`]: there })
+  const truck = { containerCode: 'C3', diId: 'd', containerNo: '61C-123.45' }
+  await withBackend({ [`${CONTAINERS}/c`]: there, [`${CONTAINERS}/t`]: truck })
   await containerBook.refresh()
   const ask = (bales: number, more: Partial<Container>) => {
     const { id, data } = job('C2', bales)
@@ -112,6 +113,7 @@ test('goods beyond the delivery, and numbers of another container, are asked abo
     return doubtsOf(jobs, { packed: jobs, instruction: { id: 'd', bales: 700 }, most: 600, unit: 'bành' }).length
   }
   expect(ask(120, { sealCode: 'S2', containerNo: 'MSCU6639870' })).toBe(0)
+  expect(ask(120, { containerNo: truck.containerNo }), 'a truck comes twice').toBe(0)
   expect([ask(600, {}), ask(120, { sealCode: 'S1' }), ask(120, { containerNo: 'CSQU3054383' })]).toEqual([1, 1, 1])
 })
 

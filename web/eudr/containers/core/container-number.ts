@@ -3,10 +3,13 @@
 /** A sign counts as its place here. */
 const SIGNS = '0123456789A-BCDEFGHIJK-LMNOPQRSTU-VWXYZ'
 
-/** Also the plate of a truck may stand in the field: what does not begin like a container's number is not judged. */
+const signsOf = (number: string) => number.toUpperCase().replace(/[^A-Z\d]/g, '')
+/** Also the plate of a truck may stand in the field, which comes several times for one delivery. */
+export const isOfContainer = (number: string) => /^[A-Z]{4}/.test(signsOf(number))
+
 export function isMistyped(number: string): boolean {
-  const signs = number.toUpperCase().replace(/[^A-Z\d]/g, '')
-  if (!/^[A-Z]{4}/.test(signs)) return false
+  if (!isOfContainer(number)) return false
+  const signs = signsOf(number)
   const proved = signs.slice(0, 10).split('')
   const sum = proved.reduce((total, sign, at) => total + SIGNS.indexOf(sign) * 2 ** at, 0)
   return !/^[A-Z]{4}\d{7}$/.test(signs) || (sum % 11) % 10 !== Number(signs[10])
