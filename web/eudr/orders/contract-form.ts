@@ -298,6 +298,9 @@ const declared = [
 
 const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
 
+/** Behind the country's letters, of which Romania's end in one, stand digits nearly everywhere. */
+export const hasLetterO = (eori: string) => /\dO|O\d/.test(eori.slice(2))
+
 async function save(dialog: Dialog) {
   const mine = form!
   const { stored } = mine
@@ -337,8 +340,8 @@ async function save(dialog: Dialog) {
     data.orderCode = codeIn(ORDER_HELD, 'orderCode', mine.orderCode, stored?.orderCode)
     const eori = codeIn(ORDER_HELD, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
     data.buyerEori = eori
-    // Behind the country's letters stand digits nearly everywhere, and the first draft of a statement locks them.
-    const hasLetter = eori !== stored?.buyerEori && /\dO|O\d/.test(eori)
+    // The first draft of a statement locks it.
+    const hasLetter = eori !== stored?.buyerEori && hasLetterO(eori)
     if (hasLetter && !(await askOnce([`Số EORI ${eori} có chữ O, không phải số 0.`], mine))) return false
     if (EudrChannels.profile(mine.channel).requireEori && !eori)
       showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')

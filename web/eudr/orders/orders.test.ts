@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { BALE_TYPES } from '#records/packaging'
 import { FirestoreService } from '#utils/firestore-service'
+import { hasLetterO } from './contract-form'
 import { buyers, loadBuyers, upsertBuyer } from './contract-store'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -22,4 +23,11 @@ test('a partner has a catalog of buyers of its own, and knows the types of bales
   expect(buyers.map(({ name }) => name)).toEqual(['Của đối tác', 'Mới'])
   expect(backend.documents.list('eudrBuyers')).toHaveLength(3)
   expect(await FirestoreService.getDocs(BALE_TYPES)).toMatchObject([{ code: 'B33' }])
+})
+
+test('an "O" for a 0 is found in the EORI of a buyer, and the letters of Romania are none', () => {
+  expect(['RO14399840', 'DE482913507261845', 'RO1439984O', 'DEO482913', 'RO'].filter(hasLetterO)).toEqual([
+    'RO1439984O',
+    'DEO482913',
+  ])
 })
