@@ -1,5 +1,6 @@
 // The dialog of one ordering session.
 import { ModalForm } from '#components/modal-form'
+import { mayBeNamed } from '#components/same-name'
 import { saveForm } from '#components/save-form'
 import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
@@ -69,6 +70,8 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
   const { startDate, endDate, status } = typed
   const [name, description] = [typed.name.trim(), typed.description.trim()]
   const fields = { name, startDate: new Date(startDate), endDate: new Date(endDate), status, description }
+  const names = allSessions.map((one) => one.name)
+  if (!(await mayBeNamed(name, names, form, record?.name))) return false
   try {
     if (id) {
       // Only what was changed here: the warehouse and colleagues write other fields meanwhile.
