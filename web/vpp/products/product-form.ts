@@ -1,7 +1,7 @@
 // The dialog of one product, with its picture.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { mayBeNamed } from '#components/same-name'
 import { redraw, typed } from '#components/screens'
@@ -13,7 +13,7 @@ import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { safeUrl } from '#utils/html'
 import { updateAfterOthers } from '#utils/met-fields'
 import { publish } from '#utils/modules'
-import { fileName } from '#utils/text'
+import { fileName, fold } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
 import { showToast } from '#vpp/page'
 import { adminProducts, reloadProducts } from './products'
@@ -195,6 +195,12 @@ async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduc
   }
   const names = adminProducts.map((one) => one.name)
   if (!(await mayBeNamed(name, names, dialog, product?.name))) return false
+  // Sums count the pieces of all orders together.
+  const recounted =
+    product?.unit && fold(unit) !== fold(product.unit)
+      ? [`Đơn đã gửi vẫn đếm theo “${product.unit}”, đơn mới theo “${unit}”, mà danh sách mua cộng chung.`]
+      : []
+  if (!(await askOnce(recounted, dialog))) return false
   try {
     if (picture.file) {
       picture.kept = await uploadProductImage(picture.file, product?.id ?? `temp_${Date.now()}`)
