@@ -45,8 +45,8 @@ export async function xuatExcel() {
       { ten: 'Số lít', rong: 14, kieu: 'so1' },
       { ten: 'Giá trị (đ)', rong: 18, kieu: 'so' },
     ],
-    dong: chuoiDu(series, tu, den).map(({ d, luot, lit, tien }, at) => [at + 1, showDay(d), luot, round(lit, 1), tien]),
-    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, sum.luot, round(sum.lit, 1), sum.tien] },
+    dong: chuoiDu(series, tu, den).map(({ d, luot, lit, tien }, at) => [at + 1, showDay(d), luot, lit, tien]),
+    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, sum.luot, round(sum.lit, 3), sum.tien] },
     ky: ['NGƯỜI LẬP BIỂU'],
   }
   const fills = days.flatMap(({ date, gd = [] }) => gd.map((fill) => ({ date, ...fill })))
