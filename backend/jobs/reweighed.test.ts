@@ -34,7 +34,7 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   expect(tank('shared')).toEqual([3000, 900, 30])
 })
 
-test('a compartment follows what the factory corrects of the vehicles of a partner', async () => {
+test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {
   const outputs = [
     { vehicleNo: 'a', weighedKg: 4650, drc: 50, dryKg: 2325 },
     { vehicleNo: 'b', weighedKg: 4000, drc: 50, dryKg: 2000 },
@@ -44,6 +44,7 @@ test('a compartment follows what the factory corrects of the vehicles of a partn
   const { documents } = await withBackend({
     'eudrTollTransship/t': { tollPartnerId: 'p', outputs },
     'eudrBlending/bin': { tollPartnerId: 'p', materialType: 'coagulum', fills: [fill, other], totalWeight: 8750 },
+    'productionLineRecords/r': { storageCompartment: 'bin', storageInfo: { binId: 'bin', weight: 8750, drc: 5 } },
   })
   documents.update('eudrTollTransship/t', { outputs: [{ ...outputs[0], weighedKg: 3650, dryKg: 1825 }, outputs[1]] })
   expect(documents.get('eudrBlending/bin')).toMatchObject({
@@ -51,4 +52,6 @@ test('a compartment follows what the factory corrects of the vehicles of a partn
     totalWeight: 7750,
     inputDryKg: 3875,
   })
+  const storageInfo = { binId: 'bin', weight: 7750, dry: 3875, drc: 50 }
+  expect(documents.get('productionLineRecords/r')).toMatchObject({ storageInfo })
 })

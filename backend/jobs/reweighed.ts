@@ -7,6 +7,7 @@ import { aggregate, AROUND } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
@@ -76,4 +77,16 @@ onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => 
     if (fills.some((fill, at) => fill !== data.fills![at]))
       documents.update(path, { fills, totalWeight, inputDryKg, drc })
   }
+})
+
+/** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */
+onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after] as (BlendingTank | null)[]
+  if (!was || is?.materialType !== 'coagulum') return
+  const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
+  if (!weight || !dry || (was.totalWeight === weight && was.inputDryKg === dry)) return
+  const campaigns = documents.list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', id]] })
+  for (const { path, data } of campaigns)
+    if (data.storageInfo)
+      documents.update(path, { storageInfo: { ...data.storageInfo, weight, dry, drc: (dry / weight) * 100 } })
 })

@@ -210,7 +210,7 @@ export interface LineRecord {
   status?: 'processing' | 'completed'
 
   // ---- coagulum line
-  /** The compartment (`eudrBlending`), its name and what it held when the campaign began. */
+  /** The compartment (`eudrBlending`), its name and what it holds. */
   storageCompartment?: string
   storageBinLabel?: string
   storageInfo?: {
