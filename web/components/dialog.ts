@@ -465,10 +465,17 @@ const passOver = (element: Element, isBelow: boolean) =>
 
 /** The page behind does not scroll. The room of its bar stays: else every line would be laid out anew, and move. */
 function holdPage(isHeld: boolean) {
-  const { body, documentElement: root } = document
-  if (isHeld === (body.style.overflow === 'hidden')) return
-  body.style.paddingRight = isHeld ? `${innerWidth - root.clientWidth}px` : ''
-  body.style.overflow = isHeld ? 'hidden' : ''
+  const { documentElement: root, body } = document
+  const { style } = body
+  if (isHeld === (style.overflow === 'hidden')) return
+  if (!isHeld && parseFloat(style.paddingRight)) {
+    // The bar returns for certain at first: to see whether one is needed, the browser lays out the whole page without it.
+    style.overflow = 'hidden scroll'
+    style.paddingRight = ''
+    root.getBoundingClientRect()
+  }
+  style.paddingRight = isHeld ? `${innerWidth - root.clientWidth}px` : ''
+  style.overflow = isHeld ? 'hidden' : ''
 }
 
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
