@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { _bbChuDau, _bbMaDiem, _bbMaDoi, _bbMaGon, codeStart, lastNumber, withNumber } from './code'
 import { laid } from './entered'
-import { bbGio } from './values'
+import { type Minutes, staleToSign } from './rights'
+import { bbGio, stamp } from './values'
 
 test('a typed time becomes HH:MM, or none', () => {
   const cases = { '': '', 7: '07:00', 730: '07:30', 1230: '12:30', '12:5': '01:25', 2400: undefined, 1260: undefined }
@@ -54,4 +55,11 @@ test('of two people who entered the same item, one of them without a line, neith
     [entered('m2', { vuon: 'co|benh' }, later), { vuon: 'sach|co|benh' }],
   ]
   for (const [found, expected] of cases) expect(found).toEqual(expected)
+})
+
+test('a paper from before a change is not signed; a phone whose clock runs ahead keeps nobody from signing', () => {
+  const built = Date.now() - 60_000
+  const changed = (at: number) =>
+    !!staleToSign({ trangThai: 'choKy', pdfLuc: built, m1: { _luc: stamp(at) } } as Minutes)
+  expect([built - 60_000, built + 30_000, built + 9 * 3_600_000].map(changed)).toEqual([false, true, false])
 })

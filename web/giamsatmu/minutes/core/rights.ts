@@ -1,5 +1,6 @@
 // Who may do what with the minutes of a supervision. The page asks before it offers anything, the server before it writes.
 import type { MinutesBlock, MinutesMember, MinutesRole, SupervisionMinutes } from '#records/supervision-minutes'
+import { rightNow } from '#utils/server-clock'
 import { BB_KHOI, COMMENT } from './blocks'
 import { stampMs } from './values'
 
@@ -74,8 +75,13 @@ export const unsignedRows = (minutes: Minutes, uid: string) => awaited(minutes).
 /** The PDF was built before the last change of a block, or before somebody joined the group. */
 export function isStale(minutes: Minutes) {
   if (!minutes?.pdfLuc) return false
-  const last = Math.max(0, ...Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc) || 0))
-  return last > minutes.pdfLuc || bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])
+  const { pdfLuc } = minutes
+  const changes = Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc))
+  // A time to come is from a phone whose clock was wrong in a garden without a line: no new paper would ever be later.
+  return (
+    changes.some((at) => at > pdfLuc && at <= rightNow()) ||
+    bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])
+  )
 }
 /** The first signature freezes the content: its paper has to say the same, and cannot be built anew afterwards. */
 export const staleToSign = (minutes: Minutes) =>
