@@ -21,7 +21,9 @@ test('a card names its figure by the unit, and empty values not at all; the foot
 })
 
 test('a list is drawn as far as somebody scrolls or asks for a row, and whole on paper', () => {
-  document.body.innerHTML = '<div id="list"></div>'
+  document.body.innerHTML = '<div id="list"></div><main hidden><div class="k-paper"></div></main>'
+  const behind = document.querySelector('.k-paper')! // a form in another tab, which keeps its layout
+  Object.defineProperty(behind, 'offsetWidth', { value: 900 })
   const more = unroll()
   show('list', () => table({ columns, rows: lots, more }))
   const drawn = () => document.querySelectorAll('tbody td:first-child:not([colspan])').length

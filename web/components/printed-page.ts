@@ -6,8 +6,10 @@ import { paper } from './paper'
 
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
 const [UPRIGHT, LYING] = [9, 16]
+/** Tabs behind keep their layout. */
+const isSeen = (part: HTMLElement) => !part.closest('[hidden]') && part.offsetWidth > 0
 const columnsOf = (table: HTMLTableElement) =>
-  !table.closest('[hidden]') && table.offsetWidth // else it stands in a tab behind
+  isSeen(table)
     ? Math.max(
         ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
       )
@@ -25,8 +27,7 @@ function lay() {
 
 /** Bars and tabs are not on paper, so the chosen ones are named there. Forms have a head of their own. */
 function sayWhat() {
-  const seen = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(selector)].filter(({ offsetWidth }) => offsetWidth)
+  const seen = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isSeen)
   const names = seen('#page .nav-link.active').map(({ innerText }) => innerText)
   const parts = [document.title, ...names, `in lúc ${showDayTime(thisMoment())}`, userName()]
   const plain = parts.map((part) =>
