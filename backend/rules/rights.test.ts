@@ -35,8 +35,8 @@ const ofServer = new Set([
 
 const starred = (name: string) => name.replace(/\{\w+\}/g, '*')
 const changed = { stringValue: 'changed' }
-/** Numbers that no two records of a collection share: a new one gets its own. */
-const numbers = ['batchPKN', 'so']
+/** Numbers and codes that no two records of a collection share: a new one gets its own. */
+const numbers = ['batchPKN', 'code', 'ma', 'so']
 const allowed = (work: () => void) => {
   try {
     work()
