@@ -159,13 +159,17 @@ callable('workerRecords', writersOnly, (call) => {
 
 /** Codes that are looked at before somebody has to say that none is free. */
 const TRIES = 1000
+/** New workers in one go: each code is looked up in a dozen collections. */
+const MOST_NEW = 5000
 callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
   const { documents } = call.backend
   const isFree = (code: string) => !codeUse(reads(call), spelt(code))
   const wanted = plainCode(text(call.data.wanted, 200)).toUpperCase()
   if (isDocumentId(wanted) && isFree(wanted)) return [wanted]
   const kind = text(call.data.kind, 20)
-  const count = Math.max(1, Number(call.data.count) || 1)
+  const count = Number(call.data.count)
+  if (!(count >= 1 && count <= MOST_NEW))
+    throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần thêm từ 1 đến ${MOST_NEW} công nhân.`)
   const lost = documents.get<LostNumbers>(`${LOST_NUMBERS}/${COL.workers}`)?.rows ?? []
   const register = [
     ...documents.list<Worker>(COL.workers).map(({ id, data }) => data.idnhanvien || id),

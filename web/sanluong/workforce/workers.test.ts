@@ -131,6 +131,7 @@ test('a new worker never lands on somebody, nor on what is left of somebody who 
   for (const taken of ['CN00001', 'CN00009', 'CN00010', 'CN00011'])
     expect(await _genMaCNUnique('cn', taken), taken).toBe('CN00003')
   expect(await freeCodes('cn', 7)).toEqual(codesAfter(['CN00011'], 'cn', 7))
+  await expect(freeCodes('cn', 1e9), 'it would hold everybody up').rejects.toThrow('5000')
   await expect.poll(() => backend.documents.get('diemdanh_employees/nv_CN00011')?.status).toBe('deleted')
   refill(WORKERS, []) // a page that does not know of others
   const mine = { idnhanvien: 'CN00002', ten_nhanvien: 'Somebody else' }
