@@ -512,3 +512,22 @@ test('a compiler hands in every lot of his report with its verdict, by the stand
   for (const less of [{ withdrawn: true }, { seal: '' }]) await expect(handIn(less)).rejects.toThrow('thiếu kết luận')
   await handIn({})
 })
+
+test('a published report has one amendment, also when two people begin one at the same moment', async () => {
+  const old = { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] }
+  await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] }, [`${QUALITY_REPORTS}/old`]: old }, 'canInput')
+  const amend = (id: string, amendsNumber = 'KN-2026-0001') =>
+    setDoc(doc(db, QUALITY_REPORTS, id), {
+      status: 'DRAFT',
+      createdBy: 'lan',
+      createdByName: 'Lan',
+      history: [],
+      lotsSnapshot: [],
+      standard: 'TCCS 112:2022',
+      amends: 'old',
+      amendsNumber,
+    })
+  await expect(amend('a', 'KN-2026-0002')).rejects.toEqual(refused)
+  await amend('a')
+  await expect(amend('b')).rejects.toThrow('Lan đã lập bản sửa đổi của phiếu KN-2026-0001')
+})

@@ -182,6 +182,24 @@ const tellsOfLots = ({ next }: Ask) =>
     'Danh sách lô của phiếu thiếu kết luận: bấm "Dựng lại PDF" rồi ký lại.',
   )
 
+/**
+ * An amendment names the published report that it replaces. A second one would be signed in vain: approved, it could neither
+ * be published nor sent back, and its lots would stay closed.
+ */
+function amendsAlone({ doc, next, get, find }: Ask) {
+  const { amends, amendsNumber } = next!
+  if (!amends || (amends === doc?.amends && amendsNumber === doc?.amendsNumber)) return true
+  const old = get(`${QUALITY_REPORTS}/${String(amends)}`) as QualityReport | null
+  const [other] = find(QUALITY_REPORTS, 'amends', '==', amends)
+  return (
+    noted(!!old && isPublished(old) && old.certNumber === amendsNumber, 'an amendment of no published report') &&
+    insist(
+      !other,
+      `${String(other?.createdByName)} đã lập bản sửa đổi của phiếu ${String(amendsNumber)}. Mở bản đó để làm tiếp.`,
+    )
+  )
+}
+
 /** A daily report gets its file only now, by the standard of today; what was signed before names its own. */
 function keepsTerms(ask: Ask) {
   const { doc, next } = ask
@@ -204,7 +222,8 @@ function writes(ask: Ask) {
   if (!worksInLab(ask, WITH_LISTS) || (next && !signsSteps(ask))) return false
   if (next?.auto && !doc?.auto) return false
   const isDrawnUp = () => isNamed(ask, 'tkklUids') && noted(hasStandard(ask), 'another standard than that of today')
-  if (!doc) return isDrawnUp() && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName)
+  if (!doc)
+    return isDrawnUp() && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName) && amendsAlone(ask)
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
   if (!keepsHistory(doc, next)) return false
@@ -212,6 +231,7 @@ function writes(ask: Ask) {
     return (
       isDrawnUp() &&
       next.createdBy === doc.createdBy &&
+      amendsAlone(ask) &&
       (has(next, 'DRAFT', 'REJECTED') ||
         (has(next, 'PENDING_APPROVAL') && isSigned(ask) && isSignedDigitally(ask, 'signedPdfUrl') && tellsOfLots(ask)))
     )
