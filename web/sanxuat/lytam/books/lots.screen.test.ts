@@ -4,7 +4,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
-import { gateOf } from '#sanxuat/lytam/exports'
+import { checkRows, gateOf } from '#sanxuat/lytam/exports'
 import { removeSlip, saveSlip } from '#sanxuat/lytam/slips'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -67,6 +67,13 @@ test('what was tested before more latex came says little of the lot', () => {
     '',
   )
   expect([ok, thieu]).toEqual([true, ['TSC', 'DRC', 'Non-rubber', 'NH₃', 'KOH', 'MST']])
+})
+
+test('a slip whose lot has failed since is still corrected, and takes no more of it', () => {
+  const failed = lot(3, 1000, { xuat: { p: { ngay: day, kg: 400 } }, kn: { a: { ...good, vfa: 0.2 } } })
+  const faults = (kg: number) => checkRows([row('a', 3, kg)], () => failed, 'p').loi
+  expect(faults(400)).toEqual([])
+  expect(faults(500)[0]).toContain('chưa đạt')
 })
 
 test('two slips at once never take more than the lot holds, nor the same number', async () => {
