@@ -1,8 +1,10 @@
 // What may leave the storage tanks: the gate of each lot, and the rows of a slip against what the lots hold.
 import { ofOthers, takenBeside } from '#eudr/containers/core/beside'
-import type { SlipRow, StorageLot } from '#records/latex-workbook'
+import type { ExportSlip, SlipRow, StorageLot } from '#records/latex-workbook'
+import { showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { exportCheck, fmtKg, tonLo } from './calculations'
+import { normCode } from '#utils/text'
+import { exportCheck, fmtKg, resultsOf, tonLo } from './calculations'
 import { exportFault } from './lot-rules'
 import { TOLERANCE } from './specification'
 
@@ -58,4 +60,33 @@ export function checkRows(
     if (lo && kg > con + TOLERANCE) problems.push(`Lô ${lo.code}: xuất ${fmtKg(kg)} kg > tồn ${fmtKg(con)} kg${held}`)
   }
   return { loi: problems, theoLo: byLot, tong: sum([...byLot.values()]) }
+}
+
+/** Two trips of a truck hardly weigh the same. */
+const loadOf = ({ soXe, loId, kg }: SlipRow) => `${normCode(soXe) || loId} ${kg}`
+
+/** What hardly can be in a slip, beyond what stood in it already (`shown`): one load twice, or latex that left before any test. */
+export function slipDoubts(
+  { id, ngay, rows }: Required<Pick<ExportSlip, 'id' | 'ngay' | 'rows'>>,
+  slips: readonly ExportSlip[],
+  lotOf: (id: string) => StorageLot | undefined,
+  shown?: ExportSlip,
+): string[] {
+  const before = shown?.ngay === ngay ? (shown.rows ?? []) : []
+  const fresh = rows.filter((row) => !before.some((one) => loadOf(one) === loadOf(row)))
+  const others = slips.filter((slip) => slip.id !== id && slip.ngay === ngay)
+  const twice = fresh.flatMap((row) => {
+    const isSame = (one: SlipRow) => one !== row && loadOf(one) === loadOf(row)
+    const slip = others.find((one) => one.rows?.some(isSame))
+    const where = slip ? `ở phiếu ${slip.so}` : rows.some(isSame) && 'ở dòng khác của phiếu này'
+    return where ? `${row.soXe ? `Xe ${row.soXe}, ` : ''}${fmtKg(row.kg)} kg ngày ${showDay(ngay)} đã có ${where}.` : []
+  })
+  const lots = new Set(fresh.flatMap(({ loId }) => (loId && lotOf(loId)) || []))
+  const early = [...lots].flatMap((lot) => {
+    const first = resultsOf(lot).at(-1)?.ngay
+    return first && first > ngay
+      ? `Ngày xuất ${showDay(ngay)}: lô ${lot.code} kiểm lần đầu ngày ${showDay(first)}.`
+      : []
+  })
+  return [...new Set([...twice, ...early])]
 }

@@ -4,7 +4,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
-import { checkRows, gateOf } from '#sanxuat/lytam/exports'
+import { checkRows, gateOf, slipDoubts } from '#sanxuat/lytam/exports'
 import { removeSlip, saveSlip } from '#sanxuat/lytam/slips'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -74,6 +74,17 @@ test('a slip whose lot has failed since is still corrected, and takes no more of
   const faults = (kg: number) => checkRows([row('a', 3, kg)], () => failed, 'p').loi
   expect(faults(400)).toEqual([])
   expect(faults(500)[0]).toContain('chưa đạt')
+})
+
+test('one load in two slips is asked about, and latex that left before it was tested', () => {
+  const load = (kg: number, soXe = '61H-111.22') => ({ ...row('a', 3, kg), soXe })
+  const slips = [{ id: 'p', so: 'XH1', ngay: day, rows: [load(400)] }] as ExportSlip[]
+  const doubts = (id: string, ngay: string, ...rows: ReturnType<typeof load>[]) =>
+    slipDoubts({ id, ngay, rows }, slips, () => lot(3, 1000), id ? slips[0] : undefined)
+  expect(doubts('', day, load(400, '61h 11122'))).toEqual([expect.stringContaining('đã có ở phiếu XH1')])
+  expect(doubts('', day, load(500), load(500))).toHaveLength(1)
+  expect(doubts('', '2026-03-01', load(400))).toEqual([expect.stringContaining('kiểm lần đầu ngày 02/03/2026')])
+  expect([...doubts('', day, load(500)), ...doubts('p', day, load(400))]).toEqual([])
 })
 
 test('two slips at once never take more than the lot holds, nor the same number', async () => {

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
-import { ask } from '#components/dialog'
+import { ask, askOnce } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { type PlainColumn, table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -27,7 +27,7 @@ import {
   refuse,
   toast,
 } from '#sanxuat/lytam/cells'
-import { checkRows, gateOf, isFilled, TOLERANCE } from '#sanxuat/lytam/exports'
+import { checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
 import { notKnown, removing, told } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -308,6 +308,8 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   })
   const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`
   if (partly.length && !(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
+  const doubts = slipDoubts({ id, ngay: fields.ngay, rows }, TabLyTam._xuat, loById, shown)
+  if (!(await askOnce(doubts, draft.rows))) return false
   const lots = await saveSlip(id, fields, rows, shown)
   told(!!lots, `Đã lưu phiếu ${fields.so}`)
   for (const lot of lots ?? [])
