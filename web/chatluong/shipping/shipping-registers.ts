@@ -48,7 +48,8 @@ const latex: readonly Column<LatexCertificate>[] = [
   { ten: 'Ngày cấp', rong: 10, kieu: 'ma', show: ({ certDate }) => showDay(certDate) },
   { ten: 'Chứng từ CTGH-HĐ', rong: 14, kieu: 'chu', xuong: true, show: ({ contractRef }) => contractRef },
   { ten: 'Khách hàng / đơn vị nhận hàng', rong: 22, kieu: 'chu', xuong: true, show: ({ customer }) => customer },
-  { ten: 'Lô NM', rong: 14, kieu: 'chu', xuong: true, show: ({ lotNM }) => lotNM },
+  // As the paper says it: who issued it may have typed another lot.
+  { ten: 'Lô NM', rong: 14, kieu: 'chu', xuong: true, show: ({ lotNM, printed }) => printed?.factoryLots || lotNM },
   { ten: 'Loại sản phẩm', rong: 11, kieu: 'ma', show: ({ productType }) => productType },
   { ten: 'Số lượng (tấn)', rong: 10, kieu: 'so2', show: ({ quantity }) => quantity || undefined },
   { ten: 'Người nhận', rong: 15, kieu: 'chu', show: ({ certRecipient }) => certRecipient },
