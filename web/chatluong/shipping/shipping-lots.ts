@@ -3,20 +3,21 @@ import { sameFactory } from '#records/factories'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
+import { EXPORT_SLIPS, type ExportSlip } from '#records/latex-workbook'
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { reportLots } from '#chatluong/reports/report-lots'
-import { latexSamples, samples } from '#chatluong/samples/samples'
+import { latexSampleOf, latexSamples, samples } from '#chatluong/samples/samples'
 import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, doc, getDoc } from '#utils/db'
-import { addMonths, today } from '#utils/dates'
-import { round, showNumber } from '#utils/numbers'
+import { addMonths, daysBetween, today } from '#utils/dates'
+import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { weightOf } from './core/lot-weight'
@@ -160,12 +161,35 @@ export async function shippableLots(
   }
 }
 
+/** Numbers of deliveries begin again each year. In days. */
+const DELIVERED_WITHIN = 183
+
+/** Latex that the factory's export slips of the delivery took out of other tanks than those whose results the paper names. */
+async function fromOtherTanks({ orderNo, orderDate, selectedLots }: ShippingOrder): Promise<string[]> {
+  await resultsLoaded(true)
+  const named = selectedLots.flatMap((lot) => latexSampleOf(lot) ?? [])
+  // Under a name of its own the laboratory may mean any tank.
+  if (!named.length || !named.every(({ lyTamLoId, batchNM = '' }) => lyTamLoId || /^\d+\.\d+$/.test(batchNM))) return []
+  const slips = await readMany<ExportSlip>(collection(db, EXPORT_SLIPS), [['chiThi', 'in', spellings(orderNo)]])
+  const rows = slips.flatMap(({ data: { ngay, rows = [] } }) =>
+    Math.abs(daysBetween(ngay, orderDate)) <= DELIVERED_WITHIN ? rows : [],
+  )
+  const others = rows.filter(
+    ({ loId, code }) =>
+      !named.some((one) => (one.lyTamLoId ? one.lyTamLoId === loId : codeKey(one.batchNM) === codeKey(code))),
+  )
+  return [...new Set(others.map(({ code }) => code ?? ''))].map((code) => {
+    const tonnes = sum(others.map((row) => ((row.code ?? '') === code ? row.kg : 0))) / 1000
+    return `Phiếu xuất của chỉ thị này lấy ${showNumber(tonnes)} tấn ở lô ${code}, không có trong các lô của chứng chỉ.`
+  })
+}
+
 /**
  * What the containers of a delivery hold beside what its order says: lots are exchanged after they were ticked here, and the
  * paper would name others. Nothing while they are still being packed.
  */
 export async function packedOtherwise(order: ShippingOrder): Promise<string[]> {
-  if (order.productType === 'Latex') return []
+  if (order.productType === 'Latex') return fromOtherTanks(order)
   const { loaded } = await deliveryOf(order.orderNo, order.customer)
   if (!loaded.size) return []
   const { certifiedLots, selectedLots, lotTons } = order

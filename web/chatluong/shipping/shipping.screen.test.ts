@@ -5,7 +5,7 @@ import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { INSTRUCTIONS } from '#records/orders'
 import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import { STORAGE_LOTS } from '#records/latex-workbook'
+import { EXPORT_SLIPS, STORAGE_LOTS } from '#records/latex-workbook'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
@@ -15,7 +15,7 @@ import {
   type SvrCertificate,
 } from '#records/quality-shipping'
 import '#chatluong/frame/rights'
-import { loadSamples } from '#chatluong/samples/samples'
+import { latexSampleList, loadSamples } from '#chatluong/samples/samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
 import { restoreFromTrash } from '#chatluong/trash/trash'
 import { TRASH_COLLECTION } from '#records/lab-trash'
@@ -249,6 +249,28 @@ test('lots are offered with the weight of their own factory, and say which order
   pack('A3', 3333)
   expect(await packedOtherwise(orders.byId('b')!)).toEqual([
     'Container của chỉ thị này nay có 3,333 tấn lô 1 (lô NM 12), không có lô 2 (lô NM 12).',
+  ])
+})
+
+test('a certificate of latex is asked about where the slips of its delivery took other tanks', async () => {
+  const sample = { batchPKN: 'LTX1', batchNM: '9.1', lyTamLoId: 'B09', sampleDate: '2026-11-01', createdAt: new Date() }
+  const slip = (chiThi: string, ngay: string) => ({
+    chiThi,
+    ngay,
+    rows: [
+      { id: 'a', loId: 'B09', code: '9.1', kg: 5000 },
+      { id: 'b', loId: 'B05', code: '5.1', kg: 2000 },
+    ],
+  })
+  await withBackend({
+    [`${LATEX_SAMPLES}/LTX1`]: sample,
+    [`${EXPORT_SLIPS}/s`]: slip('ctl-1', '2026-11-03'),
+    [`${EXPORT_SLIPS}/former`]: slip('CTL-1', '2025-11-03'),
+    [`${SHIPPING_ORDERS}/l`]: order('CTL-1', { productType: 'Latex', selectedLots: ['LTX1'] }),
+  })
+  await Promise.all([orders.load(), latexSampleList.load()])
+  expect(await packedOtherwise(orders.byId('l')!)).toEqual([
+    'Phiếu xuất của chỉ thị này lấy 2 tấn ở lô 5.1, không có trong các lô của chứng chỉ.',
   ])
 })
 
