@@ -1,6 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { newWorkbook } from './excel'
+import { newWorkbook, readSheets, workbookBytes } from './excel'
 import { BaoCaoExcel, chiaTrang, rongKyTu, soDongChu, type ReportSheet } from './excel-report'
 import * as files from './save-file'
 
@@ -86,6 +86,34 @@ test('a workbook prints on A4: one page wide, headings repeated, breaks set, in 
   expect(['A9', 'C9', 'D9'].map((cell) => rows.getCell(cell).value)).toEqual([1, 1000.4, null])
   expect([rows.getRow(9).height, rows.getRow(10).height, rows.getRow(69).height]).toEqual([27, 14, 20])
   expect(rows.getCell('C69')).toMatchObject({ value: 60_024, numFmt: '#,##0', font: { bold: true, size: 11.5 } })
+})
+
+test('days of a report can be sorted and subtracted, and look as on paper', async () => {
+  const made = await BaoCaoExcel.xuatNhieu({
+    tenTep: 'a.xlsx',
+    trang: [
+      {
+        ...sheet,
+        cot: [
+          { ten: 'Ngày', kieu: 'ma' },
+          { ten: 'Hạn', kieu: 'chu', xuong: true },
+        ],
+        dong: [
+          ['05/01/2026', new Date('2026-12-31T17:30:00Z')],
+          ['31/02/2026', 'Hiện tại'],
+        ],
+        tong: undefined,
+      },
+    ],
+  })
+  const [read] = await readSheets(await workbookBytes(made!.wb))
+  const rows = read!.rows.filter(([day]) => typeof day === 'number' || day === '31/02/2026')
+  expect(rows).toEqual([
+    [46_027, 46_388],
+    ['31/02/2026', 'Hiện tại'],
+  ])
+  const cell = made!.wb.worksheets[0]!.getCell('A7')
+  expect([cell.numFmt, cell.alignment.horizontal, cell.font.size]).toEqual(['dd/mm/yyyy', 'center', 10.5])
 })
 
 test('nothing to write saves nothing', async () => {

@@ -1,8 +1,8 @@
 // Excel reports laid out like the company's paper forms: heading, bordered table, notes and signatures on A4, with the
 // page breaks set in advance, so that no page begins with a lonely heading over the signatures.
 import type { Cell as SheetCell, Row, Style, Workbook, Worksheet } from 'exceljs'
-import { showDay } from './dates'
-import { freeSheetName, newWorkbook, saveWorkbook, type Cell } from './excel'
+import { dayOf, showDay } from './dates'
+import { DAY_FORMAT, freeSheetName, isDayText, newWorkbook, saveWorkbook, type Cell } from './excel'
 import { publish } from './modules'
 import { settings } from './settings'
 
@@ -173,14 +173,14 @@ const formats: Partial<Record<ColumnKind, string>> = {
 const styles = new Map<string, Partial<Style>>()
 
 /** Cells of one kind share one style: large sheets are written much faster. */
-function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] = {}): Partial<Style> {
-  const key = JSON.stringify([columnKind, kind, more])
+function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] = {}, isDay = false): Partial<Style> {
+  const key = JSON.stringify([columnKind, kind, more, isDay])
   let style = styles.get(key)
   if (!style) {
     const horizontal = formats[columnKind] ? 'right' : columnKind === 'chu' ? 'left' : 'center'
     style = {
       ...looks[kind],
-      numFmt: formats[columnKind] ?? 'General',
+      numFmt: isDay ? DAY_FORMAT : (formats[columnKind] ?? 'General'),
       alignment: { vertical: 'middle', horizontal, ...more },
     }
     styles.set(key, style)
@@ -188,11 +188,15 @@ function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] =
   return style
 }
 
-/** Texts as they stand, days as DD/MM/YYYY; what is no number would damage the file. */
-function written(value: Cell): string | number | boolean | null {
-  if (value instanceof Date) return showDay(value)
-  if (typeof value === 'number' && !Number.isFinite(value)) return null
-  return value === '' ? null : (value ?? null)
+/**
+ * People sort and subtract the days of a report: they are dates also where the caller wrote DD/MM/YYYY. What is no number
+ * would damage the file.
+ */
+function written(value: Cell): string | number | boolean | Date | null {
+  const plain = value instanceof Date ? showDay(value) : value
+  if (typeof plain === 'number' && !Number.isFinite(plain)) return null
+  if (plain === '') return null
+  return isDayText(plain) ? new Date(dayOf(plain)) : (plain ?? null) // Excel has no time zones
 }
 
 // ---- one sheet
@@ -323,8 +327,9 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     const to = first < 0 || values.every((value) => written(value) === null) ? count : first
     cot.forEach(({ kieu = 'chu' }, at) => {
       const cell = row.getCell(at + 1)
-      cell.style = at < to ? oKieu(kind === 'tong' ? 'ma' : 'chu', kind, SHRINK) : oKieu(kieu, kind, SHRINK)
-      if (at >= to) cell.value = written(values[at])
+      const value = at < to ? null : written(values[at])
+      cell.style = oKieu(at >= to ? kieu : kind === 'tong' ? 'ma' : 'chu', kind, SHRINK, value instanceof Date)
+      cell.value = value
     })
     row.getCell(1).value = label
     merge(row, 1, to)
@@ -340,6 +345,10 @@ function dung(wb: Workbook, o: ReportSheet): Built {
       const cell = row.getCell(at + 1)
       const value = written(values[at])
       cell.value = value
+      if (value instanceof Date) {
+        cell.style = oKieu(kieu, 'thuong', SHRINK, true)
+        return
+      }
       if (xuong) lines = Math.max(lines, soDongChu(value, widths[at]!))
       // A figure that does not fit would print as ####, a code without its end; a sentence may be cut.
       const tight = kieu !== 'chu' || measure(String(value ?? '')) < 1.4 * room(widths[at]!)

@@ -74,8 +74,9 @@ function written(cell: Cell) {
   return isDayText(cell) ? new Date(dayOf(cell)) : (cell ?? null)
 }
 
+export const DAY_FORMAT = 'dd/mm/yyyy'
 /** Excel sorts and filters a day only where it is no text. It knows none before 1900. */
-const isDayText = (cell: Cell): cell is string =>
+export const isDayText = (cell: Cell): cell is string =>
   typeof cell === 'string' && /^(\d\d\/\d\d\/(19|2\d)\d\d|(19|2\d)\d\d-\d\d-\d\d)$/.test(cell) && !!dayOf(cell)
 
 export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = [] }: PlainSheet) {
@@ -95,7 +96,7 @@ export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = []
     if (lines.some((line) => line[at] instanceof Date)) column.numFmt = 'dd/mm/yyyy hh:mm'
   }
   lines.forEach((line, row) =>
-    line.forEach((cell, at) => isDayText(cell) && (sheet.getCell(row + 1, at + 1).numFmt = 'dd/mm/yyyy')),
+    line.forEach((cell, at) => isDayText(cell) && (sheet.getCell(row + 1, at + 1).numFmt = DAY_FORMAT)),
   )
   for (const merge of merges) sheet.mergeCells(merge)
   return sheet

@@ -254,6 +254,6 @@ export async function xuatExcel(): Promise<void> {
       { ten: 'Khối lượng', rong: 14, kieu: 'so2' },
       { ten: 'Ghi chú', rong: 34, kieu: 'chu', xuong: true },
     ],
-    dong: all.map(({ stt, nd, dvt, kl, gc }) => [String(stt), nd, dvt, kl ?? '', gc]),
+    dong: all.map(({ stt, nd, dvt, kl, gc }) => [stt, nd, dvt, kl ?? '', gc]),
   })
 }
