@@ -6,6 +6,7 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { weighedAt } from '#sanluong/handovers/weighed'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays, showDay, today } from '#utils/dates'
 import { db } from '#utils/db'
@@ -86,7 +87,8 @@ const readDay = (day: string) =>
       harvestOf([['importDate', '==', day]]),
       handoversOf('==', day),
     ])
-    keep(day, { harvest, handovers: handovers as unknown as (Handover & { id: string })[] }, known)
+    const carried = handovers as unknown as (Handover & { id: string })[]
+    keep(day, { harvest, handovers: carried, weighings: await weighedAt(carried) }, known)
   })
 
 const readRecent = () =>
@@ -97,13 +99,15 @@ const readRecent = () =>
       harvestOf([['importDate', '>=', from]]),
       handoversOf('>=', from),
     ])
-    const byDay = new Map<string, { harvest: Doc[]; handovers: Doc[] }>()
+    const weighings = await weighedAt(handovers as unknown as Handover[])
+    const byDay = new Map<string, { harvest: Doc[]; handovers: Doc[]; weighings: Weighing[] }>()
     const of = (day: string) => {
-      if (!byDay.has(day)) byDay.set(day, { harvest: [], handovers: [] })
+      if (!byDay.has(day)) byDay.set(day, { harvest: [], handovers: [], weighings: [] })
       return byDay.get(day)!
     }
     for (const record of harvest) of(record.importDate).harvest.push(record)
     for (const record of handovers) of(record.ngay).handovers.push(record)
+    for (const record of weighings) of(record.ngay).weighings.push(record)
     for (const [day, records] of byDay) keep(day, records as unknown as DayRecords, known)
     recent = true
   })

@@ -13,6 +13,7 @@ import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
+import { weighedAt } from './weighed'
 
 export const tab = {
   day: '',
@@ -43,7 +44,8 @@ async function readDay(day: string) {
       ofDay<HarvestRecord>(HARVEST, 'importDate', day),
       answers,
     ])
-    const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [] })
+    const weighings = await weighedAt(handovers)
+    const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [], weighings })
     rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))
     return { rows, unanswered: !confirmations, problem: '' }
   } catch (error) {

@@ -2,6 +2,7 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
+import type { Weighing } from '#records/weighings'
 import { handoverCode } from '#sanluong/handovers/core/handover-code'
 import { isNewer, newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
@@ -120,13 +121,19 @@ export interface TruckList {
 export interface DayRecords {
   harvest: readonly Stored<Partial<HarvestRecord>>[]
   handovers: readonly Stored<Handover>[]
+  /** Of the points where a hand-over may have been corrected. */
+  weighings?: readonly Weighing[]
 }
 
 /** With it begins the id of all small purchases of a day and area together. */
 export const SMALL_PURCHASES = 'TDIEN|'
 
 /** `purchases`: bought latex has rows, too; it has no garden lots. */
-export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog, purchases = true): TruckList {
+export function truckList(
+  { harvest, handovers, weighings }: DayRecords,
+  teams: TeamCatalog,
+  purchases = true,
+): TruckList {
   const list: TruckList = { rows: [], excluded: [] }
   const small = new Map<string, Truck[]>()
   const addSmall = (truck: Truck) => {
@@ -134,7 +141,7 @@ export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog
     const key = `${SMALL_PURCHASES}${truck.ngay}|${truck.wexDvcs}`
     small.set(key, [...(small.get(key) ?? []), truck])
   }
-  const carried = handoversOf(harvest, handovers)
+  const carried = handoversOf(harvest, newestHandovers(handovers, weighings))
 
   for (const record of harvest) {
     if (record.replaced) continue
@@ -181,8 +188,7 @@ function soldBy(truck: Truck, teams: TeamCatalog) {
 export const hasGardens = ({ _isThuMua }: Pick<Truck, '_isThuMua'>) => !_isThuMua
 
 /** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
-function handoversOf(harvest: DayRecords['harvest'], handovers: DayRecords['handovers']) {
-  const current = newestHandovers(handovers)
+function handoversOf(harvest: DayRecords['harvest'], current: Stored<Handover>[]) {
   const records = harvest
     .filter(({ source }) => source !== 'WEX_PURCHASE')
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)

@@ -2,7 +2,7 @@
 // has accepted and what the driver has confirmed.
 import type { DriverConfirmation, Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
-import { LOAI, type Loai } from '#records/weighings'
+import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { handoverCode } from './handover-code'
 import { handoverKey, loadOf, newestHandovers, tripOf } from './newest-handovers'
 import { kgOf, noKg, type ByKind } from '#sanluong/yield/core/yield-factors'
@@ -38,6 +38,8 @@ export interface DayOfHandovers {
   handovers: readonly Stored<Handover>[]
   harvest: readonly HarvestRecord[]
   confirmations: readonly Stored<DriverConfirmation>[]
+  /** Of the points where a hand-over may have been corrected. */
+  weighings?: readonly Weighing[]
 }
 
 const byKind = (kg: { [kind in Loai]?: unknown } = {}): ByKind => {
@@ -53,12 +55,12 @@ function mixOf({ chungChi, certified }: Handover, pefc: ByKind, cs: ByKind) {
   return some(pefc) || certified ? 'PEFC' : 'CS'
 }
 
-export function handoverRows({ handovers, harvest, confirmations }: DayOfHandovers): HandoverRow[] {
+export function handoverRows({ handovers, harvest, confirmations, weighings }: DayOfHandovers): HandoverRow[] {
   const accepted = new Set(
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
   )
   const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
-  const current = newestHandovers(handovers)
+  const current = newestHandovers(handovers, weighings)
   const documents = new Map(current.map((one) => [handoverKey(one), 0]))
   const corrected = new Map(current.map((one) => [loadOf(one), handoverKey(one)]))
   for (const one of handovers) {

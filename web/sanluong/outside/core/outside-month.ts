@@ -75,7 +75,7 @@ export function gardenMonths(records: readonly DayRecords[], gardens: readonly R
     for (const weighing of weighings)
       if (!weighing.deleted)
         add(ngay, weighing.ma_vuon || (weighing.idnhanvien ?? '').replace(/^VN_/i, ''), { vuon: fresh(weighing) })
-    for (const handover of newestHandovers(handovers))
+    for (const handover of newestHandovers(handovers, weighings))
       if (fresh(handover) > 0) add(ngay, handover.ma_vuon ?? '', { giao: fresh(handover) })
     for (const record of harvest) {
       const tuoi = kgOf(record.muNuoc) + kgOf(record.muChen) + kgOf(record.muDong) + kgOf(record.muDay)

@@ -49,7 +49,7 @@ export function periodOf(
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE'),
     handovers,
   )
-  const current = newestHandovers(company.handovers)
+  const current = newestHandovers(company.handovers, weighings)
   const trucks = joinTrucks(company.harvest, current, company.weighings)
   return { ...company, handovers: current, trucks, gardens }
 }

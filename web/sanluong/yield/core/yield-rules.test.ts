@@ -123,6 +123,20 @@ test('trucks keep their own trip only where both sides show the same trips; corr
   expect(allocate(written, [truck({ qkMuNuoc: 40 }), lettered], handovers).dry).toEqual({ L1: 40, L2: 80 })
 })
 
+test('a hand-over whose truck and kilograms were corrected together is on one truck, and a second trip stays', () => {
+  const weighings = [
+    weighing('L1_A1', { nuoc: 150, nuoc_tsc: 30 }),
+    weighing('L2_A1', { nuoc: 100, nuoc_tsc: 30, idbophan: 'J.2' }),
+  ]
+  const harvest = [truck({ qkMuNuoc: 30 }), truck({ soXe: '1-8A', qkMuNuoc: 45 })]
+  const other = handover({ idbophan: 'J.2' })
+  const corrected = handover({ vehicleNo: '8A', nuoc: 150.5, version: 2 })
+  expect(allocate(weighings, harvest, [handover({ version: 1 }), other, corrected]).dry).toEqual({ L1: 45, L2: 30 })
+  // Corrected in its kilograms alone a hand-over leaves nothing behind: the other truck had its own share.
+  const both = [handover({ version: 1 }), other, { ...corrected, nuoc: 50 }]
+  expect(allocate(weighings, harvest, both).dry).toEqual({ L1: 60, L2: 15 })
+})
+
 test('mixed rubber goes to the panel it was tapped on, and what nobody weighed to all who weighed there', () => {
   const weighings = [
     weighing('L1_A1', { nuoc: 100, nuoc_tsc: '30', chen: 10, idvc_phancao_tap: 'L2_B1' }),
