@@ -130,6 +130,16 @@ export async function movePcWithLot(code: string) {
     no: 'Để lại',
   })
   const panels = stray.map(({ panel }) => panel)
-  const move = () => withProgress(`Đang chuyển ${panels.length} phần cạo…`, () => moveToLot(panels, lot))
-  if (yes) await carryOut(move, 'Lỗi chuyển phần cạo', `Đã chuyển ${panels.length} phần cạo.`)
+  if (!yes) return
+  let left: Awaited<ReturnType<typeof moveToLot>> = []
+  const move = async () => {
+    left = await withProgress(`Đang chuyển ${panels.length} phần cạo…`, () => moveToLot(panels, lot))
+  }
+  if (!(await carryOut(move, 'Lỗi chuyển phần cạo'))) return
+  const moved = panels.length - left.length
+  if (!left.length) return showToast(`Đã chuyển ${moved} phần cạo.`)
+  const reasons = left.map(({ panel, reason }) => `• ${panel.idvc_phancao}: ${reason}`).join('\n')
+  await showAlert(
+    `Đã chuyển ${moved}/${panels.length} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,
+  )
 }

@@ -78,7 +78,10 @@ test('panels follow their lot to another reception point with their tappers, whe
   await createPanels(entry)
   await createPanels({ ...entry, sessions: ['C'], from: soon })
   await loadPc()
-  await moveToLot([...PCS], { idvc_danhmuc_lo: 'VA1', idphongban: 'J', idbophan: 'J.2' })
+  // One that somebody has put into the trash meanwhile keeps none of the others back.
+  const gone = { ...PCS[0]!, id: 'gone', idvc_phancao: 'VA1_Z01' }
+  const left = await moveToLot([gone, ...PCS], { idvc_danhmuc_lo: 'VA1', idphongban: 'J', idbophan: 'J.2' })
+  expect(left).toMatchObject([{ panel: gone, reason: expect.stringContaining('không còn hiệu lực') }])
   expect(panel(`VA1_A01__${now}`)).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN1', ngay_hethieuluc: null })
   expect(panel('VA1_A01__2026-03-01')).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: addDays(now, -1) })
   expect(ledger('VA1_B01')).toEqual([`CN1 J.1 2026-03-01–${addDays(now, -1)}`, `CN1 J.2 ${now}–`])

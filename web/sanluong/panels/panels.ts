@@ -19,7 +19,9 @@ import {
   type Transaction,
   type WriteBatch,
 } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
 import { workerName, workerOf } from '#sanluong/core/names'
@@ -278,13 +280,23 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
   })
 }
 
-/** To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. */
+/**
+ * To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. A
+ * refused one keeps none of the others back; answers those that stay, with the reason.
+ */
 export async function moveToLot(panels: readonly Period[], { idphongban: team = '', idbophan: point = '' }: Lot) {
+  const left: { panel: Period; reason: string }[] = []
   for (const panel of panels) {
     const [since, now] = [heldSince(panel), today()]
     const change = { ...shownOf(panel), team, point, from: since > now ? since : now }
-    await changePanel(panel.id, change as PanelChange & { from: string })
+    try {
+      if (lineIsAway()) refuse('Mất mạng.') // each would wait for the server in vain
+      await changePanel(panel.id, change as PanelChange & { from: string })
+    } catch (error) {
+      left.push({ panel, reason: reasonOf(error) })
+    }
   }
+  return left
 }
 
 /** Puts the day of the last hand-over right, or the first day of a period that has seen none; the ledger follows. */
