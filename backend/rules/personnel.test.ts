@@ -237,6 +237,36 @@ test('a record brings no foreign address or long text to everybody’s list; a t
   await deleteDoc(doc(db, 'categoryTeams/u'))
 })
 
+test('a merged department leaves no position, team, computer or open check-in behind', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const checkin = { employeeId: 'an', departmentId: 'old' }
+  const backend = await withBackend({
+    'categoryDepartments/old': { name: 'Phòng Kế hoạch' },
+    'categoryDepartments/new': { name: 'Phòng Kỹ thuật' },
+    'categoryPersonnel/an': { hoTen: 'Bùi Thị An', status: 'active', department: 'new' },
+    'employeePositions/an': { userId: 'an', departmentId: 'old', positionId: 'p' },
+    'categoryTeams/t': { name: 'Tổ vật tư', department: 'old' },
+    'itamDevices/a': { departmentId: 'old' },
+    'itamDevices/b': { departmentId: 'new' },
+    'diemdanh_checkins/open': { ...checkin, adminVerifiedStatus: 'PENDING' },
+    'diemdanh_checkins/decided': { ...checkin, adminVerifiedStatus: 'APPROVED' },
+  })
+  const close = () => deleteDoc(doc(db, 'categoryDepartments/old'))
+  await expect(close()).rejects.toThrow('Bùi Thị An còn kiêm nhiệm')
+  await deleteDoc(doc(db, 'employeePositions/an'))
+  await expect(close()).rejects.toThrow('Tổ vật tư')
+  await updateDoc(doc(db, 'categoryTeams/t'), { department: 'new' })
+  await close()
+  await backend.settled()
+  const placeOf = (path: string) => backend.documents.get(path)!.departmentId
+  expect(backend.documents.get('itamDevices/a')).toEqual({ departmentId: '', department: 'Phòng Kế hoạch' })
+  expect(['itamDevices/b', 'diemdanh_checkins/open', 'diemdanh_checkins/decided'].map(placeOf)).toEqual([
+    'new',
+    'new',
+    'old',
+  ])
+})
+
 test('older records that name their department or position belong there like all others', async () => {
   const old = (place: Data) => ({ hoTen: 'Điểu Krứt', ...place })
   const backend = await withBackend({

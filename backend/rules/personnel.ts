@@ -4,6 +4,7 @@ import { factories } from '#records/factories'
 import {
   canAct,
   EMPLOYEE_POSITIONS,
+  type EmployeePosition,
   isEmployed,
   isPhone,
   PEOPLE,
@@ -20,9 +21,11 @@ import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
+import { userName } from '#utils/current-user'
 import type { Right } from '#utils/rights'
 import { codeKey } from '#utils/text'
 import { keepsUnitPeople } from './unit-people'
+import { accountAt } from './workplace'
 
 /** Signs of one field, as stored: everybody's devices have the list of people. */
 const LONGEST = 20_000
@@ -121,6 +124,25 @@ const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' |
     'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
   )
 
+/** Positions beside the main one, teams and shifts would belong to nothing that anybody finds. */
+function isEmpty(ask: Ask) {
+  if (ask.next) return true
+  const held = ask.find(EMPLOYEE_POSITIONS, 'departmentId', '==', ask.id) as EmployeePosition[]
+  const people = held.flatMap(({ userId, personnelId }) => {
+    const person = accountAt(ask.get, userId || personnelId)
+    return person && isEmployed(person) ? userName(person) : []
+  })
+  insist(
+    !people.length,
+    `${[...new Set(people)].join(', ')} còn kiêm nhiệm ở phòng ban này. Xóa chức vụ kiêm nhiệm đó trước.`,
+  )
+  const below = [...ask.find(TEAMS, 'department', '==', ask.id), ...ask.find(DEPARTMENTS, 'parentId', '==', ask.id)]
+  return insist(
+    !below.length,
+    `Phòng ban này còn ${below.map(({ name }) => String(name || 'một tổ')).join(', ')}. Xóa hoặc chuyển sang phòng ban khác trước.`,
+  )
+}
+
 /** Purchases take a department's signers by its code. Shifts of two factories share theirs. */
 function hasOwnCode(ask: Ask) {
   const next = ask.next as Department | null
@@ -207,6 +229,7 @@ export const rules: Rules = {
       (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
       isFree(ask, 'department') &&
+      isEmpty(ask) &&
       hasOwnCode(ask),
   ),
   [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId')),
