@@ -10,6 +10,7 @@ import {
   type Team,
   TEAMS,
 } from '#records/departments'
+import { COL, type ManagerMap } from '#records/garden'
 import {
   EMPLOYEE_POSITIONS,
   type EmployeePosition,
@@ -257,6 +258,11 @@ export const NhansuServices = {
   async loadManagedTeams(uid: string): Promise<TeamRow[]> {
     const { docs } = answered(await getDocs(query(collection(db, TEAMS), where('managerId', '==', uid))))
     return docs.map((one) => ({ ...(one.data() as Team), id: one.id }))
+  },
+  /** Is he in charge of production teams? The garden page gives them. */
+  async hasGardenTeams(uid: string) {
+    const found = await getDoc(doc(db, COL.config, 'doi_managers'))
+    return !!(found.data() as ManagerMap | undefined)?.map?.[uid]?.length
   },
   loadDepartments: () => rowsOf<Department>(DEPARTMENTS),
   loadPositions: () => rowsOf<Position>(POSITIONS),

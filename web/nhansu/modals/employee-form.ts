@@ -231,6 +231,20 @@ const boundToUnits = ({ appRolesCache }: Employee) =>
     return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
   })
 
+/** Of somebody who goes to another department: nobody would see why he still decides about the former one. */
+async function tellWhatStays(person: Employee, department: string) {
+  const say = (what: string) => NhansuState.toast(`${person.hoTen} ${what}`, 'warning')
+  const led = NhansuState.allTeams.filter((team) => team.managerId === person.id && team.department !== department)
+  if (led.length) say(`vẫn là tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác.`)
+  const apps = boundToUnits(person)
+  if (apps.length)
+    say(`vẫn giữ quyền theo đơn vị đã giao trước đây ở ${apps.join(', ')}: nhờ quản trị viên đổi ở trang Phân quyền.`)
+  if (await NhansuServices.hasGardenTeams(person.id).catch(() => false))
+    say(
+      'vẫn phụ trách các đội đã giao trước đây ở trang Sản lượng vườn: nhờ quản trị viên đổi ở mục Người phụ trách đội.',
+    )
+}
+
 async function save(
   data: Record<string, unknown>,
   shown: Record<string, string>,
@@ -274,12 +288,7 @@ async function save(
     const fields = { ...fieldsOf(changed, values), ...mark }
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
     if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
-    const kept = saved && 'department' in changed ? boundToUnits(person) : []
-    if (kept.length)
-      NhansuState.toast(
-        `Quyền của ${person.hoTen} ở ${kept.join(', ')} vẫn theo đơn vị cũ: nhờ quản trị viên đổi ở trang Phân quyền.`,
-        'warning',
-      )
+    if (saved && 'department' in changed) await tellWhatStays(person, changed.department!)
     return saved
   }
 
