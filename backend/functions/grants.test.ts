@@ -24,6 +24,9 @@ test('a grant replaces the roles of its application, keeps the rest, and ends af
       sanluong: { ...other.sanluong, roles: ['viewer'], scopes: { teams: ['t1'], departments: ['*'] } },
       'iso-hoso': { roles: ['iso_owner'], scopes: { departments: [] } },
     })
+    const moved = { departments: [], teams: [] }
+    await grant('sanluong', ['viewer'], { scopes: moved }) // he went to another team
+    expect(rights()!.sanluong!.scopes).toEqual({ departments: ['*'], teams: [] })
     await expect(grant('sanluong', ['viewer'], { expiryDate: 'mai' })).rejects.toThrow('Hạn dùng')
     await expect(postFunction('assignUserRoleHttp', { userId: 'nobody', appId: 'vpp', roles: ['x'] })).rejects.toThrow()
 

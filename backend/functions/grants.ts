@@ -13,18 +13,24 @@ interface Grant {
   roles: string[]
   /** Empty: all. */
   departments: string[]
+  /** Of the gardens; undefined leaves them. */
+  teams?: string[]
   /** Its last day; '' for none, undefined leaves the earlier one. */
   expiryDate?: string
 }
 
 /** The person's roles in the application become exactly these. Answers the former ones, null without such a person. */
-export function grantRoles(documents: Admin, { userId, appId, roles, departments, expiryDate }: Grant) {
+export function grantRoles(documents: Admin, { userId, appId, roles, departments, teams, expiryDate }: Grant) {
   const person = documents.get<Personnel>(`${PERSONNEL}/${userId}`)
   if (!person) return null
   const stored = documents.get<UserRoles>(`${USER_ROLES}/${userId}`)
   const before = person.appRolesCache?.[appId]
   const scope = departments.length || appId === EVERYWHERE ? departments : ['*']
-  const rights: AppRights = { ...before, roles, scopes: { ...before?.scopes, departments: scope } }
+  const rights: AppRights = {
+    ...before,
+    roles,
+    scopes: { ...before?.scopes, ...(teams && { teams }), departments: scope },
+  }
   const { expiryDate: earlier, ...granted } = stored?.appRoles?.[appId] ?? {}
   const until = expiryDate ?? earlier
   const customPermissions = before?.customPermissions ?? granted.customPermissions

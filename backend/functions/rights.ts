@@ -50,8 +50,15 @@ plain('assignUserRoleHttp', adminsOnly, (call) => {
   const { userId, appId } = named(data)
   const expiryDate = data.expiryDate === undefined ? undefined : text(data.expiryDate, 10)
   if (expiryDate && !isDay(expiryDate)) throw new FunctionError('INVALID_ARGUMENT', 'Hạn dùng không hợp lệ.')
-  const departments = texts((data.scopes as { departments?: unknown } | undefined)?.departments)
-  const oldRoles = grantRoles(backend.documents, { userId, appId, roles: texts(data.roles), departments, expiryDate })
+  const scopes = (data.scopes ?? {}) as { departments?: unknown; teams?: unknown }
+  const oldRoles = grantRoles(backend.documents, {
+    userId,
+    appId,
+    roles: texts(data.roles),
+    departments: texts(scopes.departments),
+    teams: scopes.teams === undefined ? undefined : texts(scopes.teams),
+    expiryDate,
+  })
   if (!oldRoles) throw new FunctionError('NOT_FOUND', 'Không có hồ sơ nhân sự của người này.')
   if (expiryDate && expiryDate < today()) endExpired(backend.documents, userId) // it ends now, not at midnight
   return { success: true, oldRoles }

@@ -25,19 +25,23 @@ import {
 /** People offered at once; a search brings the others. */
 const OFFERED = 60
 
-/** `expiryDate`: its last day, '' for none; left out, an earlier one stays. No departments: all of them. */
+/**
+ * `expiryDate`: its last day, '' for none; left out, an earlier one stays. No departments: all of them. `teams`: what is left
+ * of those that he had been given; left out, they stay.
+ */
 export async function assignRoles(
   userId: string,
   appId: string,
   roles: readonly string[],
   departments: readonly string[],
   expiryDate?: string,
+  teams?: readonly string[],
 ) {
   const answer = await postFunction<{ success?: boolean; oldRoles?: string[]; error?: string }>('assignUserRoleHttp', {
     userId,
     appId,
     roles,
-    scopes: { departments },
+    scopes: { departments, ...(teams && { teams }) },
     ...(expiryDate !== undefined && { expiryDate }),
   })
   if (answer.success !== true) throw new Error(answer.error || 'assign failed')
@@ -45,19 +49,29 @@ export async function assignRoles(
   await logAudit('GRANT_ROLE', appId, target, { before: answer.oldRoles ?? [], after: [...roles] })
 }
 
+const teamName = (id: string) =>
+  id === '*' ? 'Tất cả các đội' : page.units.find((one) => (one.idphongban || one.id) === id)?.ten_doi || id
+
 export function openAssign(userId?: string, appOf = '') {
   const chosen = new Set(userId ? [userId] : [])
   const only = userId ? userById(userId) : undefined
   const state = { appId: appOf || appChoices()[0]!.value, search: '', day: '', typedDay: false }
   let roles = new Set<string>()
   let departments = new Set<string>()
+  /** Given in former days: who changes his team must not keep the old one. */
+  let teams = new Set<string>()
+  /** As they were stored: all that a tick can bring back. */
+  let stored = { departments: [] as string[], teams: [] as string[] }
 
   /** Of a single person the form shows what he has. */
   function take(appId: string) {
     state.appId = appId
     const own = only?.appRolesCache?.[appId]
     roles = new Set(own?.roles)
-    departments = new Set(own?.scopes?.departments?.filter((one) => one !== '*'))
+    const { departments: within = [], teams: given = [] } = own?.scopes ?? {}
+    stored = { departments: within.filter((one) => one !== '*'), teams: given }
+    departments = new Set(stored.departments)
+    teams = new Set(stored.teams)
     const grant = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId]
     state.day = grant?.expiryDate ?? ''
     redraw()
@@ -119,6 +133,23 @@ export function openAssign(userId?: string, appOf = '') {
       : nothing
   }
 
+  /** One that is gone still limits him: without its line he would seem to reach all of them. */
+  const departmentList = () => {
+    const gone = stored.departments.filter((id) => !page.departments.some((one) => one.id === id))
+    return [
+      ...gone.map((id) => tick(departments, id, `${id} (đã xóa)`, 'asgdept')),
+      ...page.departments.map((one) => tick(departments, one.id, unitName(one), 'asgdept')),
+    ]
+  }
+
+  const teamList = () =>
+    stored.teams.length
+      ? html`<fieldset class="mt-3">
+          <legend class="h6">Đội đã giao <small class="text-secondary">(bỏ chọn để thu hồi)</small></legend>
+          ${stored.teams.map((id) => tick(teams, id, teamName(id), 'asgteam'))}
+        </fieldset>`
+      : nothing
+
   const roleList = () => {
     const offered = rolesOf(state.appId)
     return html`<fieldset class="mt-3">
@@ -155,10 +186,11 @@ export function openAssign(userId?: string, appOf = '') {
     const ends = `Hạn dùng ${showDay(until)} đã qua.`
     if (over && !(await ask({ title: ends, text: 'Thu hồi vai trò này ngay bây giờ?', yes: 'Thu hồi', danger: true })))
       return false
+    const left = teams.size < stored.teams.length ? [...teams] : undefined
     let wrong = 0
     for (const id of users)
       try {
-        await assignRoles(id, state.appId, given, [...departments], until)
+        await assignRoles(id, state.appId, given, [...departments], until, id === userId ? left : undefined)
       } catch (error) {
         console.error('[rights]', id, error)
         wrong++
@@ -194,14 +226,9 @@ export function openAssign(userId?: string, appOf = '') {
             <legend class="h6">
               4. Phạm vi phòng ban <small class="text-secondary">(tùy chọn — trống = tất cả)</small>
             </legend>
-            <div class="overflow-auto border rounded p-2" style="max-height:20rem">
-              ${repeat(
-                page.departments,
-                ({ id }) => id,
-                (one) => tick(departments, one.id, unitName(one), 'asgdept'),
-              )}
-            </div>
+            <div class="overflow-auto border rounded p-2" style="max-height:20rem">${departmentList()}</div>
           </fieldset>
+          ${teamList()}
           <div class="h6 mt-3">5. Hạn dùng <small class="text-secondary">(tùy chọn)</small></div>
           ${dateField({
             label: 'Hạn dùng',

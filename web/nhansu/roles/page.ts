@@ -16,6 +16,7 @@ import {
 } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
+import { COL } from '#records/garden'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
 import {
   type DepartmentAccess,
@@ -29,6 +30,7 @@ import {
   USER_ROLES,
   type UserRoles,
 } from '#records/rights'
+import type { Unit } from '#records/units'
 import { userName as myName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -55,6 +57,8 @@ export const page = {
   departments: [] as DepartmentRow[],
   teams: [] as TeamRow[],
   factories: [] as FactoryRow[],
+  /** Production teams of the gardens. */
+  units: [] as Row<Unit>[],
   positions: [] as PositionRow[],
   positionRoles: [] as PositionRole[],
   access: new Map<string, DepartmentAccess>(),
@@ -81,20 +85,33 @@ export async function loadAll() {
   page.state = 'loading'
   redraw()
   try {
-    const [people, definitions, grants, departments, teams, factories, access, requests, positions, defaults, entries] =
-      await Promise.all([
-        rows<Personnel>(PERSONNEL),
-        rows<RoleDefinition>('roleDefinitions'),
-        rows<UserRoles>(USER_ROLES),
-        rows<DepartmentRow>(DEPARTMENTS),
-        rows<TeamRow>(TEAMS),
-        rows<FactoryRow>(FACTORIES),
-        rows<DepartmentAccess>('appPermissions'),
-        rows<RightsRequest>(PERMISSION_REQUESTS, ['status', '==', 'pending']),
-        rows<PositionRow>(POSITIONS),
-        rows<PositionRole>('positionRoles'),
-        rows<EmployeePosition>(EMPLOYEE_POSITIONS),
-      ])
+    const [
+      people,
+      definitions,
+      grants,
+      departments,
+      teams,
+      factories,
+      access,
+      requests,
+      positions,
+      defaults,
+      entries,
+      units,
+    ] = await Promise.all([
+      rows<Personnel>(PERSONNEL),
+      rows<RoleDefinition>('roleDefinitions'),
+      rows<UserRoles>(USER_ROLES),
+      rows<DepartmentRow>(DEPARTMENTS),
+      rows<TeamRow>(TEAMS),
+      rows<FactoryRow>(FACTORIES),
+      rows<DepartmentAccess>('appPermissions'),
+      rows<RightsRequest>(PERMISSION_REQUESTS, ['status', '==', 'pending']),
+      rows<PositionRow>(POSITIONS),
+      rows<PositionRole>('positionRoles'),
+      rows<EmployeePosition>(EMPLOYEE_POSITIONS),
+      rows<Unit>(COL.doi),
+    ])
     if (mine !== run) return // a later one brings newer rows
     const ofPerson = positionsByPerson(entries)
     const users = people
@@ -113,6 +130,7 @@ export async function loadAll() {
       factories,
       requests,
       held,
+      units,
       departments: sortByOrder(departments),
       positions: positions.sort((a, b) => (a.level || 999) - (b.level || 999)),
       positionRoles: defaults,
