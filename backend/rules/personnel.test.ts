@@ -244,6 +244,7 @@ test('a merged department leaves no position, team, computer or open check-in be
     'categoryDepartments/old': { name: 'Phòng Kế hoạch' },
     'categoryDepartments/new': { name: 'Phòng Kỹ thuật' },
     'categoryPersonnel/an': { hoTen: 'Bùi Thị An', status: 'active', department: 'new' },
+    'categoryPositions/p': { name: 'Phó phòng' },
     'employeePositions/an': { userId: 'an', departmentId: 'old', positionId: 'p' },
     'categoryTeams/t': { name: 'Tổ vật tư', department: 'old' },
     'itamDevices/a': { departmentId: 'old' },
@@ -253,6 +254,7 @@ test('a merged department leaves no position, team, computer or open check-in be
   })
   const close = () => deleteDoc(doc(db, 'categoryDepartments/old'))
   await expect(close()).rejects.toThrow('Bùi Thị An còn kiêm nhiệm')
+  await expect(deleteDoc(doc(db, 'categoryPositions/p'))).rejects.toThrow('Bùi Thị An còn kiêm nhiệm')
   await deleteDoc(doc(db, 'employeePositions/an'))
   await expect(close()).rejects.toThrow('Tổ vật tư')
   await updateDoc(doc(db, 'categoryTeams/t'), { department: 'new' })

@@ -117,30 +117,31 @@ function keepsFactoryPeople(ask: Ask): boolean {
 }
 
 /** People who lose their department, position or team lose what follows from it, and nobody sees why. */
-const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' | 'team')[]) =>
+const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' | 'team' | 'factory')[]) =>
   !!ask.next ||
   insist(
     !fields.some((field) => (ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed)),
     'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
   )
 
-/** Positions beside the main one, teams and shifts would belong to nothing that anybody finds. */
-function isEmpty(ask: Ask) {
-  if (ask.next) return true
-  const held = ask.find(EMPLOYEE_POSITIONS, 'departmentId', '==', ask.id) as EmployeePosition[]
+/** Nobody holds it beside his main position. */
+function isNotHeld(ask: Ask, field: 'departmentId' | 'positionId') {
+  const held = ask.next ? [] : (ask.find(EMPLOYEE_POSITIONS, field, '==', ask.id) as EmployeePosition[])
   const people = held.flatMap(({ userId, personnelId }) => {
     const person = accountAt(ask.get, userId || personnelId)
     return person && isEmployed(person) ? userName(person) : []
   })
-  insist(
-    !people.length,
-    `${[...new Set(people)].join(', ')} còn kiêm nhiệm ở phòng ban này. Xóa chức vụ kiêm nhiệm đó trước.`,
-  )
-  const below = [...ask.find(TEAMS, 'department', '==', ask.id), ...ask.find(DEPARTMENTS, 'parentId', '==', ask.id)]
   return insist(
-    !below.length,
-    `Phòng ban này còn ${below.map(({ name }) => String(name || 'một tổ')).join(', ')}. Xóa hoặc chuyển sang phòng ban khác trước.`,
+    !people.length,
+    `${[...new Set(people)].join(', ')} còn kiêm nhiệm ở đây. Xóa chức vụ kiêm nhiệm đó trước.`,
   )
+}
+
+/** Teams, shifts and departments would belong to nothing that anybody finds. */
+function hasNoneBelow(ask: Ask, ...places: [collection: string, field: string][]) {
+  const below = ask.next ? [] : places.flatMap(([collection, field]) => ask.find(collection, field, '==', ask.id))
+  const names = below.map(({ name, id }) => String(name || id)).join(', ')
+  return insist(!below.length, `Còn ${names} thuộc mục này. Xóa hoặc chuyển sang chỗ khác trước.`)
 }
 
 /** Purchases take a department's signers by its code. Shifts of two factories share theirs. */
@@ -229,10 +230,14 @@ export const rules: Rules = {
       (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
       isFree(ask, 'department') &&
-      isEmpty(ask) &&
+      isNotHeld(ask, 'departmentId') &&
+      hasNoneBelow(ask, [TEAMS, 'department'], [DEPARTMENTS, 'parentId']) &&
       hasOwnCode(ask),
   ),
-  [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId')),
+  [POSITIONS]: light(
+    (ask) =>
+      (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId') && isNotHeld(ask, 'positionId'),
+  ),
   [TEAMS]: {
     holds: TEAMS_HELD,
     ...light(
@@ -240,6 +245,6 @@ export const rules: Rules = {
         [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
     ),
   },
-  [FACTORIES]: light((ask) => organises(ask)),
+  [FACTORIES]: light((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
   [EMPLOYEE_POSITIONS]: light(keepsPositions),
 }
