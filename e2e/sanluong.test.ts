@@ -198,7 +198,7 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   await expect.poll(() => page.evaluate(() => localStorage.getItem('fieldEntries')), { timeout: 15_000 }).toBe(null)
 })
 
-test('closed right after a save on a dead line: the diary is sent by the next page, and does not lie in its form as well', async () => {
+test('closed right after a save on a dead line: the diary is sent by the next page, though the device is full by then, and does not lie in its form as well', async () => {
   const page = await suite.open('/app-sanluong?tab=bonphan', { as: 'doitruong', phone: true })
   const lines = (on: Page) => on.getByRole('button', { name: /Ghi nhật ký/ })
   const bags = (on: Page) => on.getByLabel('Urê (U) (bao)')
@@ -213,7 +213,12 @@ test('closed right after a save on a dead line: the diary is sent by the next pa
   await lot.blur()
   await bags(page).fill('1')
   await page.getByLabel('DT đã bón (ha)').fill('0,25')
-  await page.route(/Firestore|documents:|version\.json/, () => {}) // takes everything, answers nothing
+  await page.context().setOffline(true)
+  const photo = Buffer.from('no picture, and sent as it is')
+  await page.locator('input[type=file]').last().setInputFiles({ name: '1.jpg', mimeType: 'image/jpeg', buffer: photo })
+  await page.getByRole('button', { name: 'Xem ảnh 1' }).waitFor()
+  await page.context().setOffline(false)
+  await page.route(/Firestore|documents:|version\.json|\/v0\/b\//, () => {}) // takes everything, answers nothing
   await page.getByRole('button', { name: /Lưu nhật ký/ }).click()
   const yes = page.getByRole('button', { name: 'Đồng ý' })
   const isKept = () =>
@@ -231,12 +236,21 @@ test('closed right after a save on a dead line: the diary is sent by the next pa
       return isKept()
     })
     .toBe(1)
+  await page.context().addInitScript(() => {
+    const put = Reflect.get(IDBObjectStore.prototype, 'put') as (...entry: unknown[]) => IDBRequest<IDBValidKey>
+    IDBObjectStore.prototype.put = function (...entry) {
+      if (this.name === 'entries') throw new DOMException('full', 'QuotaExceededError')
+      return put.apply(this, entry)
+    }
+  })
   const next = await page.context().newPage()
   await page.close()
   await next.goto('/app-sanluong?tab=bonphan')
   const stored = () =>
-    suite.backend.documents.list<DiaryRow>(FERTILISER_DIARY).filter(({ data }) => data.dtBon === 0.25).length
-  await expect.poll(stored, { timeout: 30_000 }).toBe(1)
+    suite.backend.documents
+      .list<DiaryRow>(FERTILISER_DIARY)
+      .flatMap(({ data }) => (data.dtBon === 0.25 ? [data.photos?.length] : []))
+  await expect.poll(stored, { timeout: 30_000 }).toEqual([1])
   await open(next)
   await next.waitForTimeout(1000) // what was typed comes back behind the opening
   expect(await bags(next).inputValue()).toBe('')

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { isDay, showDay, showDayTime, thisMoment } from '#utils/dates'
 import { auth } from '#utils/backend'
 import { fieldStore, fieldStoreReady, type Kept, keepTyped, typedForms } from '#utils/field-store'
+import { notify } from '#utils/notify'
 import { type Dialog, type DialogOptions, openDialog, topDialog } from './dialog'
 import { nameOf } from './field-marks'
 import { drawNow, redraw } from './screens'
@@ -39,6 +40,8 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
       if (!found || isTyped()) return ''
       Object.assign(seen ?? {}, found.seen)
       restore(found.state)
+      if (found.isPart)
+        notify('Máy đã đầy nên không giữ được ảnh của phiếu này. Hãy chụp hoặc chọn lại ảnh.', 'warning')
       const focused = document.activeElement as HTMLElement | null
       focused?.blur() // a field in which somebody stands does not follow the state
       drawNow()

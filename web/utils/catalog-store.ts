@@ -81,27 +81,6 @@ export async function copyNames() {
   return [...new Set([...names.filter((name) => !name.includes(PART)), ...keyed()])]
 }
 
-/**
- * On a full device copies make room for what people enter, one after the other until it fits. Readings of a year or a day
- * (`name/2027`) go before the catalogs, which forms need without a line.
- */
-export async function withRoom<Result>(keep: () => Promise<Result>): Promise<Result> {
-  /** What was written here and has not arrived (`utils/kept-collection`) is none of them. */
-  const isCopy = (name: string) => !name.endsWith('/unsent')
-  const isReading = (name: string) => Number(name.includes('/'))
-  let spare: string[] | undefined
-  for (;;)
-    try {
-      return await keep()
-    } catch (error) {
-      if ((error as Error).name !== 'QuotaExceededError') throw error
-      spare ??= (await copyNames()).filter(isCopy).sort((one, other) => isReading(one) - isReading(other))
-      const next = spare.pop()
-      if (!next) throw error
-      await dropCopy(next)
-    }
-}
-
 /** Forgets all copies: at a sign-out, when a session has ended, and when another account is found on the device. */
 export async function forgetCopies() {
   for (const key of [...keyed().map((name) => prefix + name), unsentKey, ownerKey, ...PERSONAL])

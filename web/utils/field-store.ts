@@ -1,6 +1,7 @@
 // The device's store of field work: entries that wait for the network, and what is typed in open forms. It outlives
 // sign-outs and new builds; each thing belongs to the account that made it.
 import { type IDBPDatabase, openDB } from 'idb'
+import { notify } from './notify'
 
 let open: IDBPDatabase | undefined
 export const fieldStore = () => open
@@ -11,10 +12,43 @@ export interface Kept<State extends object = object> {
   state: State
   /** What stood in the fields before it was typed, by their names. */
   seen?: Record<string, string>
+  /** The device had no room for its photos. */
+  isPart?: true
 }
-/** What is typed in a form, by the form's name: it stands in it when it is opened next. */
-export const keepTyped = (by: string | undefined, name: string, { at, state, seen }: Kept) =>
-  fieldStore()?.put('typed', { at, state, seen }, `${by}/${name}`)
+const ONLY_HERE =
+  'Máy đã hết chỗ trống: phiếu đang nhập chỉ còn trên màn hình. Hãy lưu trước khi rời trang, và xoá bớt ảnh, video trên máy.'
+
+const withoutPhotos = (state: object) =>
+  JSON.parse(
+    JSON.stringify(state, (_name, value: unknown) =>
+      Array.isArray(value)
+        ? value.filter((one: Partial<Record<string, unknown>> | null) => !(one?.picture instanceof Blob))
+        : value,
+    ),
+  ) as object
+
+let isTold = false
+/** What is typed in a form, by the form's name: it stands in it when it is opened next. A full device keeps the words alone. */
+export async function keepTyped(by: string | undefined, name: string, { at, state, seen }: Kept) {
+  const keep = (kept: Kept) => fieldStore()?.put('typed', kept, `${by}/${name}`)
+  try {
+    await keep({ at, state, seen })
+  } catch (error) {
+    console.warn('[field store]', error)
+    if (!isTold) notify(ONLY_HERE, 'warning')
+    isTold = true
+    await keep({ at, state: withoutPhotos(state), seen, isPart: true })?.catch(() => {})
+  }
+}
+
+/** Copies of forms with these photos go: an entry is about to hold them, and the device has no room for both. */
+export async function dropTypedWith(photos: readonly string[]) {
+  const store = fieldStore()
+  for (const key of (await store?.getAllKeys('typed')) ?? []) {
+    const text = JSON.stringify(await store!.get('typed', key))
+    if (photos.some((path) => text.includes(JSON.stringify(path)))) await store!.delete('typed', key)
+  }
+}
 
 /** Open forms whose typed text is kept, the last on top: as soon as an entry holds it, it does not lie there a second time. */
 export const typedForms: { entered: (isHeld: boolean) => void }[] = []

@@ -9,7 +9,7 @@ import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
-import { fieldStore, fieldStoreReady, openFieldStore, typedForms } from './field-store'
+import { dropTypedWith, fieldStore, fieldStoreReady, openFieldStore, typedForms } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
 import { sentAgain } from './once'
@@ -57,7 +57,9 @@ declare module './news' {
 
 /** Set while something waits: the portal loads this file only then. */
 export const SOMETHING_WAITS = 'fieldEntries'
-const queue = uploadQueue<Entry>(fieldStore, 'entries')
+const queue = uploadQueue<Entry>(fieldStore, 'entries', {
+  spare: ({ photos }) => dropTypedWith(photos.map(({ path }) => path)),
+})
 const ways = new Map<string, (data: never) => Promise<unknown>>()
 
 /** The signed-in person's. */
@@ -65,10 +67,13 @@ export const waiting: WaitingEntry[] = []
 /** A record that lies on this device alone: nobody can correct or delete it yet. */
 export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
 const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
+/** Refusals for which a full device had no room, by the entry. */
+const unnoted = new Map<number, string>()
+const withRefusal = (entry: WaitingEntry) => ({ ...entry, problem: entry.problem ?? unnoted.get(entry.id) })
 /** Reads what waits, for who shows it. */
 export async function look(arrived = 0, refused = 0) {
   await fieldStoreReady
-  const all = await queue.all()
+  const all = (await queue.all()).map(withRefusal)
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
   changed('outbox', { arrived, refused, left: waiting.filter(({ problem }) => !problem).length })
@@ -76,25 +81,32 @@ export async function look(arrived = 0, refused = 0) {
 
 const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLine(send()))
 
+/** Photos that this page has sent, by their path. */
+const addresses = new Map<string, string>()
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
   if (lineIsSilent()) throw noAnswer()
   // The file store's SDK stays out of the pages' start.
   const attachments = entry.photos.length ? await import('./attachments') : undefined
   for (const { path, picture } of entry.photos) {
-    const address = await attachments!.uploadOnce(path, picture).catch((error: unknown) => {
-      // Anything but a missing right is the line, whatever the file store calls it.
-      if ((error as { code?: string }).code === 'storage/unauthorized') throw error
-      throw Object.assign(new Error(reasonOf(error), { cause: error }), { code: 'unavailable' })
-    })
+    const address =
+      addresses.get(path) ??
+      (await attachments!.uploadOnce(path, picture).catch((error: unknown) => {
+        // Anything but a missing right is the line, whatever the file store calls it.
+        if ((error as { code?: string }).code === 'storage/unauthorized') throw error
+        throw Object.assign(new Error(reasonOf(error), { cause: error }), { code: 'unavailable' })
+      }))
+    addresses.set(path, address)
     const { photos = [] } = entry.data as { photos?: string[] }
     entry.data = { ...entry.data, photos: [...photos, address] }
     entry.photos = entry.photos.slice(1)
-    if ('id' in entry) await fieldStore()?.put('entries', entry)
+    // A full device has no room for this note: only sending makes some.
+    if ('id' in entry) await fieldStore()?.put('entries', entry).catch(noRoom)
   }
   await underWay(() => ways.get(entry.kind)!(entry.data as never))
 }
 
+const noRoom = (error: unknown) => console.warn('[outbox]', error)
 const isAway = (error: unknown) => isOffline(error) || globalThis.navigator?.onLine === false
 
 /** Sends what waits, oldest first; of others, and of forms that this page does not know, nothing. */
@@ -110,12 +122,16 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
         if (!isAway(error)) {
           refusal = error
           refused++
-          await fieldStore()?.put('entries', { ...entry, problem: reasonOf(error) })
+          const problem = reasonOf(error)
+          unnoted.set(entry.id, problem)
+          await fieldStore()
+            ?.put('entries', { ...entry, problem })
+            .catch(noRoom)
         }
         throw error
       }
     },
-    { only: (entry) => isMine(entry) && ways.has(entry.kind) && only(entry) },
+    { only: (entry) => isMine(entry) && ways.has(entry.kind) && only(withRefusal(entry)) },
   )
   await look(sent, refused)
   return { sent, refusal }
@@ -161,6 +177,12 @@ export async function whileThere<Result>(
   }
 }
 
+const NOT_KEPT =
+  'CHƯA LƯU: không có mạng để gửi, và máy này không còn chỗ để giữ lại. Đừng đóng phiếu. Xoá bớt ảnh, video trên máy hoặc bỏ bớt ảnh của phiếu rồi bấm lưu lại, hoặc chờ có mạng.'
+
+/** Ids of records that the server may have although no answer came, by what the person entered: pressed again, they are the same. */
+const unclear = new Map<string, unknown>()
+
 type Said = readonly (string | undefined)[]
 interface How<Data> {
   title: string
@@ -199,13 +221,21 @@ export function entryOf<Data extends object>(
     const by = auth.currentUser?.uid ?? ''
     const textOf = (said: Data) => (typeof says === 'function' ? says(said) : says).filter(Boolean).join(' · ')
     const entry: Entry = { kind, title, text: textOf(data), place, data, photos, by, at: thisMoment().toISOString() }
+    const form = typedForms.at(-1)
     const id = await add(entry, textOf).catch(() => undefined)
     if (id === undefined) {
       void look().catch(() => {})
-      await deliver(entry) // the device keeps nothing: only the server can
+      const what = JSON.stringify([kind, by, title, entry.text])
+      if (unclear.has(what)) entry.data = { ...data, id: unclear.get(what) }
+      // The device keeps nothing: only the server can.
+      await deliver(entry).catch((error: unknown) => {
+        form?.entered(false)
+        if ('id' in entry.data) unclear.set(what, entry.data.id)
+        throw isAway(error) ? new Error(NOT_KEPT, { cause: reasonOf(error) }) : error
+      })
+      unclear.delete(what)
       return true
     }
-    const form = typedForms.at(-1)
     form?.entered(true)
     if (lineIsAway()) {
       await look()

@@ -26,17 +26,18 @@ test('two runs at the same time send each item once; what fails waits on', async
   ])
 })
 
-test('on a full device copies go, one by one, before what a person has entered is refused', async () => {
+test('on a full device an entry takes the place of what the open form keeps of it, and lists stay for days without a line', async () => {
   emptyDevice()
-  const copies = ['catalog:units', 'catalog:diary/2026', 'catalog:units/unsent']
-  for (const key of copies) localStorage.setItem(key, '"x"')
+  localStorage.setItem('catalog:units', '"x"')
   const kept: unknown[] = []
+  let isFull = true
   const add = async (item: object) => {
-    if (localStorage.getItem('catalog:diary/2026')) throw new DOMException('full', 'QuotaExceededError')
+    if (isFull) throw new DOMException('full', 'QuotaExceededError')
     return kept.push(item)
   }
   const database = { transaction: () => ({ store: { add }, done: Promise.resolve() }) }
-  await uploadQueue(() => database as unknown as IDBPDatabase, 'entries').add({ kg: 12 })
+  const spare = async () => void (isFull = false)
+  await uploadQueue(() => database as unknown as IDBPDatabase, 'entries', { spare }).add({ kg: 12 })
   expect(kept).toMatchObject([{ kg: 12 }])
-  expect(copies.filter((key) => localStorage.getItem(key))).toEqual(['catalog:units', 'catalog:units/unsent'])
+  expect(localStorage.getItem('catalog:units')).toBe('"x"')
 })

@@ -1,6 +1,5 @@
 // Work that waits on the device for the network: every item is sent once, also when two tabs start at the same time.
 import type { IDBPDatabase } from 'idb'
-import { withRoom } from './catalog-store'
 import { newCode } from './codes'
 import { lineIsAway } from './line'
 import { isPartMissing } from './reason'
@@ -79,8 +78,20 @@ export interface Queued {
   documentId: string
 }
 
+interface Room<Item> {
+  /**
+   * Takes away what a full device need not hold beside the item. Copies of lists stay: browsers give their room back hours
+   * later, and without them nothing more can be entered where there is no line.
+   */
+  spare?: (item: Item) => Promise<unknown>
+}
+
 /** A queue in an object store with generated keys `id`. Without a database `add` fails, and the rest finds nothing. */
-export function uploadQueue<Item extends object>(database: () => IDBPDatabase | undefined, store: string) {
+export function uploadQueue<Item extends object>(
+  database: () => IDBPDatabase | undefined,
+  store: string,
+  { spare }: Room<Item> = {},
+) {
   const queue = {
     name: store,
     /** `instead` of these, which the item holds as well. */
@@ -89,12 +100,17 @@ export function uploadQueue<Item extends object>(database: () => IDBPDatabase | 
       if (!open) throw new Error('Bộ nhớ trên máy chưa mở được')
       void globalThis.navigator?.storage?.persist?.().catch(() => {}) // or a full device may delete what waits
       const entry = { documentId: newCode(), ...item }
-      return withRoom(async () => {
+      const write = async () => {
         // Strict: on the disk, not only on its way there, should the battery die.
         const writing = open.transaction(store, 'readwrite', { durability: 'strict' })
         for (const one of instead) void writing.store.delete(one.id)
         const [id] = await Promise.all([writing.store.add(entry), writing.done])
         return id as number
+      }
+      return write().catch(async (error: Error) => {
+        if (error.name !== 'QuotaExceededError' || !spare) throw error
+        await spare(item)
+        return write()
       })
     },
     all: async () => ((await database()?.getAll(store)) ?? []) as (Item & Queued)[],
