@@ -1,20 +1,23 @@
-// A lot that is written down late, with today's date: the laboratory had its samples before, whose results would not be its own.
+// What the form of a lot hears from the laboratory. One that is written down late, with today's date: its samples were there
+// before, and their results would not be its own. One that failed its grade: it may have got another.
+import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
-import { lotDay } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter, isSampleOf } from '#sanxuat/lots/core/known-by'
+import { lotDay, lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { isPackedAfter, isSampleOf, lotOfSample } from '#sanxuat/lots/core/known-by'
 import { numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { showDay } from '#utils/dates'
+import { lots } from './lot-book'
 
 /** Values of one `in`. */
 const AT_ONCE = 30
 /** Nobody waits longer for a question, ms. */
 const PATIENCE = 2000
 
-/** What to ask before such a lot is saved; '' where nothing speaks against its day, or nobody can tell now. */
-export async function sampledEarlier(lot: FinishedLot): Promise<string> {
+/** The samples with a number of this lot; none where nobody can tell now. */
+async function samplesNumbered(lot: FinishedLot): Promise<SvrSample[]> {
   const late = new Promise<never[]>((done) => setTimeout(done, PATIENCE, []))
   const named = query(collection(db, SAMPLES), where('batchNM', 'in', numbersOf(lot).slice(0, AT_ONCE)))
   const read = getDocsFromServer(named).then(
@@ -24,8 +27,25 @@ export async function sampledEarlier(lot: FinishedLot): Promise<string> {
       return []
     },
   )
+  return Promise.race([read, late])
+}
+
+/** The product that a lot is by the laboratory's grade, which its factory may not make otherwise; '' where that is its own. */
+export async function productInLab(lot: FinishedLot): Promise<string> {
+  const samples = lot.sampled ? await samplesNumbered(lot) : []
+  const regraded = samples.find(
+    (one) =>
+      !one.deletedAt &&
+      gradeKey(one.grade) !== gradeKey(lotGrade(lot)) &&
+      lotOfSample(one, lots, samples)?.id === lot.id,
+  )
+  return gradeKey(regraded?.grade)
+}
+
+/** What to ask before a late lot is saved; '' where nothing speaks against its day, or nobody can tell now. */
+export async function sampledEarlier(lot: FinishedLot): Promise<string> {
   const isOfName = isSampleOf({ ...lot, productionDate: '', packDate: '' })
-  const sample = (await Promise.race([read, late])).find(
+  const sample = (await samplesNumbered(lot)).find(
     (one) => !one.deletedAt && isPackedAfter(lot, one.prepDate) && isOfName(one),
   )
   if (!sample) return ''

@@ -20,7 +20,7 @@ import {
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
-import { sampledEarlier } from './earlier-samples'
+import { productInLab, sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { checkTanks, neverGiven } from './lots'
@@ -416,8 +416,10 @@ export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
   }
   const lot = id ? liveLot(id) : undefined
   if (id && !lot) return notify('Không tìm thấy lô', 'error')
+  let regraded = ''
   try {
-    settled = lot && (await settledNow(lotSettled, lot))
+    if (lot) [settled, regraded] = await Promise.all([settledNow(lotSettled, lot), productInLab(lot)])
+    else settled = undefined
   } catch {
     return notify('Chưa biết lô đã xuất hay đã khai chưa. Kiểm tra mạng rồi thử lại.', 'error')
   }
@@ -425,9 +427,14 @@ export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
   const made: string[] = [...getFactoryProducts()]
   const { product = made[0] ?? '', materialSource: own } = lot ?? known
   if (product && !made.includes(product)) made.unshift(product)
+  // Latex that failed its grade leaves as one that is otherwise made of coagulum.
+  if (regraded && !made.includes(regraded)) made.push(regraded)
   modal.setFieldOptions(
     'product',
-    made.map((value) => ({ value, label: productLabel(value) })),
+    made.map((value) => ({
+      value,
+      label: value === regraded ? `${productLabel(value)} (hạng theo Phòng QLCL)` : productLabel(value),
+    })),
   )
   const sources = sourceChoices()
   if (own && !sources.some(({ value }) => value === own)) sources.unshift({ value: own, label: own })

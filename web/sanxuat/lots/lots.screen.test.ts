@@ -447,6 +447,22 @@ test('bought lots stay apart from those of the book; a day after that of their s
   await vi.waitFor(() => expect(book.getLots()).toHaveLength(2))
 })
 
+test('a lot of latex that failed its grade takes the one that the laboratory has given it', async () => {
+  const name = { factory: 'A1', materialSource: 'cty', batchNM: '7' }
+  const lot = { ...name, product: 'SVR3L', grade: 'SVR 3L', code: '7K', year: 2026, productionDate: day, packDate: day }
+  const sample = { ...name, batchPKN: '1', grade: 'SVR 20', testedAs: ['SVR 3L'], sampleDate: day, prepDate: day }
+  const { documents } = await withBackend({
+    ...base,
+    [`${FINISHED_LOTS}/a`]: { ...lot, totalBales: 12, soBanh: 12, sampled: { bales: 12 } },
+    [`${SAMPLES}/s`]: sample,
+  })
+  await book.loadFinishedLots()
+  await book.openLotModal('a')
+  fill({ flProduct: 'SVR20' })
+  await agreed(book.saveLot()!)
+  expect(documents.get(`${FINISHED_LOTS}/a`)).toMatchObject({ product: 'SVR20', grade: 'SVR20' })
+})
+
 test('bales that a tank never gave leave the lot first when it is corrected: none are left over in another tank', async () => {
   const lot = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b', batchNM: '1', code: '1K', packDate: '2026-03-02' }
   const { documents } = await withBackend({
