@@ -193,11 +193,11 @@ function isPossibleLot(ask: Ask) {
   )
 }
 
-/** By them the number of a sampled lot stays taken, and its bales stay in it. */
+/** By them the number of a sampled lot stays taken, its bales stay in it, and others are filled up in its place. */
 const keepsSampling = ({ doc, next }: Ask) =>
   noted(
-    !next || ['sampledAs', 'sampled'].every((name) => isDeepStrictEqual(doc?.[name], next[name])),
-    'former grades of a lot, or its sampled bales',
+    !next || ['sampledAs', 'sampled', 'published'].every((name) => isDeepStrictEqual(doc?.[name], next[name])),
+    'what the laboratory has done with a lot',
   )
 
 /** The workbook's storage lots are copied by the server, for good; pages add what else there is to say of them. */
