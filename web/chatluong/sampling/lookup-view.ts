@@ -13,6 +13,7 @@ import {
   type PlanMethod,
   planLine,
 } from '#chatluong/sampling/core/acceptability'
+import { readAmount } from '#utils/numbers'
 
 const asked = { size: '', level: 'II' as InspectionLevel, aql: '1.00' }
 const QUARTER = { look: 'col-6 col-md-3' }
@@ -49,7 +50,7 @@ const method = (name: PlanMethod, prefix: 'samp' | 'sampSig', title: string, let
   </div>`
 
 function result() {
-  const letter = codeLetter(Number.parseInt(asked.size, 10) || 0, asked.level)
+  const letter = codeLetter(Math.trunc(readAmount(asked.size) ?? 0), asked.level) // "12.000" is no lot of 12
   if (!letter)
     return html`<p class="text-secondary mb-0">
       ${asked.size ? 'Cỡ lô từ 2 đến 150.000.' : 'Nhập cỡ lô để xem số mẫu cần lấy.'}
