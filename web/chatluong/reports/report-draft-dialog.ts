@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { dayPicker } from '#components/day-picker'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { redraw, skeleton } from '#components/screens'
+import { failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
@@ -54,7 +54,7 @@ const named = ({ pkn, nm, grade }: ReportedLot) => `${pkn} (${nm}, ${grade})`
 
 function found() {
   if (loading) return skeleton('Đang tải KQ KN SVR...')
-  if (problem) return html`<p class="text-danger mb-0" role="alert">${problem}</p>`
+  if (problem) return failure('Chưa quét được lô của ngày này.', problem, () => void qrScanEligibleLots())
   if (!scan) return nothing
   const { eligible, skipped } = scan
   const total = eligible.length + skipped.length
