@@ -10,7 +10,7 @@ import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
-import { type Checks, checksFor, runOf, type TypedRow } from '#chatluong/samples/core/batch'
+import { type Checks, checksFor, runOf, typedNumber, type TypedRow } from '#chatluong/samples/core/batch'
 import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
 import { ANY_NUMBER, productionNumber } from '#chatluong/sampling/core/quantity-rules'
@@ -55,8 +55,7 @@ function typed() {
 
 // ---- what follows from other fields
 
-const firstNumber = () =>
-  entry.auto ? (knowsNumbers() ? getNextPKN(yearOf(entry)) : '') : productionNumber(entry.start)
+const firstNumber = () => (entry.auto ? (knowsNumbers() ? getNextPKN(yearOf(entry)) : '') : typedNumber(entry.start))
 
 function updateSampleCheckboxes() {
   const grades = entry.rows.map(({ grade }) => grade).filter(Boolean)
@@ -302,7 +301,7 @@ async function confirmSaveSampleBatch() {
   const before = { ...edited }
   if (edited) await saveSample(edited, batch)
   else {
-    const from = productionNumber(start)
+    const from = typedNumber(start)
     if (!auto && !from) throw new Error('Số P.KN bắt đầu phải là số nguyên lớn hơn 0.')
     const { first, count, waiting } = await saveBatch({ ...batch, start: auto ? undefined : from })
     const left = rows.filter((row) => row.from && !(row.grade && runOf(row).qty)).length

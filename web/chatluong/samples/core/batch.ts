@@ -28,10 +28,13 @@ export interface LotRun {
   qty: number
 }
 
+/** "9O0" and "1.200" are no lots 9 and 1; "12A" is lot 12. */
+export const typedNumber = (text: string) => (/^\s*\d+\D*$/.test(text) ? productionNumber(text) : 0)
+
 /** "120" and nothing: one lot. */
 export function runOf({ from: first, to: last }: Pick<TypedRow, 'from' | 'to'>): LotRun {
-  const from = productionNumber(first)
-  const to = last.trim() ? productionNumber(last) : from
+  const from = typedNumber(first)
+  const to = last.trim() ? typedNumber(last) : from
   return { from, to, qty: from > 0 && to >= from ? to - from + 1 : 0 }
 }
 

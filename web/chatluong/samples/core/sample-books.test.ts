@@ -63,7 +63,7 @@ test('the receive book joins numbers that follow each other', () => {
 })
 
 test('a production lot is in the book once for each factory, grade, suffix and year', () => {
-  expect([['120', ''], ['120', '118'], ['12A', ' 14 '], ['', '5']].map(([from, to]) => runOf({ from: from!, to: to! }).qty)).toEqual([1, 0, 3, 0]) // prettier-ignore
+  expect([['120', ''], ['120', '118'], ['12A', ' 14 '], ['', '5'], ['9O0', ''], ['1.200', '']].map(([from, to]) => runOf({ from: from!, to: to! }).qty)).toEqual([1, 0, 3, 0, 0, 0]) // prettier-ignore
   const run = (from: number, to: number, grade = 'SVR 10', materialSuffix = '') => {
     return { grade, from, to, qty: to - from + 1, materialSuffix }
   }
