@@ -3,7 +3,7 @@ import { sameFactory } from '#records/factories'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
-import { EXPORT_SLIPS, type ExportSlip } from '#records/latex-workbook'
+import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
@@ -163,25 +163,40 @@ export async function shippableLots(
 
 /** Numbers of deliveries begin again each year. In days. */
 const DELIVERED_WITHIN = 183
+/** Trucks are weighed again on their way. */
+const REWEIGHED = 1.05
 
-/** Latex that the factory's export slips of the delivery took out of other tanks than those whose results the paper names. */
-async function fromOtherTanks({ orderNo, orderDate, selectedLots }: ShippingOrder): Promise<string[]> {
+/** What the factory's export slips of a delivery of latex took beside what its certificates say: of other tanks, or more. */
+async function shippedOtherwise(order: ShippingOrder): Promise<string[]> {
   await resultsLoaded(true)
-  const named = selectedLots.flatMap((lot) => latexSampleOf(lot) ?? [])
+  const isNear = (day: string) => Math.abs(daysBetween(day, order.orderDate)) <= DELIVERED_WITHIN
+  // A delivery may have a certificate for each of its tanks.
+  const beside = orders.rows.filter(
+    (one) => one.id !== order.id && codeKey(one.orderNo) === codeKey(order.orderNo) && isNear(one.orderDate),
+  )
+  const all = [order, ...beside]
+  const named = all
+    .flatMap(({ certifiedLots, selectedLots }) => (certifiedLots?.length ? certifiedLots : selectedLots))
+    .flatMap((lot) => latexSampleOf(lot) ?? [])
   // Under a name of its own the laboratory may mean any tank.
   if (!named.length || !named.every(({ lyTamLoId, batchNM = '' }) => lyTamLoId || /^\d+\.\d+$/.test(batchNM))) return []
-  const slips = await readMany<ExportSlip>(collection(db, EXPORT_SLIPS), [['chiThi', 'in', spellings(orderNo)]])
-  const rows = slips.flatMap(({ data: { ngay, rows = [] } }) =>
-    Math.abs(daysBetween(ngay, orderDate)) <= DELIVERED_WITHIN ? rows : [],
-  )
-  const others = rows.filter(
-    ({ loId, code }) =>
-      !named.some((one) => (one.lyTamLoId ? one.lyTamLoId === loId : codeKey(one.batchNM) === codeKey(code))),
-  )
-  return [...new Set(others.map(({ code }) => code ?? ''))].map((code) => {
-    const tonnes = sum(others.map((row) => ((row.code ?? '') === code ? row.kg : 0))) / 1000
-    return `Phiếu xuất của chỉ thị này lấy ${showNumber(tonnes)} tấn ở lô ${code}, không có trong các lô của chứng chỉ.`
-  })
+  const isNamed = ({ loId, code }: SlipRow) =>
+    named.some((one) => (one.lyTamLoId ? one.lyTamLoId === loId : codeKey(one.batchNM) === codeKey(code)))
+  const slips = await readMany<ExportSlip>(collection(db, EXPORT_SLIPS), [['chiThi', 'in', spellings(order.orderNo)]])
+  const rows = slips.flatMap(({ data }) => (isNear(data.ngay) ? (data.rows ?? []) : []))
+  const tonnesOf = (some: readonly SlipRow[]) => sum(some.map(({ kg }) => kg)) / 1000
+  const others = rows.filter((row) => !isNamed(row))
+  const said = sum(all.map(({ certifiedQuantity, quantity }) => certifiedQuantity ?? quantity))
+  const left = tonnesOf(rows.filter(isNamed))
+  return [
+    ...[...new Set(others.map(({ code }) => code ?? ''))].map((code) => {
+      const tonnes = showNumber(tonnesOf(others.filter((row) => (row.code ?? '') === code)))
+      return `Phiếu xuất của chỉ thị này lấy ${tonnes} tấn ở lô ${code}, không có trong các lô đã chọn ở đây.`
+    }),
+    ...(left > said * REWEIGHED
+      ? [`Phiếu xuất của chỉ thị này đã lấy ${showNumber(left)} tấn, ở đây ghi ${showNumber(said)} tấn.`]
+      : []),
+  ]
 }
 
 /**
@@ -189,7 +204,7 @@ async function fromOtherTanks({ orderNo, orderDate, selectedLots }: ShippingOrde
  * paper would name others. Nothing while they are still being packed.
  */
 export async function packedOtherwise(order: ShippingOrder): Promise<string[]> {
-  if (order.productType === 'Latex') return fromOtherTanks(order)
+  if (order.productType === 'Latex') return shippedOtherwise(order)
   const { loaded } = await deliveryOf(order.orderNo, order.customer)
   if (!loaded.size) return []
   const { certifiedLots, selectedLots, lotTons } = order

@@ -252,7 +252,7 @@ test('lots are offered with the weight of their own factory, and say which order
   ])
 })
 
-test('a certificate of latex is asked about where the slips of its delivery took other tanks', async () => {
+test('a certificate of latex is asked about where the slips of its delivery took other tanks, or more', async () => {
   const sample = { batchPKN: 'LTX1', batchNM: '9.1', lyTamLoId: 'B09', sampleDate: '2026-11-01', createdAt: new Date() }
   const slip = (chiThi: string, ngay: string) => ({
     chiThi,
@@ -266,11 +266,12 @@ test('a certificate of latex is asked about where the slips of its delivery took
     [`${LATEX_SAMPLES}/LTX1`]: sample,
     [`${EXPORT_SLIPS}/s`]: slip('ctl-1', '2026-11-03'),
     [`${EXPORT_SLIPS}/former`]: slip('CTL-1', '2025-11-03'),
-    [`${SHIPPING_ORDERS}/l`]: order('CTL-1', { productType: 'Latex', selectedLots: ['LTX1'] }),
+    [`${SHIPPING_ORDERS}/l`]: order('CTL-1', { productType: 'Latex', selectedLots: ['LTX1'], quantity: 0.5 }),
   })
   await Promise.all([orders.load(), latexSampleList.load()])
   expect(await packedOtherwise(orders.byId('l')!)).toEqual([
-    'Phiếu xuất của chỉ thị này lấy 2 tấn ở lô 5.1, không có trong các lô của chứng chỉ.',
+    'Phiếu xuất của chỉ thị này lấy 2 tấn ở lô 5.1, không có trong các lô đã chọn ở đây.',
+    'Phiếu xuất của chỉ thị này đã lấy 5 tấn, ở đây ghi 0,5 tấn.',
   ])
 })
 
