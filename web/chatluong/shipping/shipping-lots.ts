@@ -2,8 +2,8 @@
 import { sameFactory } from '#records/factories'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import type { LabSample, SvrSample } from '#records/laboratory-samples'
-import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
+import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
+import { EXPORT_SLIPS, type ExportSlip, type SlipRow, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
@@ -14,6 +14,7 @@ import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { lotOfSample } from '#sanxuat/lots/core/known-by'
+import { tonLo } from '#sanxuat/lytam/calculations'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { addMonths, daysBetween, today } from '#utils/dates'
@@ -31,6 +32,8 @@ export interface ShippableLot {
   day: string
   /** Tonnes; 0 when the factory's lot is not found. */
   weight: number
+  /** Of latex: tonnes that its tank got, of which other deliveries may have taken some. */
+  inTank?: number
   /** Tonnes of it that lie in the containers of this delivery, and its id in the factory's book. */
   loaded?: number
   bookId?: string
@@ -131,7 +134,7 @@ export async function shippableLots(
     taken: taken.get(id),
     own: own.has(id),
   })
-  const found = latex ? passedLatex() : await passedRubber()
+  const found = latex ? await passedLatex() : await passedRubber()
   return found.sort(
     (a, b) =>
       Number(b.own) - Number(a.own) ||
@@ -139,12 +142,20 @@ export async function shippableLots(
       (a.day < b.day ? 1 : a.day > b.day ? -1 : a.name.localeCompare(b.name, 'vi', { numeric: true })),
   )
 
-  function passedLatex() {
+  async function passedLatex() {
     const results = latexLots(testsLatex)
+    const tanks = await readMany<StorageLot>(collection(db, STORAGE_LOTS), [['ngayBatDau', '>=', from]])
+    const got = new Map(tanks.map(({ id, data }) => [id, tonLo(data)]))
+    const inTank = ({ lyTamLoId = '' }: LatexSample) => {
+      const { nhap = 0, dieuChinh = 0 } = got.get(lyTamLoId) ?? {}
+      return { inTank: round((nhap + dieuChinh) / 1000, 2) }
+    }
     return latexSamples.flatMap((one) => {
       const id = String(one.batchPKN ?? '')
       const lot = fits(one, id) && one.status !== 'testing' && results.get(id) // what is still to come may fail it
-      return lot && latexVerdict(lot, getLatexSpecs(grade)) === 'passed' ? [shown(one, id, 0)] : []
+      return lot && latexVerdict(lot, getLatexSpecs(grade)) === 'passed'
+        ? [{ ...shown(one, id, 0), ...inTank(one) }]
+        : []
     })
   }
   async function passedRubber() {

@@ -131,7 +131,7 @@ export function openShippingOrderModal(id?: string) {
                 />
                 <span
                   ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
-                  ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
+                  ${lot.weight ? `${showNumber(lot.weight)} tấn` : lot.inTank ? `bồn có ${showNumber(lot.inTank)} tấn` : 'chưa rõ khối lượng'}
                   ${lot.warned ? html`<span class="k-st warn">Đạt, cần theo dõi (B)</span>` : nothing}
                   ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}
                   ${lot.loaded ? html`<span class="k-st ok">trong container</span>` : nothing}</span
@@ -182,8 +182,8 @@ export function openShippingOrderModal(id?: string) {
           ${
             lots
               ? html`<span
-                  >${row.selectedLots.length} lô đã chọn · ${showNumber(total())}
-                  tấn${unweighed().length ? `, ${notCounted()}` : nothing}</span
+                  >${row.selectedLots.length} lô đã
+                  chọn${row.productType === 'Latex' ? nothing : ` · ${showNumber(total())} tấn`}${unweighed().length ? `, ${notCounted()}` : nothing}</span
                 >`
               : nothing
           }
