@@ -172,6 +172,16 @@ function goods(pack: Goi) {
   }
 }
 
+/** Prices whose firm nobody has named yet stand on paper, too, with room for the name: else the table would be empty. */
+function quotations(pack: Goi) {
+  const isPriced = (at: number) => !!pack.items?.some(({ g }) => so(g?.[at]) > 0)
+  const heads = [0, 1, 2].map((at) => {
+    const head = pack.bao_gia?.[at]
+    return trimmed(head?.ten) || !isPriced(at) ? head! : { ...head, ten: SO_TRONG }
+  })
+  return luaChonNhaThau({ ...pack, bao_gia: heads })
+}
+
 /** What the acceptance is about, as long as nobody has written it. */
 export const noiDungMacDinh = ({ ten_goi, dia_diem }: Pick<Goi, 'ten_goi' | 'dia_diem'>) =>
   `Nghiệm thu khối lượng, chất lượng hàng hóa và công việc của gói thầu “${ten_goi || '…'}” tại ${dia_diem || '…'} theo hợp đồng đã ký.`
@@ -185,7 +195,7 @@ export function duLieuVanBan(pack: Goi) {
   const { ncc, tm, hd, nt, pl } = pack
   const parts = chiaDotHieuLuc(price, hd)
   const advance = parts.find((one) => one.so === so(pack.tu?.dot || 1)) ?? parts[0]
-  const quoted = luaChonNhaThau(pack)
+  const quoted = quotations(pack)
   const ncc_ten = upper(trimmed(ncc.ten))
   const base = {
     ...datesAndNumbers(pack),

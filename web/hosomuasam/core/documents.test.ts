@@ -102,6 +102,11 @@ test('prices that are not known yet leave room to write: no contract is over 0 d
   const data = duLieuVanBan(goi({ items: [line({ dg: 80, g: ['', '', ''] }), line({ g: ['', '', ''] })] }))
   expect([data.hd_gia, data.dt_tc, data.Dt_chu, data.Hd_chu]).toEqual(['……', '……', '……', undefined])
   expect(data.dot[0]!.cau).toContain('số tiền …… VNĐ (bằng chữ: ……)')
+  const unnamed = duLieuVanBan(goi({ items: [line({ g: [80, 70, ''] })], bao_gia: [{ ten: ' ' }] }))
+  expect(unnamed.bao_gia.map(({ ten, ghi_chu }) => [ten, ghi_chu])).toEqual([
+    ['……', ''],
+    ['……', 'Giá thấp nhất'],
+  ])
 })
 
 test('the payment request: advance, its deduction, and the short path', () => {
