@@ -13,7 +13,7 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { campaignLines, draft, trolleyRows } from './campaign-block'
-import { saveCampaigns } from './campaign-save'
+import { saveCampaigns, troubles } from './campaign-save'
 import { addTrolley } from './campaign-steps'
 import { open, view } from './campaign-table'
 
@@ -171,14 +171,14 @@ test('trolleys of all compartments push each other; what another machine enters 
   })
   await saveCampaigns()
   expect(stored('now')[2]).toContain('2 19:35:00')
-  expect(said.pop()).toMatch(/người khác cũng vừa ghi: .*19:33:00 \(bạn nhập 19:35:00\)/)
+  expect(troubles().join()).toMatch(/người khác cũng vừa ghi: .*19:33:00 \(bạn nhập 19:35:00\)/)
 
   // Corrected since somebody took it out: it stays.
   const last = trolleyRows(campaignLines()[0]!).find((row) => row.trolleyNo === 2)!
   draft().removed.add(last.place)
   draft().leaving.set(last.place, { record: 'now', date: '2026-03-10', trolleyNo: 2, timeIn: '19:33:00' })
   await saveCampaigns()
-  expect([said.pop(), stored('now').length]).toEqual([expect.stringContaining('Không xóa thùng #2'), 3])
+  expect([troubles().join(), stored('now').length]).toEqual([expect.stringContaining('Không xóa thùng #2'), 3])
 
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {

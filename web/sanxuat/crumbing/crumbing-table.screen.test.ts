@@ -7,7 +7,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
-import { saveCrumbing } from './crumbing-save'
+import { saveCrumbing, troubles } from './crumbing-save'
 import { open, view } from './crumbing-table'
 
 const before = {
@@ -99,6 +99,9 @@ test('counts become numbered trolleys, beside what others saved and the oven too
   }
   expect(stored('early')).toEqual(['taohat', '1:1 , 3:2 06:40, 4:2 06:40', [1, 2], '06:40'])
   expect(stored('older')).toEqual(['taohat', '5:2 15:00', [1], '15:00'])
-  expect(said.pop()).toMatch(/Đã lưu 2 phiếu băm tinh\.\nKhông giảm được số thùng của mương 1/)
+  expect([said.pop(), ...troubles()]).toEqual([
+    expect.stringContaining('Đã lưu 2 phiếu băm tinh.'),
+    expect.stringContaining('Không giảm được số thùng của mương 1'),
+  ])
   expect([0, 1, 2, 3].map((at) => field(`thNum_MN1_${at}`).value)).toEqual(['1', '2', '1', '1'])
 })

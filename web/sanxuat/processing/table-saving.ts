@@ -26,7 +26,7 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
   return { ...stored, params, updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
 }
 
-/** What the last save of a day left undone stays beside its button: the page shows one message at a time. */
+/** What the last save of a day left undone stands beside its button; the message only points there. */
 export function saveReport(typed: DayEntries) {
   const left = new WeakMap<EntrySheet, readonly string[]>()
   const troubles = () => left.get(typed()) ?? []
@@ -35,7 +35,8 @@ export function saveReport(typed: DayEntries) {
     leave: (what: readonly string[]) => void left.set(typed(), what),
     say: (message: string, type: MessageType) => {
       const partly = message ? 'warning' : 'error' // saving again would only repeat what is done
-      notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
+      if (troubles().length) notify(`${message || 'Chưa lưu được.'} Xem ghi chú cạnh nút lưu.`, partly)
+      else notify(message, type)
       redraw()
     },
   }

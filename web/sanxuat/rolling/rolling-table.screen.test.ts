@@ -9,7 +9,7 @@ import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { rollingRows } from './rolling-rows'
-import { saveRolling } from './rolling-save'
+import { saveRolling, troubles } from './rolling-save'
 import { open, view } from './rolling-table'
 
 const before = {
@@ -131,7 +131,10 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     product: 'SVR3L',
     linkedBatches: [{ batchId: 'b', muongs: [4] }],
   })
-  expect(said.pop()).toMatch(/Đã lưu 2 phiếu cán\.\nKhông xóa được giờ cán mương 1: bước Băm tinh đã dùng/)
+  expect([said.pop(), ...troubles()]).toEqual([
+    'Đã lưu 2 phiếu cán. Xem ghi chú cạnh nút lưu.',
+    expect.stringContaining('Không xóa được giờ cán mương 1: bước Băm tinh đã dùng'),
+  ])
   expect([field('cmbd2_MN1_0').value, field('cmbd2_MN1_2').value]).toEqual(['06:05', '07:20'])
 
   // At the same moment
@@ -147,5 +150,5 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   type('cmbd2_MN1_1', '0655')
   documents.commit([{ set: 'productionLineRecords/r', data: sheet(rolled([1, '06:05'], [2, '07:00'])) }])
   await saveRolling()
-  expect(said.pop()).toContain('mương 2, mẻ 08/03: 07:00 (bạn nhập 06:55). Đã lưu theo bạn')
+  expect(troubles().join()).toContain('mương 2, mẻ 08/03: 07:00 (bạn nhập 06:55). Đã lưu theo bạn')
 })
