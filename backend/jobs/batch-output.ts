@@ -7,6 +7,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { afterCorrection } from '#sanxuat/batches/core/corrected-tank'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { onWrite } from './index'
 
@@ -49,6 +50,8 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((tank) => Number((tank as BlendingTank | null)?.totalWeight) || 0)
   if (!was || !is || was === is) return
   for (const batch of documents.list<ProductionBatch>(PRODUCTION_BATCHES, { where: [['sourceTankId', '==', id]] }))
-    if (Math.abs((batch.data.inputWeight ?? 0) - was) < 0.01)
-      documents.update(`${PRODUCTION_BATCHES}/${batch.id}`, { inputWeight: is })
+    if (Math.abs((batch.data.inputWeight ?? 0) - was) < 0.01) {
+      const stageData = afterCorrection(batch.data, was, is)
+      documents.update(`${PRODUCTION_BATCHES}/${batch.id}`, { inputWeight: is, ...(stageData && { stageData }) })
+    }
 })
