@@ -2,8 +2,10 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { membership } from '#giamsatmu/minutes/core/rights'
+import { stamp } from '#giamsatmu/minutes/core/values'
 import { signingPurpose } from '#records/signing'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { db, doc, FieldPath, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { KySo } from '#utils/signing'
 
@@ -45,6 +47,9 @@ test('a signed file becomes the next version, unless somebody else has signed me
     await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
   backend.documents.set(path, { pdfLuc: 1, m1: { _luc: '2026-11-19T09:00:00' } }, { merge: true })
   await expect(store(first, 'u#tt')).rejects.toThrow('chưa có nội dung vừa sửa')
+  const confirmed = { ten: 'Bình', vai: 'tt', luc: stamp(), cach: 'dientu' }
+  const confirm = updateDoc(doc(db, path), new FieldPath('chuKy', 'u#tt'), confirmed)
+  await expect(confirm, 'without a digital signature').rejects.toThrow('chưa có nội dung vừa sửa')
   backend.documents.set(path, { pdfLuc: 0 }, { merge: true })
   for (const _again of [1, 2]) expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
   await expect(store(second, 'u#doi')).rejects.toThrow('đã có bản PDF mới hơn')

@@ -17,6 +17,7 @@ import {
   mayReopen,
   membership,
   signatureOf,
+  staleToSign,
 } from '#giamsatmu/minutes/core/rights'
 import type { FileAsk } from '#backend/files/contract'
 import {
@@ -167,6 +168,7 @@ function maySaveBlocks(ask: Ask, before: SupervisionMinutes, next: SupervisionMi
 function maySign(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
   const { uid } = ask.caller!
   if (bbTrangThai(before) !== 'choKy' || !within(names, ['chuKy', ...TRACES])) return false
+  insist(!staleToSign(before), staleToSign(before))
   return changed({ doc: before.chuKy, next: next.chuKy }).every((key) => {
     const row = bbDanhSachKy(before).find(({ kyKey }) => kyKey === key)
     const { cach, vai, ten, luc } = (next.chuKy[key] ?? {}) as Partial<MinutesSignature>
