@@ -3,6 +3,7 @@
 import type { Declaration } from '#records/declaration'
 import { mineStays } from '#utils/both-told'
 import { isDay, showDay } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { changes } from '#utils/merged-members'
 import { type MergedSave, saveMerged } from '#utils/merged-save'
 import { showNumber } from '#utils/numbers'
@@ -40,7 +41,7 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
       ({ field, word, stored }) => `${word}${shownAs(chosenText(inputFor(field, form), stored))}`,
     )
     notify(mineStays([...new Set(said)]), 'warning')
-  } else if (!sent) notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
+  } else if (!sent) notify(`Chưa gửi được: thay đổi đã giữ trên máy và sẽ được gửi ${whenSent()}.`, 'warning')
   else if (done) notify(done, 'success')
   return true
 }

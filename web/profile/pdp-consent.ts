@@ -9,6 +9,7 @@ import type { ConsentAction, ConsentItem, Consents, ItemConsent } from '#records
 import { auth } from '#utils/backend'
 import { showDayTime } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { whenSaved } from '#utils/when-saved'
@@ -77,7 +78,7 @@ function askPolicy({ uid }: User, before: Consents) {
     const stored = await whenSaved(savePolicyConsent(uid, { action, app: APP }))
     later.choose(uid) // also where the answer still waits for the network
     asking?.close()
-    if (!stored) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
+    if (!stored) showToast(`Đã lưu trên máy — sẽ gửi ${whenSent()}.`, 'warning')
     else if (action === 'agree') showToast('Đã ghi nhận. Cảm ơn bạn.', 'success')
     else showToast('Đã ghi nhận: bạn không đồng ý với chính sách.', 'info')
   }
@@ -150,7 +151,7 @@ function open() {
     let requested = false
     const write = saveItemConsent(item, action, APP).then(({ yeuCauXoa }) => (requested = yeuCauXoa))
     const stored = await whenSaved(write)
-    if (!stored) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
+    if (!stored) showToast(`Đã lưu trên máy — sẽ gửi ${whenSent()}.`, 'warning')
     else if (requested) showToast('Đã ghi nhận. Yêu cầu xóa dữ liệu khuôn mặt đã gửi đến quản trị hệ thống.', 'success')
     else showToast('Đã ghi nhận.', 'success')
     await load()

@@ -22,6 +22,12 @@ export const lineIsSilent = () => silent
 /** The same, or the browser knows of no network. */
 export const lineIsAway = () => silent || globalThis.navigator?.onLine === false
 
+/**
+ * Behind "sẽ gửi": when what waits on the device will go. Where the browser has a network, the line may be dead, the server
+ * away, or its disk full.
+ */
+export const whenSent = () => (globalThis.navigator?.onLine === false ? 'khi có mạng' : 'khi máy chủ nhận được')
+
 function tell(now: boolean) {
   if (silent === now) return
   silent = now

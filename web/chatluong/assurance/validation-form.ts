@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -305,7 +306,7 @@ Vẫn lưu vào bản đang hiệu lực?`
   }
   if (draft === version) before = { ...written, id: version.id }
   if (dialog) dialog.changed = !isSame(version, before)
-  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ' — trên máy này, sẽ gửi khi có mạng'}`)
+  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`)
   redraw()
   return true
 }

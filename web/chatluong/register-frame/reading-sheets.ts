@@ -12,6 +12,7 @@ import { asStoredNow } from '#chatluong/frame/lists'
 import { judgedOnce } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
+import { whenSent } from '#utils/line'
 import { compareText } from '#utils/text'
 import type { RecordBook, Stored } from './register-book'
 import { type draft, type Field, registerFields } from './register-form'
@@ -237,7 +238,7 @@ export function readingSheets<
               showToast(...done)
               return false
             }
-            showToast(done ? entryTexts.saved : `${entryTexts.saved} — trên máy này, sẽ gửi khi có mạng`)
+            showToast(done ? entryTexts.saved : `${entryTexts.saved} — trên máy này, sẽ gửi ${whenSent()}`)
           } catch (error) {
             return failed(error)
           }

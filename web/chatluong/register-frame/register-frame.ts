@@ -3,6 +3,7 @@
 //
 //   export const QlclNCC = labRegister<Supplier>({ book: recordBook(SUPPLIERS), pane: 'nccPane', …, list, detail })
 import { ask, askToDrop, type Question } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -247,7 +248,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     }
     redraw()
     if (silent) return true
-    showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi khi có mạng`)
+    showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi ${whenSent()}`)
     const isNew = options.followsOnlyAdding ? adds : created
     if (row === current && !options.staysOpen) register.dong()
     const kind = isNew && options.followed?.(entry)

@@ -23,7 +23,7 @@ import { sourceName, sourcesRead } from './sources'
 import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { lineIsAway } from '#utils/line'
+import { lineIsAway, whenSent } from '#utils/line'
 import { changed } from '#utils/news'
 import {
   collectGradeRows,
@@ -307,7 +307,7 @@ async function confirmSaveSampleBatch() {
     const left = rows.filter((row) => row.from && !(row.grade && runOf(row).qty)).length
     const said = [
       `${waiting ? 'Đã lưu offline!' : 'Đã soạn'} ${count} mẫu, P.KN ${count > 1 ? `${first}–${first + count - 1}` : first}.`,
-      waiting && 'Sẽ gửi khi có mạng.',
+      waiting && `Sẽ gửi ${whenSent()}.`,
       left && `Bỏ qua ${left} dòng chưa đủ hạng, số lô.`,
     ]
     showToast(said.filter(Boolean).join(' '), waiting || left ? 'warning' : 'success')

@@ -13,6 +13,7 @@ import { formatDistance } from '#danduong/turns/words'
 import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
@@ -135,7 +136,7 @@ async function send(kind: RoadTrouble) {
   const sent = await whenSaved(setDoc.later(place, report))
   reports = [{ ...report, id: place.id }, ...reports]
   draw()
-  showToast(sent ? '🚧 Đã báo cho mọi người' : '🚧 Đã lưu trên máy — gửi khi có mạng', 4000)
+  showToast(sent ? '🚧 Đã báo cho mọi người' : `🚧 Đã lưu trên máy — gửi ${whenSent()}`, 4000)
 }
 
 export function openRoadReports() {

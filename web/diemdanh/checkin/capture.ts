@@ -1,4 +1,5 @@
 // One press: a picture, a name, a record. After three failures the form for a check-in by hand opens.
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { recognizeFaceOffline } from '#diemdanh/faces/matching'
@@ -23,7 +24,7 @@ const LIMIT = 3
 const NO_FACES = '⚠️ Chưa có dữ liệu khuôn mặt!'
 
 /** What a check-in says when it waits for the network. */
-export const keptText = ({ name }: Pick<Person, 'name'>) => `${name}: sẽ gửi khi có mạng`
+export const keptText = ({ name }: Pick<Person, 'name'>) => `${name}: sẽ gửi ${whenSent()}`
 
 function fail(kind: 'warning' | 'error', message: (count: number) => string) {
   attempts.failed++
@@ -57,7 +58,7 @@ async function capture() {
     const photo = await addWatermark(await jpegOf(frame))
     if (!models.ready) {
       await saveToOfflineQueue('checkin', photo)
-      return showResult('pending', undefined, 'Không nhận diện được. Đã lưu offline, sẽ xử lý khi có mạng')
+      return showResult('pending', undefined, `Không nhận diện được. Đã lưu offline, sẽ xử lý ${whenSent()}`)
     }
     const found = await recognizeFaceOffline(frame) // the picture that is kept as evidence, not the next one
     const { employee, confidence = 0, reason, message } = found

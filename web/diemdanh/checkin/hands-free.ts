@@ -1,6 +1,7 @@
 // Checks people in as the camera sees them: one after the other, or everybody in view at once.
 import { html } from 'lit-html'
 import { showAlert } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { frameOf, isOn, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
@@ -79,7 +80,7 @@ async function record(
     const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`
     sendLocalNotification('✅ Điểm danh thành công', text, icon)
     showCameraFlash()
-    if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi khi có mạng`, 'info')
+    if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi ${whenSent()}`, 'info')
     return true
   } catch (error) {
     recentlyCheckedInUsers.delete(person.id)

@@ -1,6 +1,7 @@
 // Nobody is photographed without having agreed to the use of his face. Whoever stands before the camera answers himself.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import type { MessageType } from '#utils/notify'
 import { PdpConsent } from '#profile/pdp-consent'
 import type { ConsentAction } from '#records/consents'
@@ -94,7 +95,7 @@ export async function hoiDongYKhuonMat({
     await hanGio(record('agree'), RECORDING)
   } catch (error) {
     console.warn('[consent]', error)
-    toast('Chưa gửi được xác nhận đồng ý lên máy chủ (mất sóng) — sẽ tự gửi khi có mạng.', 'warning')
+    toast(`Chưa gửi được xác nhận đồng ý lên máy chủ — sẽ tự gửi ${whenSent()}.`, 'warning')
   }
   return { hinhThuc: 'tu_ghi', version }
 }

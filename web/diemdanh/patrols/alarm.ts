@@ -1,5 +1,6 @@
 // The red screen about a stranger, and the notice that this device knows no faces yet.
 import { html, nothing } from 'lit-html'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { drawNow, show } from '#components/screens'
 import { goToTab, showToast } from '#diemdanh/page'
@@ -42,7 +43,7 @@ async function reportUnknown() {
   try {
     const sent = await sendStrangerAlert(await saving)
     if (sent) showToast('🚨 Đã báo cho quản lý bộ phận', 'success')
-    else showToast('Cảnh báo sẽ được gửi khi có mạng', 'warning')
+    else showToast(`Cảnh báo sẽ được gửi ${whenSent()}`, 'warning')
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

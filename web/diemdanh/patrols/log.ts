@@ -11,6 +11,7 @@ import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { newCode } from '#utils/codes'
 import { serverTimestamp, setDoc } from '#utils/db'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
@@ -73,7 +74,7 @@ export async function savePatrolLog(
     syncOfflinePatrols,
     PATIENCE, // nobody stands in line, and an alert wants its photo
   )
-  if (!online) showToast('📴 Đã lưu offline - sẽ đồng bộ khi có mạng', 'warning')
+  if (!online) showToast(`📴 Đã lưu offline - sẽ đồng bộ ${whenSent()}`, 'warning')
   addToRecentPatrols({ ...patrol, id, key, imageBase64, syncStatus: end === 'stored' ? 'synced' : 'pending' })
   if (result === 'UNKNOWN' && navigator.onLine)
     sendStrangerAlert({ id, patrol }).catch((error) => console.warn('[alert]', error))

@@ -29,6 +29,7 @@ import { newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
 import type { PartnerPlot } from '#records/plots'
 import { RECEIPT_HELD, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
 import { showDay, today } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
@@ -243,7 +244,7 @@ export function openModal(id?: string) {
       receipt,
     )
     if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
-    else showToast('Chưa có mạng: phiếu được giữ trên máy và gửi khi có mạng.', 'warning')
+    else showToast(`Chưa gửi được: phiếu được giữ trên máy và gửi ${whenSent()}.`, 'warning')
     return true
   }
 

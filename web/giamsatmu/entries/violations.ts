@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -59,7 +60,7 @@ export async function saveEntry() {
     redraw()
   }
   if (stored) toast('Đã lưu giám sát', 'ok')
-  else toast('Chưa có mạng: đã giữ trên máy, sẽ tự gửi khi có mạng.', 'info')
+  else toast(`Chưa gửi được: đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
   Object.assign(form, { lo: '', soCay: '', ghiChu: '', viPham: new Set() })
   kept.drop()
   redraw()

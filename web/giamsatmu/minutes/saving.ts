@@ -1,4 +1,5 @@
 // Saving the form: what was typed goes on top of what is stored at that moment, or waits on the device for the line.
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { DOIS, doiName, toast, toName, toNameHT } from '#giamsatmu/page'
@@ -107,7 +108,7 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
     keepTyped()
   }
 }
-const WAITS = 'Đã lưu trên máy, sẽ gửi khi có mạng.'
+const waits = () => `Đã lưu trên máy, sẽ gửi ${whenSent()}.`
 
 /** With `quiet` it says nothing, and fails with the reason. */
 export async function bbSaveBlock(block: string, quiet = false) {
@@ -136,7 +137,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
   }
   if (quiet) return
   if (arrived) toast(`Đã lưu ${BB_KHOI[block]?.[0] ?? block}`, 'ok')
-  else toast(WAITS)
+  else toast(waits())
   redraw()
   await bbList()
 }
@@ -181,7 +182,7 @@ export async function bbSave() {
       toast(`Lỗi: ${reasonOf(error)}`, 'err')
     }
   if (!problem)
-    if (!arrived) toast(WAITS)
+    if (!arrived) toast(waits())
     else if (saved) toast(`Đã lưu ${saved} mục`, 'ok')
     else toast('Chưa nhập mục nào', 'err')
   redraw()

@@ -11,6 +11,7 @@ import { dates, fmt, kpi, kpis, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import type { InspectedTree } from '#records/supervision-entries'
 import { today } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { numberOf, readingOf } from './core/reading'
 import {
   isFaceDown,
@@ -126,7 +127,7 @@ export async function ktSave() {
   }
   const result = `${grade} (${fmt(total, total % 1 ? 1 : 0)}đ trừ)`
   if (sent) toast(`Đã lưu phiếu — ${result}`, 'ok')
-  else toast(`Chưa có mạng: phiếu ${result} đã giữ trên máy, sẽ tự gửi khi có mạng.`, 'info')
+  else toast(`Chưa gửi được: phiếu ${result} đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
   ktReset()
   await ktLoadList()
 }

@@ -1,6 +1,7 @@
 // A new draft that is saved without a line: it waits on the device with its files, and is stored when this page has a line.
 import { annexProblem } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
+import { whenSent } from '#utils/line'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import type { DocForm } from './form'
 
@@ -15,5 +16,5 @@ export async function keepDraft(draft: DocForm, typed: TypedForm): Promise<strin
   const how = { title: `Tài liệu ${codeOf(draft.docCode)}`, says: [draft.title], place: '/app-isohoso?tab=active' }
   return (await draftEntry.save({ ...draft, form: typed }, how))
     ? '✅ Đã lưu nháp'
-    : '📴 Bản nháp đã giữ trên máy, tự gửi khi có mạng.'
+    : `📴 Bản nháp đã giữ trên máy, tự gửi ${whenSent()}.`
 }

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/frame'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
@@ -81,7 +82,7 @@ export async function openSheetEditor(context: SheetContext) {
         if (!parent) throw new Error('Tài liệu không tồn tại')
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
         const sent = await storeRecord({ doc: parent, file, ...record })
-        showToast(sent ? 'Đã lưu hồ sơ' : 'Đã lưu hồ sơ — trên máy này, sẽ gửi khi có mạng', 'success')
+        showToast(sent ? 'Đã lưu hồ sơ' : `Đã lưu hồ sơ — trên máy này, sẽ gửi ${whenSent()}`, 'success')
       },
     },
   })

@@ -2,6 +2,7 @@
 // logged and answered.
 import { Validation } from '#legacy/utilities/validation'
 import { PERSONNEL } from '#records/personnel'
+import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { backEnd } from './back-end'
@@ -84,7 +85,7 @@ async function written(
 
 /** Tells what was done, or that it still waits on the device. */
 export const saySaved = ({ offline }: WriteResult, done: string) =>
-  offline ? modules.Toast?.warning('Đã lưu trên máy, sẽ gửi khi có mạng.') : modules.Toast?.success(done)
+  offline ? modules.Toast?.warning(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`) : modules.Toast?.success(done)
 
 /** Begins to listen; a listener that cannot begin, or ends, only leaves a line in the log. */
 function listening(context: string, begin: (failed: (error: unknown) => void) => () => void): () => void {

@@ -19,6 +19,7 @@ import {
 import { instantOf, showDay, thisMoment, today } from '#utils/dates'
 import { newCode } from '#utils/codes'
 import { photoPath, shrinkPicture, uploadPhoto } from '#utils/evidence'
+import { whenSent } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -168,7 +169,7 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
     })
   if (arrived) await afterChange()
   else {
-    notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'warning')
+    notify(`Chưa gửi được: cảnh báo được lưu trên máy và sẽ tự gửi ${whenSent()}.`, 'warning')
     await list() // nobody waits for the line once more
     changed()
   }

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
@@ -36,7 +37,7 @@ async function change({ plan, task, template }: NonNullable<ReturnType<typeof as
   const title = `${template?.ten ?? ma} · lô ${plan.loCode}`
   try {
     const arrived = await report({ planId: plan.id, ma, lan, tu, seen: saidAt(task), now: stamp(), ...next }, title)
-    if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+    if (!arrived) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   } catch (error) {
     throw new Error(`Lỗi: ${reasonOf(error)}`, { cause: error })
   }

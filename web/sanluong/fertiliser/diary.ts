@@ -19,7 +19,7 @@ import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/merged-members'
-import { lineIsAway } from '#utils/line'
+import { lineIsAway, whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
 import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
@@ -87,7 +87,7 @@ export function _nkLoc(): DiaryRow[] {
 const mark = (text: string, title: string, look: string) => html`<span class=${look} title=${title}>${text}</span>`
 
 export function _bcNhan({ id, source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
-  if (isWaiting(id)) return mark('Chờ gửi', 'Đang ở trên máy này, sẽ tự gửi khi có mạng', 'k-st warn')
+  if (isWaiting(id)) return mark('Chờ gửi', `Đang ở trên máy này, sẽ tự gửi ${whenSent()}`, 'k-st warn')
   if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
   const amber = 'text-warning-emphasis'
   const pictures = photos.length
@@ -477,7 +477,7 @@ async function luuNK(): Promise<boolean> {
       { ...made, ...(!isSeen && { unseen: true }) },
       { title, says, photos: [...proof.pictures] },
     )
-    if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+    if (!arrived) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
     year.diary.push(made)
   } else {
     const place = doc(db, FERTILISER_DIARY, row.id)

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -233,7 +234,7 @@ async function luuNhap(): Promise<boolean> {
         : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
     thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
   })
-  if (!(await whenSaved(batch.commitLater()))) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+  if (!(await whenSaved(batch.commitLater()))) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   year.receipts.push({ ...receipt, id: place.id })
   redraw()
   return true

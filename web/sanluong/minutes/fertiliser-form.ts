@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { keptForm, takenBack } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
@@ -244,7 +245,7 @@ export async function gui(): Promise<void> {
   redraw()
   const label = against ? ` — ${VERDICTS[against.kq].label}` : ''
   if (sent) showToast(`✅ Đã gửi biên bản giám sát lô ${loCode}${label}.`, 'success')
-  else showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+  else showToast(`Biên bản đang ở trên máy, sẽ tự gửi ${whenSent()}.`, 'warning')
 }
 
 /** `keep`: team and members stay. */

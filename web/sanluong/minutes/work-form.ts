@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { keptForm, takenBack } from '#components/field-form'
 import { typedNumber } from '#components/number-field'
@@ -186,7 +187,7 @@ export async function gui(): Promise<void> {
   filter.month = day.slice(0, 7) // minutes of an earlier month show at once
   redraw()
   if (sent) showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
-  else showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+  else showToast(`Biên bản đang ở trên máy, sẽ tự gửi ${whenSent()}.`, 'warning')
 }
 
 /** `keep`: team, lot, members and day stay. */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { keptForm } from '#components/field-form'
@@ -154,7 +155,7 @@ export const SlGiamSat = {
     }
     forget(lot.key)
     if (sent) showToast('Đã ghi biên bản đi lô', 'success')
-    else showToast('Chưa có mạng: biên bản được lưu trên máy và sẽ tự gửi.', 'warning')
+    else showToast(`Chưa gửi được: biên bản được lưu trên máy và sẽ tự gửi ${whenSent()}.`, 'warning')
     again()
   },
   async del(id: string) {
@@ -327,7 +328,7 @@ function form(lot: DossierRecord, state: State) {
           ${thumbnails(photos)} ${uploading ? 'đang tải ảnh…' : nothing}
           ${
             unsent.length && !uploading
-              ? html`<span class="k-st warn">${unsent.length} ảnh gửi cùng biên bản khi có mạng</span>`
+              ? html`<span class="k-st warn">${unsent.length} ảnh gửi cùng biên bản ${whenSent()}</span>`
               : nothing
           }
         </div>

@@ -1,6 +1,7 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
 import { put } from '#utils/field-at'
 import { askOnce, showConfirm } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -71,7 +72,7 @@ async function hold(id: string, batch: Batch, fields: Fields, cells: LateSheets[
   sayHeld(await holdSheets(typedCounts, [lateSheet(id, fields, batch ?? {}, PRODUCTION_BATCHES)], cells))
 }
 export const sayHeld = (sent: boolean) =>
-  sent || notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+  sent || notify(`Chưa gửi được: đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 
 /** False: it was refused, and `failed` told why. */
 async function write(id: string, fields: Fields, failed: string, cells?: LateSheets['cells']): Promise<boolean> {

@@ -27,6 +27,7 @@ import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/proces
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { allRecords, codeOf, links, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
 import { timeNow, today } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -320,7 +321,7 @@ async function save(open: Dialog) {
   const name = text('batchNo')
   const isStored = await storeBatch(text('batchId'), changedHead(), { stage: stage(), params, opened, beside })
   if (isStored) notify(`Đã lưu lô ${name}.`, 'success')
-  else notify(`Đã lưu tạm lô ${name} trên máy, sẽ gửi khi có mạng.`, 'warning')
+  else notify(`Đã lưu tạm lô ${name} trên máy, sẽ gửi ${whenSent()}.`, 'warning')
   changed('froth')
 }
 

@@ -7,6 +7,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches } from '#sanxuat/processing/processing-state'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { storeMove } from './batch-save'
@@ -29,7 +30,7 @@ const write = ({ id, batchNo, processStage, status }: ProductionBatch, move: Omi
 
 async function moved(done: string, isStored: boolean) {
   if (isStored) notify(done, 'success')
-  else notify(`${done} (lưu tạm trên máy, sẽ gửi khi có mạng)`, 'warning')
+  else notify(`${done} (lưu tạm trên máy, sẽ gửi ${whenSent()})`, 'warning')
   await loadBatches()
   showStage()
 }

@@ -24,7 +24,7 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
-import { whileLine } from '#utils/line'
+import { whileLine, whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -351,7 +351,7 @@ export async function saveCampaigns(): Promise<void> {
     if (done) leave([...returned, ...both])
     const note = now === numbers ? '' : ` Máy khác vừa ghi thêm thùng: thùng bạn thêm nay là ${now}.`
     if (done) say(`Đã lưu Gia Công & Sấy (${jobs.length} đợt).${note}`, 'success')
-    else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi khi có mạng.${note}`, 'warning')
+    else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi ${whenSent()}.${note}`, 'warning')
     return
   }
   notify(`Nhiều máy đang lưu cùng lúc. ${KEPT} Hãy lưu lại sau ít giây.`, 'error')

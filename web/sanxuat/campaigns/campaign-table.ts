@@ -20,6 +20,7 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { showDay, showShortDay } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
@@ -382,7 +383,7 @@ export function view() {
         ? failure(
             `Không nạp được các đợt đang mở (${sheetsProblem()}).`,
             sheetsKept()
-              ? 'Có thể thiếu thùng mà máy khác vừa nhập; giờ nhập ở đây sẽ được gửi khi có mạng.'
+              ? `Có thể thiếu thùng mà máy khác vừa nhập; giờ nhập ở đây sẽ được gửi ${whenSent()}.`
               : 'Có thể thiếu thùng; chưa lưu được.',
             () => void open(),
           )

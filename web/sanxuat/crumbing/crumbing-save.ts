@@ -14,6 +14,7 @@ import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/pr
 import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { arrayUnion } from '#utils/db'
+import { whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
 import {
   countProblem,
@@ -161,5 +162,5 @@ export async function saveCrumbing(): Promise<void> {
   sheet.saved(new Map([...sent].filter(([place]) => refused.has(place) || (writes.length && !open.has(place)))))
   if (!writes.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
   if (done) say(`Đã lưu ${writes.length} phiếu băm tinh.`, 'success')
-  else say(`${writes.length} phiếu băm tinh đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  else say(`${writes.length} phiếu băm tinh đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 }

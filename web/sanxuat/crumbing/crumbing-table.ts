@@ -13,6 +13,7 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showDay } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { rowChip } from './crumbing-chip'
 import { countProblem, crumbFields, crumbingRows, crumbParameters, type Row, typed } from './crumbing-rows'
 import { saveCrumbing, troubles } from './crumbing-save'
@@ -133,7 +134,7 @@ export function view() {
       sheetsProblem()
         ? failure(
             `Không nạp được phiếu cùng mẻ (${sheetsProblem()}).`,
-            `Đang dùng số liệu trên máy; ${sheetsWhole() ? 'số thùng đã lưu sẽ được gửi khi có mạng' : 'chưa lưu được'}.`,
+            `Đang dùng số liệu trên máy; ${sheetsWhole() ? `số thùng đã lưu sẽ được gửi ${whenSent()}` : 'chưa lưu được'}.`,
             () => void open(),
           )
         : nothing

@@ -14,6 +14,7 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-saving'
+import { whenSent } from '#utils/line'
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
@@ -375,5 +376,5 @@ export async function saveDrying(): Promise<void> {
   mine.filled.clear()
   sheet.saved(new Map([...sent].filter(([place]) => !open.has(place))))
   if (done) say(`Đã lưu ${jobs.length} phiếu sấy.`, 'success')
-  else say(`${jobs.length} phiếu sấy đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  else say(`${jobs.length} phiếu sấy đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 }

@@ -17,7 +17,7 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { absoluteMinutes, fromAbsoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
-import { lineIsAway } from '#utils/line'
+import { lineIsAway, whenSent } from '#utils/line'
 import {
   anchor,
   type Block,
@@ -330,7 +330,7 @@ export function view() {
       sheetsProblem()
         ? failure(
             `Không nạp được phiếu các ngày trước (${sheetsProblem()}).`,
-            `Thùng qua đêm có thể chưa hiện ở đây; ${sheetsKept() ? 'giờ nhập sẽ được gửi khi có mạng' : 'chưa lưu được'}.`,
+            `Thùng qua đêm có thể chưa hiện ở đây; ${sheetsKept() ? `giờ nhập sẽ được gửi ${whenSent()}` : 'chưa lưu được'}.`,
             () => void open(),
           )
         : nothing

@@ -34,6 +34,7 @@ import {
 import { daySheets, readSheet } from '#sanxuat/processing/day-sheets'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { takeCompartment } from './line-compartment'
@@ -285,7 +286,7 @@ async function save(open: Dialog) {
   )
   if (!(await askOnce(odd, open))) return false
   if ((await store()).arrived) notify('Đã lưu phiếu.', 'success')
-  else notify('Đã lưu tạm phiếu trên máy, sẽ gửi khi có mạng.', 'warning')
+  else notify(`Đã lưu tạm phiếu trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 }
 
 /** For whoever saves the open form without its button: it stays open. Rejects when nothing was saved; false while it waits. */

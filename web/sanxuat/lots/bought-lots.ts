@@ -13,6 +13,7 @@ import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from '.
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { showDay, today } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -157,7 +158,7 @@ async function write(data: Record<string, any>) {
   )
   void _audit('create', FINISHED_LOTS, place.id, null, lot)
   notify(
-    arrived ? `Đã nhập lô ngoài ${code} vào kho.` : `Lô ngoài ${code} đã lưu trên máy, sẽ gửi khi có mạng.`,
+    arrived ? `Đã nhập lô ngoài ${code} vào kho.` : `Lô ngoài ${code} đã lưu trên máy, sẽ gửi ${whenSent()}.`,
     arrived ? 'success' : 'info',
   )
   if (arrived) void loadFinishedLots()

@@ -1,6 +1,7 @@
 // What several books show or do alike: readings of a sample, verdicts, computed fields, saving and removing with a word.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/stands'
@@ -99,7 +100,7 @@ export const computed = (
   </div>`
 
 /** Says that something is saved, and when it is only on this device. */
-export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi khi có mạng`)
+export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi ${whenSent()}`)
 
 /** Asks, removes and says what became of it: `remove` answers false while it waits. True when it is gone. */
 export async function removing(

@@ -27,6 +27,7 @@ import {
   today,
 } from '#utils/dates'
 import { arrayUnion } from '#utils/db'
+import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { documentId } from '#utils/text'
@@ -224,6 +225,6 @@ export async function saveRolling(): Promise<void> {
   sheet.saved(new Map([...sent].filter(([key]) => back.has(key) || (writes.length && !open.has(key)))))
   if (!writes.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
   if (done) say(`Đã lưu ${writes.length} phiếu cán.`, 'success')
-  else say(`${writes.length} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  else say(`${writes.length} phiếu cán đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
   void CanmuSimulator.render('canmuSimCard')
 }

@@ -12,6 +12,7 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showShortDay } from '#utils/dates'
+import { whenSent } from '#utils/line'
 import { OLDER, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
 import { entryTable, shiftChip, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
@@ -114,7 +115,7 @@ function barBelow() {
 const unread = () =>
   sheetsWhole()
     ? html`<p class="alert alert-light border m-0" role="status">
-        📴 Phiếu cán theo lần đọc gần nhất trên máy này. Vẫn nhập được: giờ đã lưu sẽ được gửi khi có mạng.
+        📴 Phiếu cán theo lần đọc gần nhất trên máy này. Vẫn nhập được: giờ đã lưu sẽ được gửi ${whenSent()}.
       </p>`
     : html`<div class="alert alert-danger k-bar align-items-center m-0 fw-bold" role="alert">
         <span class="flex-fill" style="flex-basis:24rem"

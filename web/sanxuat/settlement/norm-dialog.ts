@@ -11,7 +11,7 @@ import type { MaterialNorms } from '#records/materials-settlement'
 import { baseName, DM, type Material, SEC } from './core/catalogue'
 import { readNumber } from '#utils/numbers'
 import { dinhMucDong } from './core/table'
-import { chan, HELD, keepDialog, may, storeNorms, TabVatTu } from './settlement'
+import { chan, held, keepDialog, may, storeNorms, TabVatTu } from './settlement'
 
 const withNorms = DM.filter(({ d }) => d?.length)
 const methods = [
@@ -126,7 +126,7 @@ export async function luuCauHinh(shown: MaterialNorms = TabVatTu._ch) {
   }
   const mine = { ...read.norms, ky: { quanDoc: typed('vtKyQD'), lapBang: typed('vtKyLB') } }
   try {
-    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : HELD}`)
+    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : held()}`)
     return true
   } catch (error) {
     console.error('[VatTu]', error)

@@ -2,6 +2,7 @@
 import { tellBoth } from '#utils/both-told'
 import { fieldAt, put } from '#utils/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -329,7 +330,7 @@ function dongModal() {
   dialog = undefined
 }
 
-export const HELD = ' — trên máy này, sẽ gửi khi có mạng'
+export const held = () => ` — trên máy này, sẽ gửi ${whenSent()}`
 /** What others changed since they were `shown` stays. False while it waits for a line. */
 export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms, 'cach' | 'norm' | 'ky'>) {
   const there = await whileThere(async (transaction) => {
@@ -361,7 +362,7 @@ async function khoiPhuc() {
   try {
     const sent = await storeNorms(TabVatTu._ch, { cach: {}, norm: {} })
     dongModal()
-    showToast(`Đã khôi phục QĐ 868${sent ? '' : HELD}`)
+    showToast(`Đã khôi phục QĐ 868${sent ? '' : held()}`)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

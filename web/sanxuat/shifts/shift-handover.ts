@@ -13,6 +13,7 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
 import { addDays, showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp } from '#utils/db'
+import { whenSent } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
@@ -108,7 +109,7 @@ async function save(entry: ShiftHandover) {
 }
 
 const sayDone = (arrived: boolean, message: string) =>
-  arrived ? notify(message, 'success') : notify(`${message} Lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  arrived ? notify(message, 'success') : notify(`${message} Lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 
 export async function endShift() {
   if (modules._shiftHandoverSaving) return

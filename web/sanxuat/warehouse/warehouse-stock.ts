@@ -12,6 +12,7 @@ import { deleteOwn, storeRecord } from '#sanxuat/own-records'
 import { collection, db } from '#utils/db'
 import { instantOf, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
+import { whenSent } from '#utils/line'
 import { withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -125,7 +126,7 @@ export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, i
   const record = { ...values, ...(date && { date: new Date(date) }), factory: factory() }
   const seen = warehouse.vouchers.find((one) => one.id === id)
   const saved = await storeRecord(WAREHOUSE_VOUCHERS, record, id, { seen, words: voucherTypes })
-  if (!saved) return showToast('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+  if (!saved) return showToast(`Chưa gửi được: đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
   showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   void loadWarehouse()
 }

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -328,7 +329,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
     return stop(`Không lưu được: ${reasonOf(error)}`)
   }
   if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`)
-  else showToast(`Bảng phân công số ${number}${SUFFIX} đang lưu trên máy này, sẽ gửi khi có mạng`, 'warning')
+  else showToast(`Bảng phân công số ${number}${SUFFIX} đang lưu trên máy này, sẽ gửi ${whenSent()}`, 'warning')
   issued = [{ ...version, id }, ...issued].sort(byDay)
   if (saved) void napBanHanh()
   dialog.close()

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -216,7 +217,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
               before,
             )
             if (!stored && entry.type === 'completed') fresh = entry
-            showToast(sent ? 'Đã lưu hồ sơ đào tạo' : 'Đã lưu hồ sơ đào tạo — trên máy này, sẽ gửi khi có mạng')
+            showToast(sent ? 'Đã lưu hồ sơ đào tạo' : `Đã lưu hồ sơ đào tạo — trên máy này, sẽ gửi ${whenSent()}`)
           }),
         }
       : undefined,

@@ -20,6 +20,7 @@ import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
+import { whenSent } from '#utils/line'
 import { changes } from '#utils/merged-members'
 import { byText, fold } from '#utils/text'
 import { failed, isRefused, mayWrite } from '#chatluong/register-frame/register-readings'
@@ -229,7 +230,7 @@ export function openArea(id?: string) {
         if (other && !(await askOnce([`${tenMay(device)} đang đo ở khu vực ${other.ten}.`], row))) return false
         try {
           const { sent } = await areas.save(row, was)
-          showToast(sent ? 'Đã lưu khu vực' : 'Đã lưu khu vực — trên máy này, sẽ gửi khi có mạng')
+          showToast(sent ? 'Đã lưu khu vực' : `Đã lưu khu vực — trên máy này, sẽ gửi ${whenSent()}`)
         } catch (error) {
           return failed(error)
         }

@@ -119,7 +119,7 @@ test('a reading taken without a network is sent later, and shown beside the one 
     type('mtGhi-buoi', '1')
     type('mtGhi-nhietDoDo', '27,4')
     await press('💾 Ghi nhận')
-    await expect.poll(() => said()).toContain('sẽ gửi khi có mạng')
+    await expect.poll(() => said()).toContain('trên máy này, sẽ gửi khi')
     await expect.poll(() => QlclMoiTruong.dsPhieu()[0]!.dongDo).toMatchObject([{ nhietDo: 27.4, nguoiGhi: 'Lan' }])
     backend.documents.update(`${ENV_SHEETS}/s`, { dongDo: [theirs] })
   } finally {

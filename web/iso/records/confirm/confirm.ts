@@ -1,6 +1,7 @@
 // People confirm a record that was filled in online: who, in which role, when, and what its data were then.
 import { html, nothing } from 'lit-html'
 import { ask, askReason } from '#components/dialog'
+import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { personLabel } from '#iso/names'
@@ -55,7 +56,7 @@ App ghi lại danh tính, thời điểm và mã kiểm tra dữ liệu. Sau nà
   if (!sure) return
   try {
     const sent = await storeConfirmation(record, role)
-    showToast(`Đã xác nhận điện tử${sent ? '' : ' — trên máy này, sẽ gửi khi có mạng'}`, 'success')
+    showToast(`Đã xác nhận điện tử${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`, 'success')
     changed('recordConfirmations')
   } catch (error) {
     console.error(error)

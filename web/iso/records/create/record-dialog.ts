@@ -23,6 +23,7 @@ import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
 import { RECORD_HELD } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
+import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { byText } from '#utils/text'
@@ -320,7 +321,7 @@ async function save(draft: Draft) {
   const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }
   const sent = await storeRecord({ ...about, ...content })
   const told = online ? '✅ Đã lưu hồ sơ (form online)' : 'Đã lưu hồ sơ'
-  showToast(sent ? told : `${told} — trên máy này, sẽ gửi khi có mạng`, 'success')
+  showToast(sent ? told : `${told} — trên máy này, sẽ gửi ${whenSent()}`, 'success')
   return true
 }
 
