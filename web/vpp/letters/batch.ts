@@ -132,6 +132,7 @@ async function docHangDoi(): Promise<void> {
   const next = letters.find(({ trangThai }) => trangThai === 'cho')
   if (!next || readers >= AT_ONCE) return
   readers++
+  next.trangThai = 'doc' // taken: the second reader looks for another one
   void docHangDoi()
   await docMot(next)
   readers--
@@ -141,7 +142,6 @@ async function docHangDoi(): Promise<void> {
 // ---- reading
 
 async function docMot(letter: Letter) {
-  letter.trangThai = 'doc'
   redraw()
   try {
     const { file } = letter

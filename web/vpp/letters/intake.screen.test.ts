@@ -33,7 +33,12 @@ const line = (ten_hang: string, so_luong: unknown) => ({ ten_hang, dvt: 'Cái', 
 
 test('a signed letter moves its order on, once, with the lines that were signed', async () => {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
-  onTestFinished(scriptAnswers('vpp', ({ files }) => Buffer.from(files![0]!.base64, 'base64').toString()))
+  let readings = 0
+  const answer = (base64: string) => {
+    readings++
+    return Buffer.from(base64, 'base64').toString()
+  }
+  onTestFinished(scriptAnswers('vpp', ({ files }) => answer(files![0]!.base64)))
   const person: Person = { uid: 'clerk', role: 'user', hoTen: 'Văn', appRolesCache: { vpp: { roles: ['vanthu'] } } }
   const { documents } = await withBackend(
     {
@@ -68,6 +73,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   const signed = { ma_dk: 'VPP-2601-AAAA', mat_hang: [line('giấy a4', 5), line('Ghế xoay', 0), line('Cà phê', 1)] }
   themTep([paper('a.pdf', signed), paper('b.pdf', signed), new File(['x'], 'c.txt', { type: 'text/plain' })])
   await read()
+  expect(readings).toBe(2) // a second reading would come over what the clerk has corrected meanwhile
   expect(letters.map(({ donKhop, khopTheo, donVi }) => [donKhop, khopTheo, donVi])).toEqual([
     ['one', 'ma', 'Phòng Kỹ thuật'],
     ['one', 'ma', 'Phòng Kỹ thuật'],
