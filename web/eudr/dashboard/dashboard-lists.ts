@@ -53,16 +53,14 @@ const reason = (lot: FinishedLot) => {
 export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<string, Container>, go: Go) {
   if (!lots.length) return () => html`<p>Không có lô nào.</p>`
   const newest = [...lots].sort((one, other) => ((one.productionDate ?? '') < (other.productionDate ?? '') ? 1 : -1))
-  const groups = groupsOfLots(lots)
+  // One text each: years of stock have hundreds of them.
+  const labels = groupsOfLots(lots).map(
+    ({ factory, month, product, count }) =>
+      `NM ${factory} · ${product} · T${month === '?' ? '?' : `${month.slice(5)}/${month.slice(0, 4)}`}: ${count}`,
+  )
   return () =>
     html`<div class="d-flex flex-wrap gap-1 mb-2">
-        ${groups.map(
-          ({ factory, month, product, count }) =>
-            html`<span class="badge text-bg-light border"
-              >NM ${factory} · ${product} · T${month === '?' ? '?' : `${month.slice(5)}/${month.slice(0, 4)}`}:
-              ${count}</span
-            >`,
-        )}
+        ${labels.map((label) => html`<span class="badge text-bg-light border">${label}</span>`)}
       </div>
       ${list(
         newest.slice(0, MOST),

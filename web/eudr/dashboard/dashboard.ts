@@ -127,6 +127,8 @@ function pipeline(): Record<string, Group> {
     },
   }
 }
+/** As the figures were counted that somebody presses. */
+let counted: ReturnType<typeof pipeline> | undefined
 const sizeOf = ({ lots, containers, statements }: Group) => (lots ?? containers ?? statements ?? []).length
 const isUnread = ({ statements }: Group) => !!statements && !EudrDDS.daNap()
 
@@ -149,7 +151,7 @@ export const EudrDashboard = {
   init,
   render: redraw,
   chiTiet(key: string) {
-    const group = pipeline()[key]
+    const group = (counted ?? pipeline())[key]
     if (!group) return
     const { title, lots, containers, statements } = group
     const holding = containersByLot(EudrContainers.getItems())
@@ -262,7 +264,7 @@ export function dashboardView() {
       void init()
     })
   if (state === 'loading') return html`<div class="card">${skeleton()}</div>`
-  const { ddsLech, ...cards } = pipeline()
+  const { ddsLech, ...cards } = (counted = pipeline())
   return html`${gardenFigures()}
     <section class="card card-body">
       <h2 class="h6">🚢 Từ kho tới tờ khai</h2>
