@@ -10,6 +10,7 @@ import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
 const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
@@ -24,13 +25,17 @@ export const isUnread = (document: IsoDocument) =>
   knowsOwn() &&
   mustRead(document, modules.userData?.department) &&
   !_hasUserRead(document.id, me(), revisionRead(document))
-/** Over all documents and everybody's confirmations, at every redraw. */
-export function unreadDocs() {
-  if (readOnly() || !knowsOwn()) return []
-  const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
-  const department = modules.userData?.department
-  return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))
-}
+/** Over all documents and everybody's confirmations: once for the bell, the tabs and what they show. */
+export const unreadDocs = reckoned(
+  [allDocs, allReadAcks],
+  () => [me(), modules.userData?.department, readOnly(), knowsOwn()],
+  () => {
+    if (readOnly() || !knowsOwn()) return []
+    const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
+    const department = modules.userData?.department
+    return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))
+  },
+)
 
 /** The share of the readers, for whoever sees everybody's confirmations. */
 export const sharesOf = (document: IsoDocument) =>
