@@ -220,6 +220,14 @@ const keepsCode = (field: 'idphongban' | 'idbophan', { id, doc, next }: Ask) =>
     'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
   )
 
+/** The page has asked before; somebody may have come meanwhile, and no list would show him any more. */
+const hasNobody = (field: 'idphongban' | 'idbophan', { id, doc, next, find }: Ask) =>
+  !!next ||
+  insist(
+    !find(COL.workers, field, '==', doc?.[field] || id).length,
+    'Còn công nhân thuộc đơn vị hoặc điểm tiếp nhận này. Chuyển họ sang chỗ khác rồi xóa.',
+  )
+
 /** Areas are added up by lot: entered under two ids one would have its hectares twice. */
 function isOnlyLot(ask: Ask) {
   const { id, doc, next, after } = ask
@@ -255,9 +263,13 @@ export const rules: Rules = {
   [COL.doi]: {
     holds: UNIT_HELD,
     read,
-    write: (ask) => ask.may('garden.edit') && keepsCode('idphongban', ask) && isOneOfAKind(ask),
+    write: (ask) =>
+      ask.may('garden.edit') && keepsCode('idphongban', ask) && hasNobody('idphongban', ask) && isOneOfAKind(ask),
   },
-  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && keepsCode('idbophan', ask) },
+  [COL.to]: {
+    read,
+    write: (ask) => ask.may('garden.edit') && keepsCode('idbophan', ask) && hasNobody('idbophan', ask),
+  },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },

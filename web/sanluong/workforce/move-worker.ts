@@ -60,7 +60,10 @@ export function openWorkerForm(id: string) {
         <div>
           <label class="form-label" for="wk_ngay">Chuyển từ ngày</label>
           ${dateField({ id: 'wk_ngay', value: form.day, judge: (day) => handOverFault(day), change: (day) => (form.day = day) })}
-          <div class="form-text">Phần cạo của người này được giải phóng từ ngày đó; đội cần phân người mới.</div>
+          <div class="form-text">
+            Người này chuyển đi và phần cạo trống ngay khi lưu; sổ phân công ghi theo ngày trên. Chuyển cho ngày mai thì
+            lưu sau khi đã cân xong mủ hôm nay.
+          </div>
         </div>
         <div>
           <span class="form-label">Ngày nghỉ việc</span>
