@@ -231,12 +231,12 @@ const boundToUnits = ({ appRolesCache }: Employee) =>
     return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
   })
 
-/** Of somebody who goes to another department: nobody would see why he still decides about the former one. */
-async function tellWhatStays(person: Employee, department: string) {
+/** Of somebody who goes to another department, or leaves: his teams have no leader of their own any more. */
+async function tellWhatStays(person: Employee, department?: string) {
   const say = (what: string) => NhansuState.toast(`${person.hoTen} ${what}`, 'warning')
   const led = NhansuState.allTeams.filter((team) => team.managerId === person.id && team.department !== department)
   if (led.length) say(`vẫn là tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác.`)
-  const apps = boundToUnits(person)
+  const apps = department === undefined ? [] : boundToUnits(person)
   if (apps.length)
     say(`vẫn giữ quyền theo đơn vị đã giao trước đây ở ${apps.join(', ')}: nhờ quản trị viên đổi ở trang Phân quyền.`)
   if (await NhansuServices.hasGardenTeams(person.id).catch(() => false))
@@ -288,7 +288,9 @@ async function save(
     const fields = { ...fieldsOf(changed, values), ...mark }
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
     if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
-    if (saved && 'department' in changed) await tellWhatStays(person, changed.department!)
+    const hasLeft = 'status' in changed && changed.status !== 'active'
+    if (saved && (hasLeft || 'department' in changed))
+      await tellWhatStays(person, hasLeft ? undefined : changed.department)
     return saved
   }
 
