@@ -108,6 +108,20 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
   return { counts, operations }
 }
 
+/** The accounts among them go by the other worker's number from now on: his unit's faces come with it, also to the caller. */
+function checkRights({ backend: { documents, store }, caller }: Call, operations: Operation[], workers = {}) {
+  const accounts = operations.flatMap((one): [string, object][] =>
+    'update' in one && one.update.startsWith(`${PERSONNEL}/`)
+      ? [[one.update, { ...documents.get(one.update), ...one.data }]]
+      : [],
+  )
+  if (gainedBy(store, caller.uid, { ...workers, ...Object.fromEntries(accounts) }))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Tài khoản mang mã này sẽ có quyền mà bạn không được trao: hãy nhờ quản trị viên.',
+    )
+}
+
 /** What arrives under the old code later on is known by this. */
 function keptCode({ backend: { documents } }: Call, from: string, to: string): Operation[] {
   const older = documents.list<FormerCode>(FORMER_CODES, { where: [['maMoi', '==', from]] })
@@ -224,8 +238,7 @@ callable('recodeWorker', writersOnly, (call) => {
     updatedAt: new Date().toISOString(),
     updatedBy: call.caller.uid,
   }
-  const right = gainedBy(call.backend.store, call.caller.uid, { [`${COL.workers}/${code}`]: renamed, [path]: null })
-  if (right) refuse()
+  checkRights(call, operations, { [`${COL.workers}/${code}`]: renamed, [path]: null })
   documents.commit([
     { set: `${COL.workers}/${code}`, data: renamed },
     { delete: path },
@@ -242,6 +255,7 @@ callable('mergeWorkers', keepersOfCatalogsOnly, (call) => {
   if (to === from) throw new FunctionError('INVALID_ARGUMENT', 'Không thể gộp vào chính nó.')
   if (keep.worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', `Công nhân ${to} đã lưu trữ.`)
   const { counts, operations } = following(call, from, to, keep.worker.ten_nhanvien)
+  checkRights(call, operations)
   const at = new Date().toISOString()
   const archived = { la_archived: true, archivedAt: at, archivedBy: call.caller.uid, archiveReason: `Gộp vào ${to}` }
   call.backend.documents.commit([

@@ -172,6 +172,21 @@ test('no word, place or name makes an administrator, a director or an approver',
   expect([await readsOf(puppet), await readsOf('vanphong'), await readsOf('nv0018')]).toEqual([[], [], []])
 })
 
+test('nobody takes a tapper’s number, and with it the faces of his unit, by merging him with himself', async () => {
+  const editor = as('sanxuat')
+  backend.documents.update(records('sanxuat'), {
+    employeeCode: 'NS00009',
+    appRolesCache: { sanluong: { roles: ['editor'] } },
+  })
+  backend.documents.set(`${COL.workers}/CN00001`, { idnhanvien: 'CN00001', ten_nhanvien: 'Lành', idphongban: 'VA' })
+  backend.documents.set(`${COL.workers}/NS00009`, { idnhanvien: 'NS00009', ten_nhanvien: 'Ca' })
+  const merge = () => editor.calls('mergeWorkers', { keep: 'CN00001', drop: 'NS00009' })
+  expect(await merge()).toBe(false)
+  backend.documents.update(records('sanxuat'), { employeeCode: 'NV0004' })
+  expect(await merge()).toBe(true) // no account goes by this number
+  expect(backend.documents.get(records('sanxuat'))!.employeeCode).toBe('NV0004')
+})
+
 test('who may reset a password does not come to rights by it, wherever they stand', async () => {
   const approver = await clerk.hires('phe-duyet')
   const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: approver, newPassword: PASSWORD })
