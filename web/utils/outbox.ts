@@ -231,7 +231,7 @@ export function entryOf<Data extends object>(
       await deliver(entry).catch((error: unknown) => {
         form?.entered(false)
         if ('id' in entry.data) unclear.set(what, entry.data.id)
-        throw isAway(error) ? new Error(NOT_KEPT, { cause: reasonOf(error) }) : error
+        throw isOffline(error) ? new Error(NOT_KEPT, { cause: reasonOf(error) }) : error
       })
       unclear.delete(what)
       return true
