@@ -160,7 +160,7 @@ test('a page that was left as soon as it stood there has its other tabs on the d
   await expect.poll(() => page.evaluate(isKept), { timeout: 30_000 }).toBe(true)
 })
 
-test('in a garden without a line: the diary opens, keeps what is typed over a reload, and the portal sends it', async () => {
+test('in a garden without a line: the diary opens, keeps what is typed over a reload, and the portal sends it, also after the browser has deleted its databases', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   const lines = page.getByRole('button', { name: /Ghi nhật ký/ })
   const openDiary = async () => {
@@ -193,9 +193,15 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   await waits.waitFor()
   await page.getByRole('button', { name: 'Xem', exact: true }).click()
   await page.getByRole('dialog').getByText('Urê (U) 1 bao · 0,50 ha').waitFor() // readable, also if it is refused later
+  await page.evaluate(async () => {
+    const deleting = indexedDB.deleteDatabase('field')
+    await new Promise((done) => (deleting.onsuccess = done))
+  })
   await page.context().setOffline(false)
   await page.goto('/')
   await expect.poll(() => page.evaluate(() => localStorage.getItem('fieldEntries')), { timeout: 15_000 }).toBe(null)
+  const diary = suite.backend.documents.list<DiaryRow>(FERTILISER_DIARY)
+  expect(diary.filter(({ data }) => data.createdBy === 'doitruong' && data.dtBon === 0.5)).toHaveLength(1)
 })
 
 test('closed right after a save on a dead line: the diary is sent by the next page, though the device is full by then, and does not lie in its form as well', async () => {

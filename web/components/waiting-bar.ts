@@ -54,7 +54,10 @@ const row = (entry: WaitingEntry) =>
     <div class="text-break" style="white-space:pre-line">${entry.text}</div>
     ${
       entry.problem
-        ? html`<div class="text-danger">✕ Máy chủ từ chối: ${entry.problem}</div>
+        ? html`<div class="text-danger">
+              ✕
+              ${entry.lostPhotos ? `${entry.problem} Bấm "Gửi lại" để gửi không có ảnh.` : `Máy chủ từ chối: ${entry.problem}`}
+            </div>
             ${busyButton('↻ Gửi lại', () => sendEntries(({ id }) => id === entry.id), { look: 'btn btn-link' })}
             ${
               entry.place
@@ -87,9 +90,10 @@ const countRefused = () => waiting.filter(({ problem }) => problem).length
 
 export function refusedBar() {
   const refused = countRefused()
+  const why = waiting.some(({ lostPhotos }) => lostPhotos) ? 'cần bạn xem lại' : 'bị máy chủ từ chối'
   return refused
     ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">
-        <span class="flex-fill">✕ ${refused} mục bị máy chủ từ chối, vẫn còn trên máy.</span>
+        <span class="flex-fill">✕ ${refused} mục ${why}, vẫn còn trên máy.</span>
         <button type="button" class="btn btn-link" @click=${see}>Xem</button>
       </div>`
     : nothing

@@ -1,6 +1,7 @@
 // The device's store of field work: entries that wait for the network, and what is typed in open forms. It outlives
 // sign-outs and new builds; each thing belongs to the account that made it.
 import { type IDBPDatabase, openDB } from 'idb'
+import { deviceValue } from './device-store'
 import { notify } from './notify'
 
 let open: IDBPDatabase | undefined
@@ -18,7 +19,7 @@ export interface Kept<State extends object = object> {
 const ONLY_HERE =
   'Máy đã hết chỗ trống: phiếu đang nhập chỉ còn trên màn hình. Hãy lưu trước khi rời trang, và xoá bớt ảnh, video trên máy.'
 
-const withoutPhotos = (state: object) =>
+export const withoutPhotos = (state: object) =>
   JSON.parse(
     JSON.stringify(state, (_name, value: unknown) =>
       Array.isArray(value)
@@ -53,11 +54,18 @@ export async function dropTypedWith(photos: readonly string[]) {
 /** Open forms whose typed text is kept, the last on top: as soon as an entry holds it, it does not lie there a second time. */
 export const typedForms: { entered: (isHeld: boolean) => void }[] = []
 
+/**
+ * On the device: what waits, without photos. A browser that needs room deletes the databases of a site, and leaves its key-value
+ * store: then this is what is left of a day's work.
+ */
+export const WORDS_OF_ENTRIES = 'fieldEntriesWords'
+
 /** Also where the browser has just deleted it, with all else that the site had kept. */
 export const openFieldStore = async () =>
   (open = await openDB('field', 1, {
     upgrade(database) {
-      database.createObjectStore('entries', { keyPath: 'id', autoIncrement: true })
+      const entries = database.createObjectStore('entries', { keyPath: 'id', autoIncrement: true })
+      for (const entry of deviceValue<object[]>(WORDS_OF_ENTRIES) ?? []) void entries.add(entry)
       database.createObjectStore('typed')
     },
     blocking: (_now, _next, event) => (event.target as IDBDatabase | null)?.close(),

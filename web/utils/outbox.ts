@@ -9,7 +9,15 @@ import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
-import { dropTypedWith, fieldStore, fieldStoreReady, openFieldStore, typedForms } from './field-store'
+import {
+  dropTypedWith,
+  fieldStore,
+  fieldStoreReady,
+  openFieldStore,
+  typedForms,
+  withoutPhotos,
+  WORDS_OF_ENTRIES,
+} from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
 import { sentAgain } from './once'
@@ -39,6 +47,8 @@ interface Entry {
   at: string
   /** Why the server refused it; it waits for the person's decision. */
   problem?: string
+  /** So many photos has the browser deleted: the person decides whether it goes without them. */
+  lostPhotos?: number
 }
 export type WaitingEntry = Entry & Queued
 
@@ -70,12 +80,21 @@ const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
 /** Refusals for which a full device had no room, by the entry. */
 const unnoted = new Map<number, string>()
 const withRefusal = (entry: WaitingEntry) => ({ ...entry, problem: entry.problem ?? unnoted.get(entry.id) })
+const wordsOf = ({ photos, ...entry }: WaitingEntry): WaitingEntry => {
+  const lost = photos.length
+  const more = lost && {
+    lostPhotos: lost,
+    problem: entry.problem ?? `Máy hết chỗ, trình duyệt đã xoá ${lost} ảnh của mục này.`,
+  }
+  return { ...entry, ...more, data: withoutPhotos(entry.data), photos: [] }
+}
 /** Reads what waits, for who shows it. */
 export async function look(arrived = 0, refused = 0) {
   await fieldStoreReady
   const all = (await queue.all()).map(withRefusal)
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
+  keepOnDevice(WORDS_OF_ENTRIES, all.length ? all.map(wordsOf) : undefined)
   changed('outbox', { arrived, refused, left: waiting.filter(({ problem }) => !problem).length })
 }
 
