@@ -315,5 +315,6 @@ export function startOutbox() {
   const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
   addEventListener('online', send)
   setInterval(() => waiting.some(({ problem }) => !problem) && send(), AGAIN)
-  send()
+  // Without a line a photo may take minutes to fail: nobody shall enter again meanwhile what waits already.
+  void look().then(send, send)
 }
