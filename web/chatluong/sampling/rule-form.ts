@@ -13,7 +13,6 @@ import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { actor } from '#chatluong/trash/action-log'
 import { INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
-import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import type { AffectedLot, Candidate } from '#chatluong/sampling/core/rule-impact'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { sourceOf } from '#chatluong/samples/sources'
@@ -177,7 +176,7 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
 
   const whole = (text: string) => (/^\s*\d+\s*$/.test(text) ? Number(text) : undefined)
   const candidate = (qty: number): Candidate => {
-    return { ...context, qty, fromBatchNM: productionNumber(typed.batch), fromDate: typed.date }
+    return { ...context, qty, fromBatchNM: whole(typed.batch) ?? 0, fromDate: typed.date }
   }
   const impact = () => {
     const qty = whole(typed.qty)
@@ -210,6 +209,7 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
     const qty = whole(typed.qty)
     const reason = typed.reason.trim()
     if (qty === undefined) throw new Error('Nhập số mẫu hợp lệ')
+    if (typed.batch.trim() && whole(typed.batch) === undefined) throw new Error('Số lô NM: chỉ nhập chữ số')
     if (!typed.date) throw new Error('Nhập ngày áp dụng')
     if (!reason) throw new Error('Nhập lý do ban hành (bắt buộc để truy vết hồ sơ)')
     const idOf = (field: string) => ({ qty: 'qtyRuleQty', fromDate: 'qtyRuleFromDate' })[field]

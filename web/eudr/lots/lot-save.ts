@@ -31,6 +31,7 @@ const by = () => FirestoreService.getCurrentUserEmail() || 'unknown'
 function problemOf(form: LotForm) {
   if (!form.number.trim()) return 'Chưa nhập số lô.'
   if (!/^\d/.test(form.number.trim())) return 'Số lô phải bắt đầu bằng chữ số.'
+  if (!form.lot && /\D\d/.test(form.number.trim())) return 'Số lô có ký tự lạ giữa các chữ số.' // "9O0" would be lot 9
   if (!form.day) return 'Chưa chọn ngày sản xuất.'
   if (!form.source && !form.lot) return 'Chưa chọn nguồn nguyên liệu.'
   if (!_lotFactory()) return 'Chọn hồ / ngăn nguồn, hoặc chọn nhà máy trên thanh công cụ.'
