@@ -8,6 +8,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
+import { _tbKetLuan } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
 import { getFormTemplateCode, getTemplateField } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
@@ -78,8 +79,15 @@ export function view() {
     }`
 }
 
-const conclusion = ({ ketLuan }: CalibrationItem) =>
-  ketLuan ? html`<span class=${ketLuan === 'PH' ? 'k-st ok' : 'k-st bad'}>${ketLuan}</span>` : nothing
+/** The list is typed once a year; a certificate that came since may say otherwise. */
+function conclusion({ ketLuan, soHieu, year }: CalibrationItem) {
+  if (!ketLuan) return nothing
+  const device = year === thisYear() ? equipment.find(({ code }) => code === soHieu) : undefined
+  const now = device && _tbKetLuan(device)
+  return html`<span class=${ketLuan === 'PH' ? 'k-st ok' : 'k-st bad'}>${ketLuan}</span>${
+      now && now !== ketLuan ? html`<div class="text-danger">⚠ sổ thiết bị: ${now}</div>` : nothing
+    }`
+}
 
 const table = (may: boolean) =>
   html`<div class="card k-scroll">
