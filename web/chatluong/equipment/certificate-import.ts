@@ -90,7 +90,7 @@ async function read(mine: Import) {
 /** Which certificates are recorded already? Answers how many of them were not known as such. */
 async function lookUp(mine: Import, rows: readonly ImportRow[]) {
   const open = rows.filter(({ applied }) => !applied)
-  const news = markRecorded(open, await recordedNumbers(open.map(({ cert }) => cert)))
+  const news = markRecorded(open, await recordedNumbers(open.map(({ cert }) => cert)), equipment)
   mine.unchecked = false
   return news
 }

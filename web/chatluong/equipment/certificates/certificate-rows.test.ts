@@ -46,8 +46,13 @@ test('no certificate is stored twice', () => {
       ],
     ],
   ])
-  expect([markRecorded(rows, known), markRecorded(rows, known)]).toEqual([1, 0])
+  const mark = () => markRecorded(rows, known, [scale, { ...scale, id: 't' }])
+  expect([mark(), mark()]).toEqual([1, 0])
   expect(rows[1]).toMatchObject({ chosen: false, recorded: { id: 'own' } })
+  // The paper names CB-01, but somebody has put it into the dossier of another device since.
+  known.set(codeForm('A'), [{ id: 'moved', ngay: '2026-03-01', equipId: 't' }])
+  mark()
+  expect(rows[0]).toMatchObject({ chosen: false, equipId: 't' })
 })
 
 test('a record has what the certificate says; over an older one goes nothing that it does not say', () => {

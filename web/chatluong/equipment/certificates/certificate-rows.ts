@@ -86,7 +86,11 @@ export function rowsOf(
 }
 
 /** Takes over what is recorded already (`known` by the numbers' `codeForm`), and answers how many rows did not know it: they are not ticked any more. */
-export function markRecorded(rows: readonly ImportRow[], known: ReadonlyMap<string, readonly Recorded[]>) {
+export function markRecorded(
+  rows: readonly ImportRow[],
+  known: ReadonlyMap<string, readonly Recorded[]>,
+  devices: readonly LabDevice[],
+) {
   let news = 0
   for (const row of rows) {
     const likeness = ({ ngay, equipId }: Recorded) => +(ngay === row.cert.calibratedAt) + +(equipId === row.equipId)
@@ -94,6 +98,10 @@ export function markRecorded(rows: readonly ImportRow[], known: ReadonlyMap<stri
     const [found] = [...(known.get(codeForm(numberOf(row))) ?? [])].sort((a, b) => likeness(b) - likeness(a))
     if (found && !row.recorded) {
       row.chosen = false
+      // Somebody has moved it to the device that was meant: written over, it stays there.
+      const isMoved = found.ngay === row.cert.calibratedAt && found.equipId !== row.equipId
+      if (isMoved && devices.some(({ id }) => id === found.equipId))
+        Object.assign(row, { equipId: found.equipId, how: 'theo hồ sơ đã có' })
       news++
     }
     row.recorded = found
