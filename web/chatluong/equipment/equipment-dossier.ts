@@ -14,6 +14,7 @@ import { isSameAttachment } from '#records/attachments'
 import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
 import { attachments, uploadAttachment } from '#chatluong/frame/attachments'
 import { _tbKeHoach, isMain } from '#chatluong/equipment/core/control-plan'
+import { codeForm } from '#chatluong/equipment/core/scanned-certificates'
 import { _tbCfLoai, _tbKetLuan, recordKinds, figure } from '#chatluong/equipment/core/devices'
 import { _tbTim, devices, recordsChanged } from './equipment'
 import { equipment } from '#chatluong/frame/page'
@@ -238,7 +239,9 @@ function tbDoiThietBi(dossier: Dossier, record: DeviceRecord) {
       busy: 'Đang chuyển…',
       async run({ element }) {
         const typed = element.querySelector<HTMLInputElement>('#equipMoveTo')!.value.trim()
-        const to = sorted.find(({ code }) => code?.trim().toLowerCase() === typed.toLowerCase())
+        const to =
+          sorted.find(({ code }) => code?.trim().toLowerCase() === typed.toLowerCase()) ??
+          sorted.find(({ code }) => !!codeForm(typed) && codeForm(code) === codeForm(typed))
         if (!to) throw new Error(`Không có thiết bị nào mã "${typed}"`)
         if (to.id === record.equipId) return showToast('Vẫn là thiết bị cũ', 'warning')
         try {
