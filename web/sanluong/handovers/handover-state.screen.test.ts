@@ -40,3 +40,15 @@ test('answers that cannot be read leave the rows; hand-overs that cannot be read
   await loadDay(ngay)
   expect([tab.unanswered, tab.problem, !!tab.rows![0]!.answer]).toEqual([false, '', true])
 })
+
+test('a hand-over that was corrected in its truck and its kilograms stands once', async () => {
+  const ngay = '2026-10-03'
+  const one = { ngay, idphongban: 'J', idbophan: 'P', vehicleNo: '9A', nuoc: 100, version: 1 }
+  await withBackend({
+    'cansanluong_deliveries/left': one,
+    'cansanluong_deliveries/corrected': { ...one, vehicleNo: '8A', nuoc: 150, version: 2 },
+    'cansanluong_weighings/w': { ngay, idphongban: 'J', idbophan: 'P', nuoc: 150 },
+  })
+  await loadDay(ngay)
+  expect(shownRows().map(({ id }) => id)).toEqual(['corrected'])
+})
