@@ -218,8 +218,8 @@ function differences(was: Form, is: Form) {
   ].filter(Boolean)
 }
 
-/** Days for which fills may still arrive, or be corrected. */
-const LATE = 92
+/** Days for which fills may still arrive or be corrected, and a year's are shown by who held their card. */
+const LATE = 400
 /** Since when a wallet holds its cards, and until when it held those that are taken off now. */
 function held({ giuThe = [] }: FuelWallet, was: readonly string[], is: readonly string[]): FuelWallet['giuThe'] {
   const now = `${today()} ${timeNow()}`

@@ -17,7 +17,7 @@ import {
   FUEL_WALLETS,
   type FuelDay,
   type FuelWallet,
-  heldThen,
+  holderFinder,
   type LedgerEntry,
   type PendingFill,
   type SourceSettings,
@@ -116,13 +116,7 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   const payers = new Map(paid.map(({ data: { luot, the, uid } }) => [`${luot} ${the}`, uid]))
   const waiting = new Map(documents.list<PendingFill>(FUEL_PENDING, { where }).map((one) => [one.id, one.data]))
   const wallets = new Map(documents.list<FuelWallet>(FUEL_WALLETS).map(({ id, data }) => [id, data]))
-  const holders = new Map([...wallets].flatMap(([uid, { the }]) => (the ?? []).map((code) => [code, uid] as const)))
-  /** Whose card it was when the fill was drawn: it may have another holder by now. */
-  const holderOfFill = ({ the, ngay, g }: PendingFill) => {
-    const time = `${ngay} ${g}`
-    const former = [...wallets].find(([, wallet]) => heldThen(wallet, the, time))
-    return former?.[0] ?? holders.get(the)
-  }
+  const holderThen = holderFinder([...wallets].map(([id, wallet]) => ({ ...wallet, id })))
   const postTo = (uid: string, ...rest: [Parameters<typeof post>[3], Operation[]]) =>
     wallets.set(uid, post(documents, uid, wallets.get(uid)!, ...rest))
 
@@ -140,7 +134,7 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   for (const { id, the, lit, ngay, g, cot, loaiId, loaiTen } of wanted.values()) {
     const fill: PendingFill = { the, lit: round(lit, 3), ngay, g, cot, loai: String(loaiId), loaiTen }
     const path = `${FUEL_PENDING}/${id}`
-    const uid = payers.get(`${id} ${the}`) ?? holderOfFill(fill)
+    const uid = payers.get(`${id} ${the}`) ?? holderThen(the, `${ngay} ${g}`)?.id
     if (uid) postTo(uid, [chargeOf(documents, id, fill)], waiting.has(id) ? [{ delete: path }] : [])
     else documents.set(path, fill)
   }

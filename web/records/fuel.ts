@@ -67,8 +67,15 @@ export interface FuelWallet {
 }
 
 /** Had this wallet the card at that time, `YYYY-MM-DD HH:MM`, and has it no longer? */
-export const heldThen = ({ giuThe = [] }: FuelWallet, card: string, time: string) =>
+const heldThen = ({ giuThe = [] }: FuelWallet, card: string, time: string) =>
   giuThe.some(({ the, tu, den }) => the === card && !!den && tu <= time && time < den)
+
+/** Finds whose card it was when somebody filled with it, at `YYYY-MM-DD HH:MM`: it may have another holder by now. */
+export function holderFinder<Wallet extends FuelWallet>(wallets: readonly Wallet[]) {
+  const holders = new Map(wallets.flatMap((wallet) => (wallet.the ?? []).map((code) => [code, wallet] as const)))
+  const former = wallets.filter(({ giuThe }) => giuThe?.some(({ den }) => den))
+  return (card: string, time: string) => former.find((wallet) => heldThen(wallet, card, time)) ?? holders.get(card)
+}
 
 export type EntryKind = 'cap' | 'dieuChinh' | 'huyCap' | 'do' | 'hoan'
 

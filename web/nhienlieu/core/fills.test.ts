@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { FuelDay } from '#records/fuel'
+import { type FuelDay, holderFinder } from '#records/fuel'
 import { fullCards } from '#nhienlieu/catalogue/cards'
 import { mergedCatalogue } from '#nhienlieu/catalogue/changes'
 import { gomLuot, gomNhom, gomTheoThe, isLive, ngayThieuLuot, xepThe } from './fills'
@@ -59,13 +59,17 @@ test('cards by group and team; lost cards and fills without a card come last', (
 test('fills one by one, the newest first', () => {
   const rows = gomLuot(days, {
     cards,
-    holders: new Map([['A', 'Bình']]),
+    holderThen: holderFinder([
+      { hoTen: 'Bình', the: ['A'] },
+      { hoTen: 'An', the: [], giuThe: [{ the: 'A', tu: '', den: '2026-01-02 00:10' }] },
+      { hoTen: 'Ca', giuThe: [{ the: 'Z', tu: '', den: '2026-01-02 08:00' }] },
+    ]),
     typeName: (id) => (id === 1 ? 'DO' : ''),
     columns: new Map([['3', 'Xăng']]),
   })
   expect(rows.map(({ gio, loai, lit, nguoi, bienSo, nhomId }) => [gio, loai, lit, nguoi, bienSo, nhomId])).toEqual([
     ['00:10:00', 'DO', 0, 'Bình', '61C-1', 'xe'],
-    ['23:50:00', 'Xăng', 1.5, '', 'Thẻ Z', '_khac'],
+    ['23:50:00', 'Xăng', 1.5, 'Ca', 'Thẻ Z', '_khac'],
     ['05:10:00', 'DO', 7, '', '(không quẹt thẻ)', '_khongthe'],
   ])
   expect(ngayThieuLuot(days)).toBe(1)

@@ -125,15 +125,15 @@ export interface FillRow {
 
 interface Known {
   cards: readonly FullCard[]
-  /** Holder's name by card code. */
-  holders: ReadonlyMap<string, string>
+  /** Who held a card at a time, `YYYY-MM-DD HH:MM`. */
+  holderThen: (card: string, time: string) => { hoTen?: string } | undefined
   typeName: (id: unknown) => string
   /** Fuel type by pump column. */
   columns: ReadonlyMap<string, string>
 }
 
 /** Every fill of these days, the newest first. */
-export function gomLuot(days: readonly FuelDay[], { cards, holders, typeName, columns }: Known): FillRow[] {
+export function gomLuot(days: readonly FuelDay[], { cards, holderThen, typeName, columns }: Known): FillRow[] {
   const known = new Map(cards.map((card) => [card.rfid, card]))
   const rows = days.flatMap(({ date, gd = [] }) =>
     gd.map(({ g, cot, loai, lit, the }): FillRow => {
@@ -147,7 +147,7 @@ export function gomLuot(days: readonly FuelDay[], { cards, holders, typeName, co
         loai: typeName(loai) || columns.get(cot) || '',
         lit: readNumber(lit) ?? 0,
         the,
-        nguoi: holders.get(the) ?? '',
+        nguoi: holderThen(the, `${date} ${g}`)?.hoTen ?? '',
         bienSo: isNone ? KHONG_QUET : card ? card.bienSo : `Thẻ ${the}`,
         soNB: card?.soNB ?? '',
         taiXe: card?.taiXe ?? '',

@@ -6,7 +6,7 @@ import { empty, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
-import { type FuelDay } from '#records/fuel'
+import { type FuelDay, holderFinder } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
@@ -26,8 +26,8 @@ function fillsOf(days: readonly FuelDay[]) {
   const of = [days, page.dsVi, page.tomTat, page.boSung]
   if (made && of.every((one, at) => one === made!.of[at])) return made
   const columns = loaiTheoCot(days)
-  const holders = new Map(page.dsVi.flatMap(({ the = [], hoTen = '' }) => the.map((code) => [code, hoTen] as const)))
-  const rows = gomLuot(days, { cards: dsTheDayDu(), holders, typeName: tenLoaiTheoId, columns }).map((row) => ({
+  const known = { cards: dsTheDayDu(), holderThen: holderFinder(page.dsVi), typeName: tenLoaiTheoId, columns }
+  const rows = gomLuot(days, known).map((row) => ({
     ...row,
     words: fold([row.nguoi, row.bienSo, row.taiXe, row.soNB, row.the].join(' ')),
   }))

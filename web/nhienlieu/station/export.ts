@@ -1,5 +1,5 @@
 // The period as a workbook: each day, every fill, and the store's vouchers.
-import { fillKey, FUEL_LEDGER, heldThen, type LedgerEntry } from '#records/fuel'
+import { fillKey, FUEL_LEDGER, holderFinder, type LedgerEntry } from '#records/fuel'
 import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
@@ -28,7 +28,7 @@ export async function xuatExcel() {
   const { tu, den } = page.khoang
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`
   const cards = new Map((page.tomTat.dsThe ?? []).map((card) => [card.rfid, card]))
-  const holders = new Map(page.dsVi.flatMap(({ the = [], hoTen }) => the.map((code) => [code, hoTen ?? ''] as const)))
+  const holderThen = holderFinder(page.dsVi)
   const payers = xemTatCa ? await payersOf(page.khoang) : new Map<string, string>()
   const series = page.tomTat.chuoi ?? []
   const sum = tongKhoang(series, tu, den)
@@ -70,8 +70,8 @@ export async function xuatExcel() {
     dong: fills.map(({ date, g, cot, loai, the, lit }, at) => {
       const card = cards.get(the)
       const plate = the === '0' ? '(không quẹt thẻ)' : (card?.bienSo ?? '')
-      const then = () => page.dsVi.find((wallet) => heldThen(wallet, the, `${date} ${g}`))?.hoTen
-      const holder = xemTatCa ? [payers.get(fillKey(date, g, cot)) ?? then() ?? holders.get(the) ?? ''] : []
+      const payer = () => payers.get(fillKey(date, g, cot)) ?? holderThen(the, `${date} ${g}`)?.hoTen ?? ''
+      const holder = xemTatCa ? [payer()] : []
       const about = [showDay(date), g.slice(0, 5), cot, tenLoaiTheoId(loai), the, plate, card?.taiXe ?? '']
       return [at + 1, ...about, ...holder, readNumber(lit) ?? 0]
     }),
