@@ -1,6 +1,7 @@
 // What somebody changed in the catalogue form, put on top of what is stored at that moment.
 import type { CatalogAdditions, CustomerGroup } from '#records/fuel'
 import { merge, type Versions } from '#utils/merge'
+import { fold } from '#utils/text'
 
 export type Vehicles = NonNullable<CatalogAdditions['xe']>
 type Vehicle = Vehicles[string]
@@ -13,6 +14,12 @@ const groupOf = ({ id, ten, kieuThe = '', khop = [], lamSau = false }: CustomerG
 const vehicleOf = ({ to = '', soCho = '', ghiChu = '' }: Vehicle = {}) => {
   return { to: to.trim(), soCho: soCho.trim(), ghiChu: ghiChu.trim() }
 }
+
+/** A customer of the station that stands in two groups: all litres would go to one of them. */
+export const customerOfTwo = (groups: readonly CustomerGroup[] = []) =>
+  groups
+    .flatMap(({ khop = [] }) => [...new Map(khop.map((name) => [fold(name), name])).values()])
+    .find((name, at, all) => all.findIndex((one) => fold(one) === fold(name)) < at)
 
 interface CatalogueVersions extends Omit<Versions<CatalogAdditions>, 'mine'> {
   /** Vehicles by the key of the plate. */

@@ -10,7 +10,7 @@ import { modules } from '#utils/modules'
 import { byText, compareText } from '#utils/text'
 import { page } from '#nhienlieu/page'
 import { dsTheDayDu, khoaBS } from './cards'
-import { mergedCatalogue, type Vehicles } from './changes'
+import { customerOfTwo, mergedCatalogue, type Vehicles } from './changes'
 
 const place = () => doc(db, FUEL_CATALOGS, 'boSung')
 
@@ -55,6 +55,8 @@ export async function moSuaDanhMuc() {
       page.boSung = await runTransaction(db, async (transaction) => {
         const stored = ((await transaction.get(place())).data() as CatalogAdditions | undefined) ?? {}
         const next = { ...mergedCatalogue({ shown: before, mine: form, stored }), nguoiSua }
+        const shared = customerOfTwo(next.nhom)
+        if (shared && !customerOfTwo(stored.nhom)) throw new Error(`khách hàng “${shared}” đang ở hai nhóm.`)
         transaction.set(place(), { ...next, capNhat: serverTimestamp() })
         return next
       })
