@@ -227,6 +227,8 @@ export function tinhLai(letter: Letter) {
     const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
     if (kq.ma_dk && !waiting.some(({ maDK }) => maDK === kq.ma_dk))
       tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
+    if (order && letter.donVi && order.department !== letter.donVi)
+      tell(`Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.donVi}" — kiểm lại đơn và đơn vị`)
     if (letter.khopTheo === 'phong')
       tell('Văn bản không có mã đăng ký — app ghép với đơn đang chờ DUY NHẤT của đơn vị này, kiểm lại')
   }
