@@ -26,7 +26,7 @@ import {
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
 import type { IsoDocument } from '#records/iso-documents'
-import { showDay, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
@@ -73,7 +73,13 @@ function reviewOf(document: IsoDocument) {
   return known
 }
 
-function ofDocument(document: IsoDocument, work: Work, day: string, revised: ReturnType<typeof inRevision>) {
+function ofDocument(
+  document: IsoDocument,
+  work: Work,
+  day: string,
+  soon: string,
+  revised: ReturnType<typeof inRevision>,
+) {
   const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId } = document
   const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
     code,
@@ -98,8 +104,10 @@ function ofDocument(document: IsoDocument, work: Work, day: string, revised: Ret
   else if (status === 'draft' && isDrafter(document, me()))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
   if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
-  const days = daysTo(reviewOf(document), day)
-  if (days === undefined || days > REVIEW) return
+  const review = reviewOf(document)
+  if (review > soon) return // most of thousands: as texts, which need no reckoning
+  const days = daysTo(review, day)
+  if (days === undefined) return
   if (document.owner === me() && !revised.has(id))
     act.push(
       item({
@@ -215,7 +223,8 @@ const _mwUnreadIds: string[] = []
 export function gatherMyWork(day = today()): Work {
   const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }
   const revised = inRevision(allDocs)
-  for (const document of allDocs) ofDocument(document, work, day, revised)
+  const soon = addDays(day, REVIEW)
+  for (const document of allDocs) ofDocument(document, work, day, soon, revised)
   const unread = unreadDocs()
   _mwUnreadIds.splice(0, Infinity, ...unread.map(({ id }) => id))
   work.read = unread.map(({ id, docCode: code, title, currentVersion, effectiveDate }) => ({
