@@ -104,5 +104,10 @@ test('what an older program stored stays with a save, though no list offers it',
   drawNow()
   await Promise.resolve()
   expect(input('team').value).toBe('')
+  // What follows from another field outlives the next drawing, too.
+  form.setValue('team', 't2')
+  drawNow()
+  await Promise.resolve()
+  expect(input('team').value).toBe('t2')
   form.close()
 })

@@ -398,6 +398,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       touched.add(key)
       if (field.type === 'checkbox') input.checked = !!value
       else input.value = textOf(value, field)
+      if (field.type === 'select') input.dispatchEvent(new Event('change')) // a choice, which outlives the next drawing
       if (field.type === 'date') showDate(input)
       if (dialog) dialog.changed = true
     },

@@ -123,6 +123,7 @@ export async function openEmployeeForm(id?: string) {
   if (within && !start.department) start.department = within[0]
   const departments = departmentChoices().filter(({ value }) => !within || within.includes(value))
   const shown = shownOf(person ?? start, card)
+  let place = shown.department!
   const levelOf = (position: string) => NhansuState.positions.find((one) => one.id === position)?.level
   const disabled = !admin && !!person && isDirector(person, levelOf)
   const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
@@ -145,8 +146,12 @@ export async function openEmployeeForm(id?: string) {
         '-- Chọn --',
       ),
       disabled,
-      onChange(department, _typed, open) {
+      onChange(department, typed, open) {
         open.setFieldOptions('team', teamChoices(department))
+        // The factory comes with the department, unless somebody of an office belongs to one by himself.
+        const [before, now] = [place, department].map((one) => NhansuState.dept(one)?.factory ?? '')
+        if (now || typed.factory === before) open.setValue('factory', now)
+        place = department
       },
     },
     select(
