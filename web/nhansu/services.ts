@@ -10,6 +10,7 @@ import {
   type Team,
   TEAMS,
 } from '#records/departments'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { COL, type ManagerMap } from '#records/garden'
 import {
   EMPLOYEE_POSITIONS,
@@ -18,6 +19,7 @@ import {
   PERSONNEL,
   type PersonnelPrivate,
 } from '#records/personnel'
+import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { auth } from '#utils/backend'
 import { inBatches } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -259,10 +261,18 @@ export const NhansuServices = {
     const { docs } = answered(await getDocs(query(collection(db, TEAMS), where('managerId', '==', uid))))
     return docs.map((one) => ({ ...(one.data() as Team), id: one.id }))
   },
-  /** Is he in charge of production teams? The garden page gives them. */
-  async hasGardenTeams(uid: string) {
-    const found = await getDoc(doc(db, COL.config, 'doi_managers'))
-    return !!(found.data() as ManagerMap | undefined)?.map?.[uid]?.length
+  /** Where else he was given teams or factories by his name: pages with lists of their own. */
+  async chargesOf(uid: string) {
+    const [teams, factories, rights] = await Promise.all(
+      [
+        `${COL.config}/doi_managers`,
+        `${FACTORY_SETTINGS}/${FACTORY_MANAGERS}`,
+        `${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`,
+      ].map(async (path) => (await getDoc(doc(db, path))).data()),
+    )
+    const isNamed = (managers: unknown) => !!(managers as ManagerMap | undefined)?.map?.[uid]?.length
+    const atFactories = isNamed(factories) || isAtFactories((rights as FactoryRightsDocument | undefined) ?? null, uid)
+    return [isNamed(teams) && 'Sản lượng vườn', atFactories && 'Nhà máy'].filter((one) => !!one)
   },
   loadDepartments: () => rowsOf<Department>(DEPARTMENTS),
   loadPositions: () => rowsOf<Position>(POSITIONS),

@@ -244,10 +244,9 @@ async function tellWhatStays(person: Employee, department?: string) {
   const apps = department === undefined ? [] : boundToUnits(person)
   if (apps.length)
     say(`vẫn giữ quyền theo đơn vị đã giao trước đây ở ${apps.join(', ')}: nhờ quản trị viên đổi ở trang Phân quyền.`)
-  if (await NhansuServices.hasGardenTeams(person.id).catch(() => false))
-    say(
-      'vẫn phụ trách các đội đã giao trước đây ở trang Sản lượng vườn: nhờ quản trị viên đổi ở mục Người phụ trách đội.',
-    )
+  const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
+  if (charges.length)
+    say(`vẫn giữ quyền đã giao riêng ở trang ${charges.join(', ')}: nhờ quản trị viên của trang đó xem lại.`)
 }
 
 async function save(
