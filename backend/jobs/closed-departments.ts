@@ -1,34 +1,51 @@
 // A department is dissolved, or merged into another one: what was noted under it is found under what is there now.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { readerOf } from '#backend/rules/kept-rights'
+import { NOWHERE } from '#backend/rules/rights-of'
 import { departmentOf } from '#backend/rules/workplace'
+import type { Backend } from '#backend/services'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { IT_DEVICES, type ItDevice } from '#records/it-assets'
-import { onWrite } from './index'
+import { daily, onWrite } from './index'
 
-onWrite(DEPARTMENTS, async ({ backend: { documents, store }, id, before, after }) => {
+/** The IT staff see where a computer stood, among those without a department. */
+const withoutPlace = ({ department }: ItDevice, name = '') => ({ departmentId: '', department: department || name })
+
+/** What waits for a decision waits for the heads of where the people work by now. What was decided stays. */
+const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
+  departmentId: departmentOf(readerOf(store), employeeId, teamLeaderId),
+})
+
+onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
+  const { documents } = backend
   const { name, tenDonVi, tenPhongBan } = before as Department
-  // The IT staff see where a computer stood, among those without a department.
   const computers = documents.list<ItDevice>(IT_DEVICES, { where: [['departmentId', '==', id]] })
-  for (const { path, data } of computers)
-    documents.update(path, {
-      departmentId: '',
-      department: data.department || name || tenDonVi || tenPhongBan || '',
-    })
-
-  // What waits for a decision waits for the heads of where the people work by now. What was decided stays.
   const waiting = documents.list<Checkin>(CHECKINS, {
     where: [
       ['departmentId', '==', id],
       ['adminVerifiedStatus', '==', 'PENDING'],
     ],
   })
-  const reader = readerOf(store)
-  await documents.commitLarge(
-    waiting.map(({ path, data }) => ({
+  await documents.commitLarge([
+    ...computers.map(({ path, data }) => ({
       update: path,
-      data: { departmentId: departmentOf(reader, data.employeeId, data.teamLeaderId) },
+      data: withoutPlace(data, name || tenDonVi || tenPhongBan),
     })),
-  )
+    ...waiting.map(({ path, data }) => ({ update: path, data: placed(backend, data) })),
+  ])
+})
+
+/** Those of departments that went before anybody looked after them. */
+daily('closed departments', '00:45', async (backend) => {
+  const { documents } = backend
+  const known = new Set([NOWHERE, ...documents.list(DEPARTMENTS).map(({ id }) => id)])
+  if (known.size === 1) return
+  const isLost = ({ departmentId }: { departmentId?: string }) => !!departmentId && !known.has(departmentId)
+  for (const { path, data } of documents.list<ItDevice>(IT_DEVICES))
+    if (isLost(data)) documents.update(path, withoutPlace(data, data.departmentId)) // nobody knows its name any more
+  await breathe()
+  const waiting = documents.list<Checkin>(CHECKINS, { where: [['adminVerifiedStatus', '==', 'PENDING']] })
+  for (const { path, data } of waiting) if (isLost(data)) documents.update(path, placed(backend, data))
 })

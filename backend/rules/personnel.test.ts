@@ -267,6 +267,11 @@ test('a merged department leaves no position, team, computer or open check-in be
     'new',
     'old',
   ])
+  // One that went before the server looked after it.
+  backend.documents.set('itamDevices/c', { departmentId: 'gone', department: 'Phòng Vật tư' })
+  await backend.runJob('closed departments')
+  expect(backend.documents.get('itamDevices/c')).toEqual({ departmentId: '', department: 'Phòng Vật tư' })
+  expect(placeOf('itamDevices/b')).toBe('new')
 })
 
 test('older records that name their department or position belong there like all others', async () => {
