@@ -1,5 +1,5 @@
 // A department is dissolved, or merged into another one: what was noted under it is found under what is there now.
-import { setImmediate as breathe } from 'node:timers/promises'
+import type { ListOptions } from '#backend/documents/admin'
 import { readerOf } from '#backend/rules/kept-rights'
 import { NOWHERE } from '#backend/rules/rights-of'
 import { departmentOf } from '#backend/rules/workplace'
@@ -17,24 +17,21 @@ const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
   departmentId: departmentOf(readerOf(store), employeeId, teamLeaderId),
 })
 
+/** Of years of check-ins: whoever writes meanwhile does not wait for the index. */
+async function waiting({ documents }: Backend) {
+  const where: ListOptions['where'] = [['adminVerifiedStatus', '==', 'PENDING']]
+  await documents.ready(CHECKINS, { where })
+  return documents.list<Checkin>(CHECKINS, { where })
+}
+
 onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
   const { documents } = backend
   const { name, tenDonVi, tenPhongBan } = before as Department
-  const computers = documents.list<ItDevice>(IT_DEVICES, { where: [['departmentId', '==', id]] })
-  const waiting = documents.list<Checkin>(CHECKINS, {
-    where: [
-      ['departmentId', '==', id],
-      ['adminVerifiedStatus', '==', 'PENDING'],
-    ],
-  })
-  await documents.commitLarge([
-    ...computers.map(({ path, data }) => ({
-      update: path,
-      data: withoutPlace(data, name || tenDonVi || tenPhongBan),
-    })),
-    ...waiting.map(({ path, data }) => ({ update: path, data: placed(backend, data) })),
-  ])
+  for (const { path, data } of documents.list<ItDevice>(IT_DEVICES, { where: [['departmentId', '==', id]] }))
+    documents.update(path, withoutPlace(data, name || tenDonVi || tenPhongBan))
+  for (const { path, data } of await waiting(backend))
+    if (data.departmentId === id) documents.update(path, placed(backend, data))
 })
 
 /** Those of departments that went before anybody looked after them. */
@@ -45,7 +42,5 @@ daily('closed departments', '00:45', async (backend) => {
   const isLost = ({ departmentId }: { departmentId?: string }) => !!departmentId && !known.has(departmentId)
   for (const { path, data } of documents.list<ItDevice>(IT_DEVICES))
     if (isLost(data)) documents.update(path, withoutPlace(data, data.departmentId)) // nobody knows its name any more
-  await breathe()
-  const waiting = documents.list<Checkin>(CHECKINS, { where: [['adminVerifiedStatus', '==', 'PENDING']] })
-  for (const { path, data } of waiting) if (isLost(data)) documents.update(path, placed(backend, data))
+  for (const { path, data } of await waiting(backend)) if (isLost(data)) documents.update(path, placed(backend, data))
 })
