@@ -1,8 +1,9 @@
 // The dialogs of departments, factories and teams.
 import { html } from 'lit-html'
+import { ask } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { mayBeNamed } from '#components/same-name'
-import type { TeamRow } from '#nhansu/core/people'
+import type { Employee, TeamRow } from '#nhansu/core/people'
 import { nameOf } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
@@ -10,6 +11,7 @@ import { NhansuState } from '#nhansu/state'
 import {
   confirmDeletion,
   departmentChoices,
+  factoryAfter,
   factoryChoices,
   peopleChoices,
   store,
@@ -178,10 +180,35 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
         return wrong(team!, fields.name ? 'department' : 'name', 'Nhập tên + phòng ban')
       const others = NhansuState.allTeams.filter((one) => one.department === fields.department).map(({ name }) => name)
       if (!(await mayBeNamed(fields.name, others, team!, stored?.name))) return false
-      return store(() => NhansuServices.saveTeam(id, fields, stored), '')
+      const from = stored?.department
+      const left = NhansuState.allPersonnel.filter((one) => id && one.team === id && one.department === from)
+      const saved = await store(() => NhansuServices.saveTeam(id, fields, stored), '')
+      if (saved && fields.department !== from) await takeAlong(left, fields.department)
+      return saved
     },
   })
   team.open(stored && { ...stored, teamType: stored.teamType || 'sanxuat' })
+}
+
+/** A team goes to another department: without a word its people would stay in the former one. */
+async function takeAlong(people: readonly Employee[], department: string) {
+  const count = people.filter((one) => !one.disabled).length
+  const [name, old] = [department, people[0]?.department].map(NhansuState.deptName)
+  const text = `${count} người của tổ vẫn thuộc ${old}.`
+  if (!count || !(await ask({ title: `Chuyển cả người sang ${name}?`, text, yes: 'Chuyển cả người', no: 'Để nguyên' })))
+    return
+  const stay: string[] = []
+  await store(async () => {
+    for (const { id, hoTen, factory, department: from } of people)
+      await NhansuServices.savePersonnel(id, { department, factory: factoryAfter(factory, from, department) }).catch(
+        (error: unknown) => {
+          console.warn('[personnel]', error)
+          stay.push(hoTen)
+        },
+      )
+  }, '')
+  if (stay.length) NhansuState.toast(`Chưa chuyển được ${stay.join(', ')}: nhờ quản trị viên.`, 'warning')
+  else NhansuState.toast(`Đã chuyển ${count} người`)
 }
 
 /** A leader beyond the reach of who keeps the team stays to be chosen; one who has left the department does not. */

@@ -27,6 +27,7 @@ import { accountProblem } from '#utils/new-account'
 import { settings } from '#utils/settings'
 import {
   departmentChoices,
+  factoryAfter,
   factoryChoices,
   failed,
   positionChoices,
@@ -148,9 +149,8 @@ export async function openEmployeeForm(id?: string) {
       disabled,
       onChange(department, typed, open) {
         open.setFieldOptions('team', teamChoices(department))
-        // The factory comes with the department, unless somebody of an office belongs to one by himself.
-        const [before, now] = [place, department].map((one) => NhansuState.dept(one)?.factory ?? '')
-        if (now || typed.factory === before) open.setValue('factory', now)
+        const factory = factoryAfter(typed.factory, place, department)
+        if (factory !== typed.factory) open.setValue('factory', factory)
         place = department
       },
     },

@@ -51,6 +51,12 @@ const lowest = 999
 export const positionsByLevel = () =>
   [...NhansuState.positions].sort((a, b) => (a.level || lowest) - (b.level || lowest))
 
+/** The factory comes with the department, unless somebody of an office belongs to one by himself. */
+export function factoryAfter(factory = '', from: string | undefined, to: string | undefined): string {
+  const [old, now] = [from, to].map((one) => NhansuState.dept(one)?.factory ?? '')
+  return now || (factory === old ? '' : factory)
+}
+
 // ---- choices
 
 /** With the factory: each has a "Ca 1". */
