@@ -10,7 +10,7 @@ import { readMany } from '#utils/whole-collection'
 type NewRow = DiaryRow & { unseen?: true }
 
 /** Two who lead one team may both have written the same application. */
-async function tellOfTwin(id: string, { nam, loKey, loCode, ngay, lan }: Omit<DiaryRow, 'id'>) {
+async function tellOfTwin(id: string, { nam, loKey, loCode, ngay, lan, createdBy }: Omit<DiaryRow, 'id'>) {
   const ofLot = await readMany<DiaryRow>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],
     ['loKey', '==', loKey],
@@ -18,7 +18,8 @@ async function tellOfTwin(id: string, { nam, loKey, loCode, ngay, lan }: Omit<Di
   const twin = ofLot.find((one) => one.id !== id && one.data.ngay === ngay && Number(one.data.lan) === Number(lan))
   if (!twin) return
   const what = `Lô ${loCode} có hai dòng bón lần ${lan} ngày ${showDay(ngay)}`
-  notify(`${what}: của bạn và của ${twin.data.createdByName}. Nếu chỉ bón một lần, xoá một dòng.`, 'warning')
+  const whose = twin.data.createdBy === createdBy ? 'đều do bạn ghi' : `của bạn và của ${twin.data.createdByName}`
+  notify(`${what}: ${whose}. Nếu chỉ bón một lần, xoá một dòng.`, 'warning')
 }
 
 export const diaryEntry = entryOf<NewRow>('bonphan', async ({ id, unseen, ...row }) => {
