@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { collection, db, getDocs } from './db'
 import { isLocal, keepList, keptList, localId, saveWaiting, sendList, type ListStore } from './device-list'
+import { modules, publish } from './modules'
 
 test('what only the device has survives a reload and is stored once', async () => {
   await withBackend({ 'categoryPositions/old': { so: 1 } })
@@ -25,4 +26,17 @@ test('a device that is full still saves what the server takes at once', async ()
   const full: ListStore = { read: () => [], write: () => false }
   const [id] = await saveWaiting('categoryPositions', [{ so: 1 } as object], undefined, full)
   expect(backend.documents.get(`categoryPositions/${id}`)).toMatchObject({ so: 1 })
+})
+
+test('what the server refuses stays on the device, and its person hears why, once', async () => {
+  await withBackend({}, { as: { uid: 'lan', hoTen: 'Lan', role: 'user' } })
+  const { showToast } = modules
+  const told = vi.fn()
+  publish({ showToast: told })
+  const rows = [{ id: localId(), so: 1 }]
+  const store: ListStore = { read: () => rows, write: () => {} }
+  for (let times = 0; times < 2; times++)
+    expect(await sendList('categoryPositions', undefined, store)).toEqual({ sent: 0, failed: 1 })
+  expect(told).toHaveBeenCalledOnce()
+  publish({ showToast })
 })

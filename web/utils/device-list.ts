@@ -3,7 +3,9 @@
 import { newCode, UNSENT } from './codes'
 import { collection, db, doc, runTransaction, serverTimestamp, type Transaction } from './db'
 import { deviceValue, keepOnDevice } from './device-store'
+import { notify } from './notify'
 import { sentAgain } from './once'
+import { isPartMissing, reasonOf } from './reason'
 import { sendWaiting } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -83,6 +85,15 @@ async function send(name: string, rows: readonly Waiting[], late = true, arrivin
   await news?.stored?.()
 }
 
+const refusals = new Set<string>()
+/** Who entered it would wait in vain for what the server will never take. Told once on a page: it is tried again and again. */
+function tellRefusal({ id }: Row, error: unknown) {
+  const why = reasonOf(error)
+  if (isOffline(error) || isPartMissing(error) || refusals.has(`${id} ${why}`)) return
+  refusals.add(`${id} ${why}`)
+  notify(`Chưa gửi được một mục lưu tạm trên máy: ${why} Sửa hoặc xóa mục đó.`, 'error')
+}
+
 type Sent = (from: string, to: string) => void
 
 /** After the sending. The list is read again, for the page may have changed it; a record edited meanwhile waits on. */
@@ -115,7 +126,11 @@ export const sendList = (
       all: async () => keptList<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
       remove: async (row) => arrived(name, row, lists, sent),
     },
-    (row) => send(name, [row], true, arriving),
+    (row) =>
+      send(name, [row], true, arriving).catch((error: unknown) => {
+        tellRefusal(row, error)
+        throw error
+      }),
     { only: only && ((row) => only({ ...row })) },
   )
 
