@@ -152,7 +152,9 @@ export const WALLET_HOLDS = {
     lit: { is: 'number', label: 'Số lít', unit: 'L', min: 0, max: 30_000, usual: [1, 3000] },
     hanMucUng: { is: 'number', label: 'Hạn mức ứng trước', unit: 'L', min: 0, max: 10_000, usual: [0, 2000] },
   },
-} satisfies Declaration<Pick<FuelWallet, 'hanMucUng'> & { lit: number }>
+  lacking: { hoTen: '', maNV: '', phongTen: '', the: [], giuThe: [], soDu: {}, ky: {}, lichSu: [] },
+  lists: ['the'],
+} satisfies Declaration<FuelWallet & { lit: number }>
 
 /** The advance limit that holds for a wallet, in litres. */
 export const hanMucVi = (

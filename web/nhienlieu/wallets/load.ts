@@ -1,8 +1,9 @@
 // Wallets and fills that wait for a holder, read at the page's start and after each change.
 import { nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
-import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill } from '#records/fuel'
-import { collection, db, doc, getDoc, getDocsFromServer, limit, query } from '#utils/db'
+import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill, WALLET_HOLDS } from '#records/fuel'
+import { complete } from '#utils/complete'
+import { collection, db, doc, type DocumentSnapshot, getDoc, getDocsFromServer, limit, query } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -23,12 +24,12 @@ async function attempt(name: keyof typeof hong, label: string, read: () => Promi
   }
 }
 
+const walletIn = (found: DocumentSnapshot) => ({ ...complete<FuelWallet>(WALLET_HOLDS, found.data()!), id: found.id })
+
 /** All wallets by their holders' names. Balances and what waits come from the server: the device's may be long spent. */
 export async function docDsVi() {
   const found = await getDocsFromServer(collection(db, FUEL_WALLETS))
-  page.dsVi = found.docs
-    .map((one) => ({ ...(one.data() as FuelWallet), id: one.id }))
-    .sort(byText(({ hoTen }) => hoTen))
+  page.dsVi = found.docs.map(walletIn).sort(byText(({ hoTen }) => hoTen))
 }
 
 const napDsVi = async () => {
@@ -38,7 +39,7 @@ const napDsVi = async () => {
 const napViToi = () =>
   attempt('viToi', 'ví của tôi', async () => {
     const own = await getDoc(doc(db, FUEL_WALLETS, modules.currentUser!.id))
-    page.viToi = own.exists() ? { ...(own.data() as FuelWallet), id: own.id } : null
+    page.viToi = own.exists() ? walletIn(own) : null
   })
 
 const napChoGan = async () => {
@@ -52,7 +53,7 @@ const napChoGan = async () => {
 /** One wallet as it stands now: fills and colleagues move it while a page is open. */
 export async function docVi(uid: string) {
   const stored = await getDoc(doc(db, FUEL_WALLETS, uid))
-  const wallet = stored.exists() ? { ...(stored.data() as FuelWallet), id: uid } : null
+  const wallet = stored.exists() ? walletIn(stored) : null
   if (uid === modules.currentUser!.id) page.viToi = wallet
   if (wallet && page.quyen.xemTatCa)
     page.dsVi = [...page.dsVi.filter(({ id }) => id !== uid), wallet].sort(byText(({ hoTen }) => hoTen))
