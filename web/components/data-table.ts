@@ -11,11 +11,13 @@ import { mapInSlices } from '#utils/slices'
 import { alone } from './alone'
 import { choices, type Choice } from './choices'
 import { dateField } from './date-field'
+import { narrow } from './narrow'
 import { paper } from './paper'
 import { cards, onPhone, phoneLabel, tight, type OnPhone } from './plain-table'
 import { failure, redraw, show, skeleton } from './screens'
 import { steadyRows } from './steady-rows'
 import { chosenRows, pageOf, searchIn, type TableChoice } from './table-rows'
+import { unroll } from './unroll'
 
 export interface Action<Row = any> {
   icon: unknown
@@ -114,6 +116,8 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   let exporting = false
   let waiting: ReturnType<typeof setTimeout> | undefined
   const steady = steadyRows()
+  /** Cards are as high as three lines: a phone draws them as somebody scrolls. */
+  const more = narrow.matches ? unroll(undefined, false) : undefined
   /** What somebody chooses in the table draws it alone. */
   const own = alone()
   /** Other rows than those that were drawn last. */
@@ -327,7 +331,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   }
 
   const body = (shown: readonly Row[]) => {
-    if (shown.length) return repeat(shown, steady(shown), line)
+    if (shown.length) return more ? more(shown, columns.length, line) : repeat(shown, steady(shown), line)
     if (!rows) return nothing
     return html`<tr class="dt-empty">
       <td colspan=${columns.length}>
