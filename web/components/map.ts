@@ -70,6 +70,7 @@ async function load() {
   ])
   delete (L.Icon.Default.prototype as { _getIconUrl?: unknown })._getIconUrl // it looks for the pictures beside its style sheet
   L.Icon.Default.mergeOptions({ iconUrl: icon.default, iconRetinaUrl: icon2.default, shadowUrl: shadow.default })
+  await breathe() // a weak phone needs a tenth of a second to take it in, and as long for the first map
   return L
 }
 

@@ -1,8 +1,8 @@
 // The guard device board: one row for each guard, the most urgent first, with what his telephone last said.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { _laGiamSat, isManager } from '#diemdanh/page'
 import { focusGuard } from '#diemdanh/watch/focus'
 import { gps } from '#diemdanh/watch/map-state'
@@ -161,7 +161,7 @@ function section(rows: readonly Row[], [id, title, of]: (typeof sections)[number
     >
       ${open ? '▾' : '▸'} ${title} (${own.length})
     </button>
-    ${open ? repeat(own, ({ entry }) => entry.id, card) : nothing}`
+    ${open ? capped(own, Infinity, 0, card, undefined, ({ entry }) => entry.id) : nothing}`
 }
 
 function teams() {

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { numberField } from '#components/number-field'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { capped } from '#components/unroll'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager, showToast } from '#diemdanh/page'
 import { formatTimeAgo } from '#diemdanh/place/lots'
@@ -93,7 +94,10 @@ export function alertsCard() {
     <div id="gpsAlertsList" class="dd-people">
       ${
         alerts.length
-          ? alerts.map(
+          ? capped(
+              alerts,
+              Infinity,
+              0,
               ({ severity, color, icon, employee, message, detail, timestamp }) =>
                 html`<button
                   type="button"

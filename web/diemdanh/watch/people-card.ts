@@ -1,8 +1,8 @@
 // The people with their positions: four figures, and a list that can be filtered and searched.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { capped } from '#components/unroll'
 import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'
@@ -80,7 +80,9 @@ function list() {
     return words || filter !== 'all'
       ? empty('Không tìm thấy nhân viên', 'Đổi bộ lọc hoặc từ khóa.', '🔍')
       : empty('Chưa có vị trí nào', 'Bảo vệ hiện ở đây khi bắt đầu ca.', '📍')
-  return html`<div class="list-group list-group-flush">${repeat(found, ({ id }) => id, row)}</div>`
+  return html`<div class="list-group list-group-flush">
+    ${capped(found, Infinity, 0, row, undefined, ({ id }) => id)}
+  </div>`
 }
 
 export const peopleCard = () =>

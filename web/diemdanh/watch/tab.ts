@@ -5,6 +5,7 @@ import { addCard } from '#diemdanh/page'
 import { eventsCard } from '#diemdanh/shifts/events-card'
 import { _moBaoCaoTuLink, reportCard } from '#diemdanh/shifts/report-card'
 import { publish } from '#utils/modules'
+import { breathe } from '#utils/slices'
 import { initGpsMap } from './map'
 import { mapCard } from './map-card'
 import { updateMyLocationMarker } from './locate-me'
@@ -23,16 +24,27 @@ addCard('gpsTracking', 1, 'guardControl', boardView)
 addCard('gpsTracking', 10, 'gpsStats', statsView)
 addCard('gpsTracking', 20, 'gpsMapCard', mapCard)
 addCard('gpsTracking', 30, 'gpsDashboard', dashboardCard)
-addCard('gpsTracking', 40, 'gpsPeople', peopleCard)
-addCard('gpsTracking', 41, 'gpsAlerts', alertsCard)
-addCard('gpsTracking', 50, 'gpsZones', zonesCard)
-addCard('gpsTracking', 51, 'gpsHistory', historyCard)
-addCard('gpsTracking', 60, 'baoCaoCaCard', reportCard)
-addCard('gpsTracking', 70, 'gpsEventsCard', eventsCard)
-addCard('gpsTracking', 80, 'gpsSettings', settingsCard)
+
+/** What lies below the map follows the first screen: a weak phone draws no more at once. */
+let isWhole = false
+function addOthers() {
+  if (isWhole) return
+  isWhole = true
+  addCard('gpsTracking', 40, 'gpsPeople', peopleCard)
+  addCard('gpsTracking', 41, 'gpsAlerts', alertsCard)
+  addCard('gpsTracking', 50, 'gpsZones', zonesCard)
+  addCard('gpsTracking', 51, 'gpsHistory', historyCard)
+  addCard('gpsTracking', 60, 'baoCaoCaCard', reportCard)
+  addCard('gpsTracking', 70, 'gpsEventsCard', eventsCard)
+  addCard('gpsTracking', 80, 'gpsSettings', settingsCard)
+  drawNow()
+}
 
 export async function initGpsTracking() {
   drawNow() // the map needs its box
+  await breathe()
+  addOthers()
+  await breathe()
   void _moBaoCaoTuLink()
   await initGpsMap()
   await loadWorkZones()
