@@ -37,8 +37,11 @@ function shownWorkers() {
       !_isDaidien(worker) &&
       matches(search, worker.ten_nhanvien, worker.idnhanvien),
   )
-    .map((worker) => ({ ...worker, team: doiName(worker.idphongban), point: toName(worker.idbophan) }))
-    .sort(byText(({ team, point, ten_nhanvien }) => `${team}\n${point}\n${ten_nhanvien}`))
+    .map((worker) => {
+      const [team, point] = [doiName(worker.idphongban), toName(worker.idbophan)]
+      return { ...worker, team, point, place: `${team}\n${point}\n${worker.ten_nhanvien}` }
+    })
+    .sort(byText(({ place }) => place))
 }
 
 /** These belong to the panels, in whose tab they are loaded. */
