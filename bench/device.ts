@@ -48,7 +48,8 @@ const cost = ({ tdur, dur = 0 }: TraceEvent) => (SLOWER * (tdur ?? dur)) / 1000
 
 /** The longest tasks of the page's main thread. */
 function longest(events: readonly TraceEvent[]) {
-  const tasks = events.filter(({ name, ph }) => name === 'RunTask' && ph === 'X')
+  const begun = events.find(({ name }) => name === 'TimeStamp')?.ts ?? 0
+  const tasks = events.filter(({ name, ph, ts }) => name === 'RunTask' && ph === 'X' && ts > begun)
   const main = events.find(
     ({ name, args, pid, tid }) =>
       name === 'thread_name' &&
@@ -152,6 +153,10 @@ export async function deviceOf(url: string, as: string, { desk = false, explain 
     async tap(what: string, act: () => Promise<unknown>, rest = 1500) {
       events = []
       await send('Tracing.start', { transferMode: 'ReportEvents', traceConfig: { includedCategories: categories } })
+      if (explain < Infinity) {
+        await pause(1000) // the profiler first lists all functions that there are: no tap's doing
+        await run('console.timeStamp()')
+      }
       await act()
       await pause(rest)
       const complete = heard('Tracing.tracingComplete')
