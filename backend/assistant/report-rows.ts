@@ -5,10 +5,11 @@ import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { ReceptionPoint } from '#records/units'
-import { LOAI } from '#records/weighings'
+import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { LOT_YIELD, type LotYieldRecord, WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
+import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import type { Grouping } from '#utils/assistant/protocol'
 import { daysBetween, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
@@ -104,9 +105,17 @@ const readers: Record<Grouping, Reader> = {
     const handovers = backend.documents
       .list<Handover>(HANDOVERS, { where: within('ngay', period) })
       .map(({ id, data }) => ({ ...data, id }))
+    const weighings = weighingsFor(handovers, (day) =>
+      backend.documents.list<Weighing>(WEIGHINGS, { where: [['ngay', '==', day]] }).map(({ data }) => data),
+    )
     const point = pointNames(backend)
     return [...new Set(handovers.map(({ ngay }) => ngay))].sort().flatMap((day) =>
-      handoverRows({ handovers: handovers.filter(({ ngay }) => ngay === day), harvest: [], confirmations: [] })
+      handoverRows({
+        handovers: handovers.filter(({ ngay }) => ngay === day),
+        harvest: [],
+        confirmations: [],
+        weighings,
+      })
         .filter(({ idphongban }) => teams.has(idphongban))
         .map(({ plate, trip, idbophan, kg, tsc }): Row => ({
           ngay: showDay(day),

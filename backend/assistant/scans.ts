@@ -187,7 +187,8 @@ function scanHandovers(documents: Reader, last: string): Finding[] {
     days.set(key, known)
     return known
   }
-  for (const one of weighingsOf(documents, first, last)) {
+  const weighings = weighingsOf(documents, first, last)
+  for (const one of weighings) {
     if (!one.idbophan) continue
     const { weighed } = at(one.ngay, one.idbophan, one.idphongban ?? '')
     weighed[0] += kgOf(one.nuoc)
@@ -201,6 +202,7 @@ function scanHandovers(documents: Reader, last: string): Finding[] {
       handovers: handovers.filter(({ ngay }) => ngay === day),
       harvest: [],
       confirmations: [],
+      weighings,
     })) {
       if (!idbophan) continue
       const point = at(day, idbophan, idphongban)

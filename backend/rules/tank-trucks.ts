@@ -27,6 +27,8 @@ import {
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
+import { WEIGHINGS } from '#records/weighings'
+import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { addDays, daysBetween, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -39,7 +41,8 @@ function trucksOf({ find }: Ask, days: readonly string[]): Truck[] {
   const teams = teamCatalog(find(COL.doi, 'ten_doi', '>', '') as never)
   return days.flatMap((day) => {
     const [harvest, handovers] = [find(HARVEST, 'importDate', '==', day), find(HANDOVERS, 'ngay', '==', day)]
-    return truckList({ harvest, handovers } as never, teams).rows
+    const weighings = weighingsFor(handovers as never, () => find(WEIGHINGS, 'ngay', '==', day) as never)
+    return truckList({ harvest, handovers, weighings } as never, teams).rows
   })
 }
 /** One that a day's list leaves out was weighed all the same; rows that add up others were not. */

@@ -8,6 +8,8 @@ import { VISITS } from '#records/lot-visits'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { figuresOf, sameFigures, type Team } from '#sanluong/team-month/core/figures'
 import { entriesOf, faultsOf } from '#sanluong/team-month/core/sheet'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
@@ -35,13 +37,15 @@ function isReckoned({ next, get, find }: Ask) {
   const first = `${thang}-01`
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(thang) || first > addDays(today(), 1)) return false
   const since = <Row>(collection: string, day = 'ngay') => find(collection, day, '>=', first) as Row[]
+  const trips = since<Handover>(HANDOVERS).filter(({ ngay }) => ngay?.startsWith(thang))
   const records = {
     days: harvestDays(since<HarvestRecord>(HARVEST, 'importDate')),
     returned: find(RETURNED, 'year', '==', Number(thang.slice(0, 4))) as unknown as ReturnedRubber[],
     plan: (get(`${PLANS}/${thang.slice(0, 4)}`) ?? undefined) as Partial<YearPlan> | undefined,
     minutes: since<WorkMinutes>(VISITS).filter(({ loai }) => loai === 'nongvu'),
     entries: since<SupervisionEntry>(SUPERVISION_ENTRIES),
-    trips: since<Handover>(HANDOVERS),
+    trips,
+    weighings: weighingsFor(trips, (day) => find(WEIGHINGS, 'ngay', '==', day) as unknown as Weighing[]),
   }
   // As the page has them: where a unit's name fits two teams, the first one gets its latex.
   const teams = find(COL.doi, 'ten_doi', '>=', '')

@@ -36,7 +36,7 @@ import {
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
-import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { isSampleOf, lotOfSample, type SampleName } from '#sanxuat/lots/core/known-by'
 import { readNumber } from '#utils/numbers'
@@ -193,7 +193,10 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
         ['ngay', '<=', range.to],
       ],
     })
-    return newestHandovers(handovers)
+    return newestHandovers(
+      handovers,
+      weighingsFor(handovers, (day) => ofDay<Weighing>(WEIGHINGS, 'ngay', day)),
+    )
       .filter(({ idphongban = '' }) => teams.has(idphongban))
       .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? '']))
   }
@@ -210,7 +213,10 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
       if (left.every((truck) => !!truck)) return left
       const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day)
       const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
-      const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
+      const { rows } = truckList(
+        { harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers, weighings },
+        catalog,
+      )
       return ofThisDay.map(({ id, xe, doi, kinds }, place) => {
         if (left[place]) return left[place]
         if (!kinds.size) return answer(day, xe, doi)

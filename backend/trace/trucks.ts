@@ -14,8 +14,8 @@ export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalo
   const of = <Data extends object>(name: string, field = 'ngay') =>
     all<Data>(documents, name, { where: [[field, '==', day]] })
   const harvest = of<HarvestRecord>(HARVEST, 'importDate')
-  const { rows } = truckList({ harvest, handovers: of<Handover>(HANDOVERS) }, teams)
   const weighings = of<Weighing>(WEIGHINGS)
+  const { rows } = truckList({ harvest, handovers: of<Handover>(HANDOVERS), weighings }, teams)
   return {
     rows,
     gardensOf: ({ _doiCode, _points = [], _isThuMua }: Pick<Truck, '_doiCode' | '_points' | '_isThuMua'>) =>

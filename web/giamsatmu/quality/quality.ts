@@ -7,6 +7,7 @@ import { DOIS, doiName, fmt, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { weighedAt } from '#sanluong/handovers/weighed'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { keepPresent } from '#utils/present'
@@ -40,7 +41,9 @@ export async function loadQuality() {
     const [handovers, harvest] = await Promise.all([ofDays<Handover>(HANDOVERS, from, to), readHarvest(from, to)])
     if (mine !== asked) return
     const data = <Row>(rows: { data: Row }[]) => rows.map((row) => row.data)
-    state.teams = latexQuality(data(handovers), data(harvest), DOIS)
+    const weighings = await weighedAt(data(handovers))
+    if (mine !== asked) return
+    state.teams = latexQuality(data(handovers), data(harvest), DOIS, weighings)
   } catch (error) {
     if (mine === asked) state.error = reasonOf(error)
   }

@@ -17,6 +17,7 @@ import { type StimulantApplication, STIMULANTS } from '#records/field-diary'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { WEATHER, type WeatherDeclaration } from '#records/weather'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
+import { weighedAt } from '#sanluong/handovers/weighed'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
 import { keepPresent } from '#utils/present'
 import { causes, type Causes } from './core/causes'
@@ -68,6 +69,7 @@ export async function loadDoiChieu() {
       data(ofDays<Handover>(HANDOVERS, from, to)),
       data(readHarvest(from, to)),
     ])
+    const weighings = await weighedAt(handovers)
     if (mine !== asked) return // something else was asked for meanwhile
     const scope = points.filter(({ doiId, toId }) => doiId === team && (!point || toId === point))
     const days = dayEntries(scope)
@@ -80,7 +82,7 @@ export async function loadDoiChieu() {
       days,
       found,
       causes: causes(found.out, scope, weather, stimulants, ofScope),
-      vehicles: days.length ? vehicleDays(harvest, handovers, { team, point, teams: DOIS }) : [],
+      vehicles: days.length ? vehicleDays(harvest, handovers, { team, point, teams: DOIS, weighings }) : [],
     }
   } catch (error) {
     if (mine === asked) state.error = reasonOf(error)

@@ -8,6 +8,7 @@ import { VISITS } from '#records/lot-visits'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
+import { weighedAt } from '#sanluong/handovers/weighed'
 import { host, isOwnWork, mayWrite, teamName } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
@@ -84,6 +85,7 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     minutes: minutes ?? [],
     entries: entries ?? [],
     trips: trips ?? [],
+    weighings: await weighedAt(trips ?? []),
   }
   return {
     figures: { ...figuresOf(records, month, team, host.getDois()), nguon: harvest?.source ?? 'server' },

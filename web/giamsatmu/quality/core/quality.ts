@@ -1,7 +1,7 @@
 // How good the field latex is that reception points hand over, and what the factory found in it.
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
-import { LOAI } from '#records/weighings'
+import { LOAI, type Weighing } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
@@ -80,6 +80,7 @@ export function latexQuality(
   handovers: readonly Handover[],
   harvest: readonly Partial<HarvestRecord>[],
   teams: readonly { idphongban: string; ten_doi: string }[],
+  weighings: readonly Weighing[] = [],
 ): TeamQuality[] {
   const found = new Map<string, { sums: Sums; points: Map<string, Sums>; wet: number; dry: number }>()
   const of = (team: string) => {
@@ -87,7 +88,7 @@ export function latexQuality(
     found.set(team, known)
     return known
   }
-  const current = newestHandovers(handovers)
+  const current = newestHandovers(handovers, weighings)
   for (const handover of current) {
     if (handover.ma_vuon) continue // outside gardens
     const { sums, points } = of(handover.idphongban ?? '')

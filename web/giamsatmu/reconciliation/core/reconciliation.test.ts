@@ -49,3 +49,12 @@ test('vehicles are compared as a whole; those that only one side knows are found
   ])
   expect(all.map(isOdd)).toEqual([false, true, true])
 })
+
+test('what a point corrected in truck and kilograms together is on one vehicle', () => {
+  const handover = { ngay: '2026-11-02', idphongban: 'A', idbophan: 'A1', updatedAt: '1' }
+  const scope = { team: 'A', point: '', teams: [], weighings: [{ ngay: '2026-11-02', idbophan: 'A1', nuoc: 900 }] }
+  const wrong = { ...handover, vehicleNo: '25A', nuoc: 500, version: 1 }
+  expect(vehicleDays([], [wrong, { ...handover, vehicleNo: '26A', nuoc: 900, version: 2 }], scope)).toEqual([
+    { ngay: '2026-11-02', plate: '26A', handed: 900 },
+  ])
+})

@@ -1,7 +1,7 @@
 // The vehicles of a team as the reception points wrote them down, beside what the factory accepted of the same vehicle.
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
-import { LOAI } from '#records/weighings'
+import { LOAI, type Weighing } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
@@ -23,6 +23,8 @@ export interface VehicleScope {
   /** '' for all points of the team. */
   point: string
   teams: readonly { idphongban: string; ten_doi: string }[]
+  /** Of the points where a hand-over may have been corrected. */
+  weighings?: readonly Weighing[]
 }
 
 const handedKg = (one: Handover) => LOAI.reduce((sum, kind) => sum + kgOf(one[kind]), 0)
@@ -33,7 +35,7 @@ const acceptedKg = ({ muNuoc, muChen, muDay, muDong }: Partial<HarvestRecord>) =
 export function vehicleDays(
   harvest: readonly Partial<HarvestRecord>[],
   handovers: readonly Handover[],
-  { team, point, teams }: VehicleScope,
+  { team, point, teams, weighings }: VehicleScope,
 ): VehicleDay[] {
   const days = new Map<string, VehicleDay>()
   const mine = new Set<string>()
@@ -44,7 +46,7 @@ export function vehicleDays(
     day[side] = (day[side] ?? 0) + kg
     if (own) mine.add(key)
   }
-  const current = newestHandovers(handovers)
+  const current = newestHandovers(handovers, weighings)
   // A vehicle may carry latex of other points and teams beside: it is weighed as a whole.
   for (const one of current)
     if (!one.ma_vuon)

@@ -70,6 +70,12 @@ export function perhapsCorrected<Item extends Handover>(current: readonly Item[]
   return days
 }
 
+/** The weighings that `newestHandovers` needs, where they are at hand by day: none of most days. */
+export function weighingsFor(handovers: Iterable<Handover>, ofDay: (day: string) => readonly Weighing[]): Weighing[] {
+  const unsure = perhapsCorrected(newestHandovers(handovers))
+  return [...new Set([...unsure.values()].map(([one]) => one!.ngay))].flatMap(ofDay)
+}
+
 /** The scales of a point and what it writes on its hand-overs agree better than that. */
 const ALIKE = 0.03
 

@@ -4,6 +4,7 @@ import type { Handover } from '#records/handovers'
 import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
+import type { Weighing } from '#records/weighings'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { newestHandovers, vehicleTripKey } from '#sanluong/handovers/core/newest-handovers'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
@@ -189,6 +190,8 @@ export interface MonthRecords {
   minutes: readonly WorkMinutes[]
   entries: readonly SupervisionEntry[]
   trips: readonly Handover[]
+  /** Of the points where a hand-over may have been corrected. */
+  weighings?: readonly Weighing[]
 }
 
 /** As reckoned, with the records behind it. */
@@ -200,7 +203,7 @@ export interface Figures extends Omit<TeamFigures, 'nguon'> {
 }
 
 export function figuresOf(records: MonthRecords, month: string, team: string, teams: readonly Team[]): Figures {
-  const { days, returned, plan, minutes, entries, trips } = records
+  const { days, returned, plan, minutes, entries, trips, weighings } = records
   const [year, number] = month.split('-').map(Number)
   const plans = plan?.doi ?? {}
   // One record without its day stops no month.
@@ -209,7 +212,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const kiemtra = entries.filter(
     (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
-  const ownTrips = newestHandovers(trips.filter(isInMonth)).filter(({ idphongban }) => idphongban === team)
+  const ownTrips = newestHandovers(trips.filter(isInMonth), weighings).filter(({ idphongban }) => idphongban === team)
   // Latex of outside gardens is accepted as theirs.
   const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
   const isOwn = isUnitOf(team, teams)
