@@ -182,7 +182,7 @@ export async function bbSave() {
       toast(`Lỗi: ${reasonOf(error)}`, 'err')
     }
   if (!problem)
-    if (!arrived) toast(waits())
+    if (!arrived || entryHere()) toast(waits())
     else if (saved) toast(`Đã lưu ${saved} mục`, 'ok')
     else toast('Chưa nhập mục nào', 'err')
   redraw()
