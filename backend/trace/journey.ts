@@ -223,9 +223,7 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
         const truck = rows.find((row) => row.id === id)
         const code = truck?._doiCode ?? ''
         const at = new Set(truck?._points ?? [])
-        const weighed = code
-          ? together(weighings.filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan)))
-          : []
+        const weighed = together(weighings.filter(({ idbophan = '' }) => at.has(idbophan)))
         return { ...answer(day, xe, code || doi, at, weighed), kinds }
       })
     })

@@ -21,7 +21,8 @@ export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalo
     gardensOf: ({ _doiCode, _points = [], _isThuMua }: Pick<Truck, '_doiCode' | '_points' | '_isThuMua'>) =>
       _doiCode && hasGardens({ _isThuMua })
         ? lotsOfWeighings(
-            weighings.filter(({ idphongban }) => idphongban === _doiCode),
+            // Its points may be of several teams.
+            _points.length ? weighings : weighings.filter(({ idphongban }) => idphongban === _doiCode),
             _points,
           )
         : [],

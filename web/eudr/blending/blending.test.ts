@@ -165,6 +165,7 @@ test('without a network a day has not "no trucks", and a truck not "no lots"', a
   await withBackend({
     'harvestData/off': { importDate: day, soXe: '1-25A', donVi: 'Veloa', wexDvcs: 'A01', muNuoc: 1000 },
     'cansanluong_weighings/w': { idphongban: 'd7', ngay: day, idvc_phancao: 'VA12005_A1' },
+    'cansanluong_weighings/v': { idphongban: 'd8', idbophan: 'd8.1', ngay: day, idvc_phancao: 'VA12006_A1' },
   })
   await disableNetwork(db)
   try {
@@ -174,6 +175,8 @@ test('without a network a day has not "no trucks", and a truck not "no lots"', a
     await enableNetwork(db)
   }
   expect(await lotsOfTruck(truck)).toEqual(['VA12005'])
+  // A truck carries latex of two teams.
+  expect(await lotsOfTruck({ ...truck, _points: ['d7.1', 'd8.1'] })).toEqual(['VA12006'])
   await EudrSanLuongXe.loadForDate(day)
   expect(EudrSanLuongXe.forFactory('', day)).toHaveLength(1)
 })

@@ -142,18 +142,17 @@ export async function lotsOfTruck(truck: TruckOrigin | null | undefined): Promis
   const key = `${team}|${points.join('+')}|${day}`
   const known = lots.get(key)
   if (known) return known
-  const found = weighingsOf(team, day, key).then((weighings) => lotsOfWeighings(weighings, points))
+  const found = weighingsOf(team, points, day, key).then((weighings) => lotsOfWeighings(weighings, points))
   lots.set(key, found)
   found.catch(() => lots.delete(key))
   return found
 }
 
-async function weighingsOf(team: string, day: string, key: string) {
+/** Of its points, where they are known: a truck may carry latex of several teams. */
+async function weighingsOf(team: string, points: readonly string[], day: string, key: string) {
   const start = Date.now()
-  const where = [
-    ['idphongban', '==', team],
-    ['ngay', '==', day],
-  ] as const
+  const origin = points.length ? (['idbophan', 'in', points] as const) : (['idphongban', '==', team] as const)
+  const where = [origin, ['ngay', '==', day]] as const
   // The device may hold some of them only, and what is found is stored as the latex's origin.
   const found = await FirestoreService.getDocs(WEIGHINGS, { where, source: 'server' })
   const took = Date.now() - start

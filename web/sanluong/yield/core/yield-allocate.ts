@@ -9,6 +9,7 @@ import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { pointTeams } from '#sanluong/core/point-team'
 import { byNameOn } from '#sanluong/core/unit-team'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
@@ -49,9 +50,11 @@ export function periodOf(
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE'),
     handovers,
   )
-  const current = newestHandovers(company.handovers, weighings)
-  const trucks = joinTrucks(company.harvest, current, company.weighings)
-  return { ...company, handovers: current, trucks, gardens }
+  const withTeam = pointTeams(company.weighings)
+  const weighed = company.weighings.map(withTeam)
+  const current = newestHandovers(company.handovers, weighings).map(withTeam)
+  const trucks = joinTrucks(company.harvest, current, weighed)
+  return { ...company, weighings: weighed, handovers: current, trucks, gardens }
 }
 
 export interface Unallocated {

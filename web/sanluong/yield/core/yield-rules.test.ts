@@ -168,6 +168,21 @@ test('everybody is paid for what he weighed, also without a panel; what was rins
   expect(paid).toEqual({ 'CN L1_A1': 20, 'CN 2': 20 })
 })
 
+test('latex stays with the tappers of its point, also where a weighing or a hand-over names another team', () => {
+  const latex = { nuoc: 100, nuoc_tsc: 30 }
+  const [a, b, c] = ['L1_A1', 'L1_A2', 'L1_A3'].map((panel) => weighing(panel, latex)) as [Weighing, Weighing, Weighing]
+  const elsewhere = weighing('L2_A1', { ...latex, idphongban: 'K', idbophan: 'K.1' })
+  const paid = (weighings: Weighing[], handovers: Handover[]) => {
+    const found: Record<string, number> = {}
+    const period = periodOf(weighings, [truck({ qkMuNuoc: 90 })], handovers, gardenLookup([]))
+    allocateToPaid(period, teams, factors, (worker, _kind, kg) => (found[worker] = Math.round(kg)))
+    return found
+  }
+  const all = { 'CN L1_A1': 30, 'CN L1_A2': 30, 'CN L1_A3': 30 }
+  expect(paid([{ ...a, idphongban: 'K' }, b, c, elsewhere], [handover({})])).toEqual(all)
+  expect(paid([a, b, c, elsewhere], [handover({ idphongban: 'K' })])).toEqual(all)
+})
+
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
   const weighings = [weighing('L1_A1', { nuoc: 100 }), weighing('L2_A1', { nuoc: 10, nuoc_tsc: 30 })]
   expect(allocate(weighings, [truck({ qkMuNuoc: 30 })], [handover({})])).toMatchObject({
