@@ -11,6 +11,7 @@ import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
 import {
   deliveryKey,
+  factoriesReceived,
   lotsReceived,
   receiveBook,
   together,
@@ -39,12 +40,19 @@ const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
 })
 export const loadReceiveLog = () => deliveries.load()
 
+let factories: string[] = []
 let lines: ReceiveLine[] | undefined
-let madeOf: object | undefined
-const book = () => {
-  if (!lines || madeOf !== lots()) lines = receiveBook(samples, deliveries.rows)
-  madeOf = lots()
-  return lines
+/** What they were made of. */
+let madeOf: { book?: object; shown?: string } = {}
+function linesShown() {
+  const { factory: chosen, from, to } = received
+  const [book, shown] = [lots(), [chosen, from, to].join('|')]
+  if (!lines || madeOf.book !== book) factories = factoriesReceived(samples)
+  const factory = factories.includes(chosen) ? chosen : (factories[0] ?? '')
+  if (!lines || madeOf.book !== book || madeOf.shown !== shown)
+    lines = receiveBook(samples, deliveries.rows, { factory, from, to })
+  madeOf = { book, shown }
+  return { factory, lines }
 }
 export const receivedLots = () => lotsReceived(samples)
 
@@ -54,8 +62,6 @@ export function _buildReceiveLogFromSamples() {
 }
 
 // ---- the table
-
-const factoriesOfBook = () => [...new Set(book().map(({ factory }) => factory))].sort()
 
 function selectRcvFactory(code: string) {
   received.factory = code
@@ -93,12 +99,8 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
   </tr>`
 
 export function receiveView() {
-  const factories = factoriesOfBook()
-  const factory = factories.includes(received.factory) ? received.factory : (factories[0] ?? '')
+  const { factory, lines: shown } = linesShown()
   const { from, to } = received
-  const shown = book().filter(
-    (one) => one.factory === factory && (!from || one.receiveDate >= from) && (!to || one.receiveDate <= to),
-  )
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${dateRange({

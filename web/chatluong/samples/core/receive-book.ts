@@ -44,11 +44,29 @@ export function runsOf(numbers: readonly number[]): [from: number, to: number][]
 const dayReceived = ({ deletedAt, type, prepDate, sampleDate, factory }: SvrSample) =>
   deletedAt || (type && type !== 'SVR') || !factory ? undefined : prepDate || sampleDate || undefined
 
-export function receiveBook(samples: Iterable<SvrSample>, deliveries: Iterable<SampleDelivery>): ReceiveLine[] {
+export function factoriesReceived(samples: Iterable<SvrSample>) {
+  const found = new Set<string>()
+  for (const sample of samples) if (!found.has(sample.factory!) && dayReceived(sample)) found.add(sample.factory!)
+  return [...found].sort()
+}
+
+export interface Received {
+  factory?: string
+  from?: string
+  to?: string
+}
+
+/** Only the lines that are asked for: ten years have ten thousand. */
+export function receiveBook(
+  samples: Iterable<SvrSample>,
+  deliveries: Iterable<SampleDelivery>,
+  { factory, from, to }: Received = {},
+): ReceiveLine[] {
   const days = new Map<string, SvrSample[]>()
   for (const sample of samples) {
+    if (factory && sample.factory !== factory) continue
     const day = dayReceived(sample)
-    if (!day) continue
+    if (!day || (from && day < from) || (to && day > to)) continue
     const key = deliveryKey({ receiveDate: day, factory: sample.factory! })
     const same = days.get(key)
     if (same) same.push(sample)
