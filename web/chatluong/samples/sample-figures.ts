@@ -8,12 +8,13 @@ import { isKnown } from '#components/server-list'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
-import { type BookFigures, countBooks } from '#chatluong/samples/core/sample-book'
+import { type BookFigures, countBooks, isCounted, stateOf } from '#chatluong/samples/core/sample-book'
 import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
 import { callFunction } from '#utils/functions'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { breathe, mapInSlices } from '#utils/slices'
 import { readTogether } from '#chatluong/frame/setting'
 import { receivedLots } from './sample-receive'
 import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
@@ -50,21 +51,24 @@ onChanged('verdicts', updateSampleStats)
 function countBehind() {
   if (!stale || isPlanned) return
   isPlanned = true
-  void whenIdle(150).then(() => {
+  void whenIdle(150).then(async () => {
     isPlanned = false
-    count()
+    await count()
     redraw()
   })
 }
 
-function count() {
+async function count() {
   stale = false
-  const received = { svr: receivedLots(), latex: latexReceiveLog.length }
+  const svrReceived = receivedLots()
+  await breathe() // there are samples of ten years
+  const results = lotVerdicts()
+  const states = await mapInSlices(samples.filter(isCounted), (sample) => stateOf(sample, results))
   const { totalLatexLots, latexPending, latexTesting, latexCompleted, ...svr } = countBooks({
     samples,
     latexSamples,
-    received,
-    results: lotVerdicts(),
+    received: { svr: svrReceived, latex: latexReceiveLog.length },
+    states,
   })
   // Its books come later, or not at all: until then as the server has kept them.
   figures = {

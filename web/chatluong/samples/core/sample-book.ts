@@ -25,9 +25,10 @@ export function passes(sample: SvrSample, { prepDate, sampleDate, status, search
   if (prepDate && sample.prepDate !== prepDate) return false
   if (sampleDate && sample.sampleDate !== sampleDate) return false
   if (status && sample.status !== status) return false
-  const wanted = search.trim().toLowerCase()
+  const wanted = search && search.trim().toLowerCase()
+  if (!wanted) return true
   const texts = [sample.batchNM, sample.batchPKN, sample.factory, sample.preparer]
-  return !wanted || texts.some((text) => text?.toLowerCase().includes(wanted))
+  return texts.some((text) => text?.toLowerCase().includes(wanted))
 }
 
 /** As the paper book goes: the newest day first, in it by the laboratory's numbers. */
@@ -72,12 +73,24 @@ export interface Books {
   /** Lots in the receive books. */
   received: { svr: number; latex: number }
   results?: LotResults
+  /** Where the samples stand, when somebody has gone through them already. */
+  states?: Iterable<SampleStatus>
 }
 
-export function countBooks({ samples, latexSamples, received, results }: Books): BookFigures {
+export const isCounted = ({ deletedAt, archived }: SvrSample) => !deletedAt && !archived
+const statesOf = (samples: Iterable<SvrSample>, results?: LotResults) =>
+  [...samples].filter(isCounted).map((sample) => stateOf(sample, results))
+
+export function countBooks({
+  samples,
+  latexSamples,
+  received,
+  results,
+  states = statesOf(samples, results),
+}: Books): BookFigures {
   const svr: Record<string, number> = { pending: 0, testing: 0, completed: 0 }
   const latex: Record<string, number> = { pending: 0, testing: 0, completed: 0 }
-  for (const sample of samples) if (!sample.deletedAt && !sample.archived) svr[stateOf(sample, results)]!++
+  for (const state of states) svr[state]!++
   for (const { deletedAt, status = '' } of latexSamples) if (!deletedAt && status in latex) latex[status]!++
   return {
     totalSVRLots: received.svr,

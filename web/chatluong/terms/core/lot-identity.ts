@@ -9,8 +9,10 @@ export type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 
 export type LotKey = string
 
 /** The year whose numbers the lot belongs to: that of its production. Some older samples have their day as 24/12/2023. */
-export const productionYear = ({ sampleDate, prepDate }: Numbered) =>
-  /\d{4}/.exec(sampleDate || prepDate || '')?.[0] ?? ''
+export const productionYear = ({ sampleDate, prepDate }: Numbered) => {
+  const day = String(sampleDate || prepDate || '')
+  return /^\d{4}/.test(day) ? day.slice(0, 4) : (/\d{4}/.exec(day)?.[0] ?? '')
+}
 const madeOn = (sample: Numbered) => (isDay(sample.sampleDate) ? sample.sampleDate : productionYear(sample))
 export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
 /** The number as people read it. */
