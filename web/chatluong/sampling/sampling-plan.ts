@@ -21,6 +21,7 @@ import { _isStraightReducedSource } from '#chatluong/samples/sources'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { groupsBy } from '#utils/groups'
 import { mapInSlices } from '#utils/slices'
 
 const renewed = () => _invalidateQualifiesLiveCache()
@@ -123,15 +124,13 @@ export function getCurrentInspectionMode(
 /** The console shows the first; the answer has all. */
 const SHOWN = 50
 const livingRecords = () => sampTrackingData.filter(({ deletedAt }) => !deletedAt)
+const twins = () => {
+  const { groups, add } = groupsBy(lotOfTracking)
+  livingRecords().forEach(add)
+  return groups
+}
 /** Two records of one lot: readers take one of them, but somebody must find out where the other came from. */
-function validateSamplingTrackingIntegrity({ silent = false } = {}, records = livingRecords(), keys?: LotKey[]) {
-  const groups = new Map<LotKey, Tracking[]>()
-  for (const [at, record] of records.entries()) {
-    const key = keys?.[at] ?? lotOfTracking(record)
-    const same = groups.get(key)
-    if (same) same.push(record)
-    else groups.set(key, [record])
-  }
+function validateSamplingTrackingIntegrity({ silent = false } = {}, groups = twins()) {
   const dupGroups = [...groups]
     .filter(([, records]) => records.length > 1)
     .map(([key, records]) => ({
@@ -156,8 +155,9 @@ function validateSamplingTrackingIntegrity({ silent = false } = {}, records = li
 export async function loadSampTracking() {
   void trackingList.showCopy()
   await trackingList.load()
-  const records = livingRecords()
-  validateSamplingTrackingIntegrity({}, records, await mapInSlices(records, lotOfTracking))
+  const { groups, add } = groupsBy(lotOfTracking)
+  await mapInSlices(livingRecords(), add)
+  validateSamplingTrackingIntegrity({}, groups)
 }
 export const loadSampTrackingFromStorage = () => trackingList.showCopy()
 export const loadSamplingSeasons = () => seasonList.load()

@@ -10,6 +10,7 @@ import { changeOf } from './core/sheet-merge'
 import { loadSamples } from '#chatluong/samples/samples'
 import { changeSheet, refusedChanges, saveSheets, sendRefused, sendSheets, waitingChanges } from './sheet-changes'
 import { _fetchSVRByPrepDate, countFilledSamples, loadTestsSVR } from './sheets'
+import { testedLots } from '#chatluong/verdicts/tested-lots'
 
 const day = '2026-05-12'
 const lot = { batchPKN: '57', grade: 'SVR 3L', sampleDate: '2026-05-10', prepDate: day, createdAt: new Date() }
@@ -98,3 +99,15 @@ test('what the server refuses after the network is back is kept for the tester, 
   expect(refusedChanges('SVR')).toHaveLength(0)
   expect(stored().map((row) => row.lot)).toContain('57')
 }, 30_000)
+
+test('a lot is judged by results that came after all sheets were read, too', async () => {
+  await withBackend({ [`${SAMPLES}/a`]: lot })
+  await loadSamples()
+  const full = (sampleNo: number) => reading(sampleNo, { m0: 10, m1: 20, m2: 20.001 })
+  await saveSheets([full(1)])
+  await loadTestsSVR()
+  const results = () => testedLots(new Set(['2026/57'])).get('2026/57')?.CB
+  expect(results()).toHaveLength(1)
+  await saveSheets([{ ...full(2), testDate: '2026-05-13' }])
+  expect(results()).toHaveLength(2)
+})

@@ -11,6 +11,7 @@ import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
 import { sheetName } from './core/sheet-name'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
+import { groupsBy } from '#utils/groups'
 import { mapInSlices } from '#utils/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
@@ -31,7 +32,10 @@ const followed = (kind: SheetKind) => (before: TestSheet[], now: TestSheet[]) =>
 export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
   SVR: labList<TestSheet>(TESTS_SVR, {
     only: ({ deletedAt }) => !deletedAt,
-    renewed: () => (index = undefined),
+    renewed() {
+      index = places = undefined
+      version++
+    },
     followed: followed('SVR'),
   }),
   LATEX: labList<TestSheet>(TESTS_LATEX, { followed: followed('LATEX') }),
@@ -59,8 +63,10 @@ export async function loadTestsSVR() {
   void sheetLists.SVR.showCopy()
   await sheetLists.SVR.load()
   changed('sheetsRead', 'SVR')
-  const sheets = [...testsSVR]
-  validateTestsSVRIntegrity({}, sheets, await mapInSlices(sheets, indicatorAndDay))
+  const { groups, add } = groupsBy(indicatorAndDay)
+  await mapInSlices([...testsSVR], add)
+  validateTestsSVRIntegrity({}, groups)
+  await placeSheets()
 }
 export async function loadTestsLatex() {
   await sheetLists.LATEX.load()
@@ -79,16 +85,41 @@ export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> 
   return [...rows.filter(({ id }) => !ids.has(id)), ...newer]
 }
 
-const indicatorAndDay = ({ indicator, testDate }: TestSheet) => indicator && testDate && `${indicator}|${testDate}`
+/** The sheets by the numbers of the lots that they name, with their places in the list; until one of them changes. */
+let places: Map<string, { at: number; sheet: TestSheet }[]> | undefined
+let version = 0
+const lotsOn = ({ rows = [] }: TestSheet) => new Set(rows.map(({ lot }) => String(lot)))
+let placing: Promise<void> | undefined
+/** Ten years have half a million rows: who then asks for the sheets of some lots need not go through all of them. */
+export const placeSheets = () => (placing ??= findPlaces().finally(() => (placing = undefined)))
+async function findPlaces() {
+  const before = version
+  const found: typeof places = new Map()
+  await mapInSlices(places ? [] : [...testsSVR.entries()], ([at, sheet]) => {
+    for (const lot of lotsOn(sheet)) {
+      const own = found.get(lot)
+      if (own) own.push({ at, sheet })
+      else found.set(lot, [{ at, sheet }])
+    }
+  })
+  if (before === version) places ??= found
+}
+/** In the order of the list. More than these, while they have no places. */
+export function sheetsNaming(numbers: readonly string[]): readonly TestSheet[] {
+  if (!places) return testsSVR
+  const found = new Map(numbers.flatMap((number) => places!.get(number) ?? []).map(({ at, sheet }) => [at, sheet]))
+  return [...found].sort(([one], [other]) => one - other).map(([, sheet]) => sheet)
+}
+
+const indicatorAndDay = ({ indicator, testDate }: TestSheet) =>
+  indicator && testDate ? `${indicator}|${testDate}` : undefined
+const twins = () => {
+  const { groups, add } = groupsBy(indicatorAndDay)
+  testsSVR.forEach(add)
+  return groups
+}
 /** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */
-function validateTestsSVRIntegrity({ silent = false } = {}, sheets = testsSVR, keys = sheets.map(indicatorAndDay)) {
-  const groups = new Map<string, TestSheet[]>()
-  for (const [at, sheet] of sheets.entries()) {
-    const key = keys[at]
-    const same = key && groups.get(key)
-    if (same) same.push(sheet)
-    else if (key) groups.set(key, [sheet])
-  }
+function validateTestsSVRIntegrity({ silent = false } = {}, groups = twins()) {
   const dupGroups = [...groups]
     .filter(([, docs]) => docs.length > 1)
     .map(([key, docs]) => ({

@@ -3,13 +3,13 @@ import { LAB_STATS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
-import { type LotKey, lotKey, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#chatluong/verdicts/core/pending-lots'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { lots, sampleList, samples } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
-import { sheetLists, testsSVR } from '#chatluong/sheets/sheets'
+import { placeSheets, sheetLists } from '#chatluong/sheets/sheets'
 import { testedLots } from './tested-lots'
 import { _getLotStatus, failures } from './verdict'
 import type { LotResults } from '#chatluong/samples/core/sample-book'
@@ -56,9 +56,11 @@ async function touchBySamples() {
     const key = lotKey(sample)
     now.set(key, `${now.get(key) ?? ''}${own.join('|')}\n`)
   })
-  for (const key of new Set([...now.keys(), ...grounds.keys()]))
-    if (now.get(key) !== grounds.get(key)) touched?.add(key)
+  const before = grounds
   grounds = now
+  if (!touched) return // all of them are judged anyway
+  for (const [key, own] of now) if (before.get(key) !== own) touched.add(key)
+  for (const key of before.keys()) if (!now.has(key)) touched.add(key)
 }
 
 onChanged('samples', () => updateSVRStats([]))
@@ -84,36 +86,20 @@ async function reckon() {
   await reckonNow()
 }
 
-/** By the lots' numbers: else every few lots would go through the sheets of all years. */
-async function sheetsByNumber() {
-  const all = [...testsSVR]
-  const places = new Map<string, number[]>()
-  await mapInSlices([...all.entries()], ([at, { rows = [] }]) => {
-    for (const number of new Set(rows.map(({ lot }) => String(lot)))) {
-      const own = places.get(number)
-      if (own) own.push(at)
-      else places.set(number, [at])
-    }
-  })
-  return (keys: readonly LotKey[]) => {
-    const found = new Set(keys.flatMap((key) => places.get(numberOf(key)) ?? []))
-    return [...found].sort((one, other) => one - other).map((at) => all[at]!)
-  }
-}
-
 async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
   await touchBySamples()
-  const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
+  const all = touched ? [] : samples.filter(({ deletedAt }) => !deletedAt)
+  const keys = [...(touched ?? new Set(await mapInSlices(all, lotKey)))]
   if (keys.length) await whenIdle(1000)
-  const sheetsOf = keys.length > CHUNK ? await sheetsByNumber() : () => testsSVR
+  if (keys.length > CHUNK) await placeSheets()
   for (let at = 0; at < keys.length; at += CHUNK) {
     if (at) await whenIdle(50)
     if (own !== turn) return
     const chunk = keys.slice(at, at + CHUNK)
-    const results = testedLots(new Set(chunk), { sheets: sheetsOf(chunk) })
+    const results = testedLots(new Set(chunk))
     for (const key of chunk) {
       const lot = results.get(key)
       if (lot && hasResults(lot)) {
