@@ -22,13 +22,17 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 export function ordered<One extends object>(rows: One[], field: string, ascending = false) {
   if (!field) return rows
   const sign = ascending ? 1 : -1
-  const sorted: { row: One; value: unknown; at: number }[] = []
+  const sorted: { row: One; value: unknown; at: number; rest: number }[] = []
   for (const row of rows) {
     const value: unknown = row[field as keyof One]
-    if (value != null) sorted.push({ row, value, at: isTime(value) ? value.seconds : NaN })
+    if (value == null) continue
+    const [at, rest] = isTime(value) ? [value.seconds, value.nanoseconds] : [NaN, NaN]
+    sorted.push({ row, value, at, rest })
   }
-  // Most times differ by their seconds: ten years of samples are compared some 300,000 times.
-  return sorted.sort((a, b) => sign * (a.at - b.at || _soGiaTri(a.value, b.value))).map(({ row }) => row)
+  // Ten years of samples are compared some 300,000 times.
+  const compare = (a: (typeof sorted)[number], b: (typeof sorted)[number]) =>
+    a.at - b.at || a.rest - b.rest || (a.at === b.at ? 0 : _soGiaTri(a.value, b.value))
+  return sorted.sort((a, b) => sign * compare(a, b)).map(({ row }) => row)
 }
 
 async function whole<One extends Row>(name: string): Promise<One[]> {
