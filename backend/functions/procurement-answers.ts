@@ -27,6 +27,10 @@ const AMOUNT = '\\d[\\d.,]*'
 const CELLS = `((?:trọn )?\\S+(?:/ \\S+)?) (${NUMBER}) (${AMOUNT}) (${AMOUNT})(?: (${NUMBER}) ?%)?`
 const ROW = new RegExp(`^\\d+ (.+?) ${CELLS}$`, 'i')
 const CURRENCY = /(?<=\d) ?(?:đ|₫|vnđ|vnd|đồng)(?=[ .]|$)/giu
+const FOREIGN_AMOUNT = /(?:US)?\$ ?(?=\d)|(?<=\d) ?(?:USD|EUR|JPY|CNY|GBP|SGD|THB)\b/g
+/** In whose prices the whole quotation is. */
+const FOREIGN =
+  /(?:đơn vị[^\n\d]{0,12}|đơn giá|thành tiền|tổng cộng)[^\n\d]{0,4}\b(USD|EUR|JPY|CNY|GBP|SGD|THB)\b|\$ ?(?=\d)/iu
 const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${AMOUNT}))?.* (${AMOUNT})$`)
 
 /** Where a further detail begins in the same line: "Mã số thuế: … Điện thoại: …", "Số tài khoản: … tại Ngân hàng …". */
@@ -42,11 +46,13 @@ const LONGEST = 2000
 export function printedQuotation(text: string) {
   const printed = text
     .split('\n')
-    .map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').replace(CURRENCY, '').trim())
+    .map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').replace(CURRENCY, '').replace(FOREIGN_AMOUNT, '').trim())
   const lines = wholeRows(printed, CELLS)
   const items: object[] = []
   const vat_nhom: object[] = []
+  const [abroad, code] = FOREIGN.exec(text.normalize('NFC')) ?? []
   const found: Record<string, unknown> = {
+    tien_te: abroad ? (code ?? 'USD') : 'VND',
     gia_gom_vat: /don gia \(?(da )?(bao )?gom (ca )?(vat|thue)/.test(fold(text)),
   }
   for (const [at, line] of lines.entries()) {

@@ -7,6 +7,7 @@ Trả về ĐÚNG MỘT tài liệu JSON dạng {"bao_gia": [ ... ]}, các báo 
 - "don_vi": tên nhà cung cấp gửi báo giá.
 - "so": số báo giá, nếu có.
 - "ngay": ngày báo giá dạng "YYYY-MM-DD", nếu có.
+- "tien_te": "VND"; báo giá ghi giá bằng ngoại tệ thì mã của nó (USD, EUR, CNY…), các số giữ nguyên như ghi, không quy đổi.
 - "gia_gom_vat": true nếu đơn giá từng dòng ĐÃ gồm VAT, ngược lại false.
 - "items": danh sách dòng hàng, mỗi dòng {"ten": chữ, "ky_thuat": chữ hoặc null, "dvt": chữ, "sl": số, "don_gia": số, "thanh_tien": số, "vat_pct": số hoặc null}.
 - "vat_nhom": các dòng thuế ở cuối báo giá, mỗi dòng {"pct": số, "co_so": số hoặc null, "tien": số}.

@@ -115,8 +115,9 @@ export interface Accepted {
   /** Items that kept another VAT rate; prices with VAT inside and no rate to take it out. */
   khacVat: number
   thieuVat: number
-  /** Numbers of quotations whose column was taken already. */
+  /** Numbers of quotations whose column was taken already, and of those without prices in dong. */
   trungCot: number[]
+  ngoaiTe: number[]
   /** Columns of each file, by its index. */
   cotCuaTep: Map<number, string[]>
   cot: string[]
@@ -136,7 +137,16 @@ const isBlank = (value: unknown) => value === '' || value == null
 
 /** Writes the accepted quotations into the package; whoever calls it saves. */
 export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
-  const done: Accepted = { o: 0, them: 0, khacVat: 0, thieuVat: 0, trungCot: [], cotCuaTep: new Map(), cot: [] }
+  const done: Accepted = {
+    o: 0,
+    them: 0,
+    khacVat: 0,
+    thieuVat: 0,
+    trungCot: [],
+    ngoaiTe: [],
+    cotCuaTep: new Map(),
+    cot: [],
+  }
   const made = new Map<number, GoodsLine>()
   const add = (item: GoodsLine) => {
     pack.items.push(item)
@@ -152,6 +162,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       continue
     }
     done.cot.push(cot)
+    if (bg.ngoaiTe) done.ngoaiTe.push(at + 1)
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {
@@ -174,7 +185,8 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
         done.thieuVat++
         continue
       }
-      const price = Math.max(0, row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100)))
+      const printed = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
+      const price = bg.ngoaiTe ? 0 : Math.max(0, printed)
       const item = itemFor(line, vat)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat

@@ -59,6 +59,17 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
   expect(deXuat(pack, [...read].reverse()).choices.map(({ cot }) => cot)).toEqual(['2', '1', '0'])
 })
 
+test('a price in dollars is none in dong', () => {
+  const items = [{ ten: 'Máy photocopy', dvt: 'cái', sl: 1, don_gia: 2450, vat_pct: 8 }]
+  const read = tachBaoGia({ bao_gia: [{ don_vi: 'Hưng Vạn', tien_te: 'USD', items }, { don_vi: 'An Phát', tien_te: 'VNĐ', items }] }) // prettier-ignore
+  expect(read.map((one) => kiemBaoGia(one).canhBao.join())).toEqual([expect.stringContaining('USD'), ''])
+  const pack = goiMoi(undefined, 'u', '2026-10-01')
+  const { targets, choices } = deXuat(pack, read)
+  expect(apDungBaoGia(pack, targets, choices)).toMatchObject({ o: 1, ngoaiTe: [1] })
+  expect(pack.items).toMatchObject([{ ten: 'Máy photocopy', g: ['', 2450, ''] }])
+  expect(pack.bao_gia[0]!.ten).toBe('Hưng Vạn')
+})
+
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
 
 test('rates come from the tax lines only where the rows fit them in one way', () => {

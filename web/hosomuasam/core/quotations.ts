@@ -32,6 +32,8 @@ export interface ReadQuotation {
   so: string
   /** `YYYY-MM-DD` if the AI kept to it. */
   ngay: string
+  /** Currency of its prices; '' for dong. */
+  ngoaiTe: string
   /** The printed unit prices include VAT. */
   gomVat: boolean
   items: QuotedRow[]
@@ -48,6 +50,7 @@ const listOf = (value: unknown): Raw[] =>
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '')
 const line = (value: unknown) => oneLine(text(value))
 const isBlank = (value: unknown) => value === '' || value == null
+const foreign = (currency: string) => (/^(|VN[DĐ]|[Đ₫]|ĐỒNG)$/.test(currency) ? '' : currency)
 
 export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
   const includesTax = raw.gia_gom_vat === true
@@ -57,6 +60,7 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
     donVi: line(raw.don_vi),
     so: line(raw.so),
     ngay: line(raw.ngay),
+    ngoaiTe: foreign(text(raw.tien_te).normalize('NFC').toLocaleUpperCase('vi')),
     gomVat: includesTax,
     items: listOf(raw.items)
       .map((row) => {
@@ -161,7 +165,11 @@ export interface QuotationCheck {
 const differs = (a: number, b: number) => Math.abs(a - b) > 1
 
 export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
-  const { items, vatNhom, gomVat, tienHang, tongCong } = bg
+  const { items, vatNhom, gomVat, tienHang, tongCong, ngoaiTe } = bg
+  if (ngoaiTe) {
+    const text = `Giá ghi bằng ${ngoaiTe}, không phải đồng — app KHÔNG điền giá. Đề nghị đơn vị chào bằng đồng, hoặc quy đổi rồi nhập tay.`
+    return { vat: items.map((row) => row.vat), canhBao: [text], dat: [] }
+  }
   const warnings: string[] = []
   const met: string[] = []
   const show = dinhDangSo

@@ -285,7 +285,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
           <th>Dòng trong báo giá</th>
           <th>ĐVT</th>
           <th class="k-num">SL</th>
-          <th class="k-num">Đơn giá ${bg.gomVat ? 'gồm VAT' : 'chưa VAT'}</th>
+          <th class="k-num">Đơn giá ${bg.ngoaiTe} ${bg.gomVat ? 'gồm VAT' : 'chưa VAT'}</th>
           <th>VAT %</th>
           <th>Điền vào dòng hàng</th>
         </tr>
@@ -376,7 +376,8 @@ function accept(reader: Reader) {
       (done.khacVat ? ` ${done.khacVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
       (done.thieuVat
         ? ` ${done.thieuVat} dòng giá GỒM VAT chưa có thuế suất — CHƯA điền, nhập VAT rồi Áp dụng lại.`
-        : ''),
-    done.khacVat || done.thieuVat ? 'vang' : '',
+        : '') +
+      (done.ngoaiTe.length ? ` Báo giá ${done.ngoaiTe.join(', ')} ghi bằng ngoại tệ — CHƯA điền giá.` : ''),
+    done.khacVat || done.thieuVat || done.ngoaiTe.length ? 'vang' : '',
   )
 }
