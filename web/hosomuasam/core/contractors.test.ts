@@ -26,6 +26,13 @@ test.each<[string, object[]]>([
 test('what should be a number and is none is named, not left out', () => {
   expect(soKhongDoc('1\tMáy in\tcái\t2\t450,000\t1.85O.000\t-5\t\tA4\t8%')).toEqual(['1.85O.000', '-5'])
   expect(docDongDan('1\tMáy in\tcái\t2\t450,000')[0]!.g[0]).toBe(450_000)
+  expect(soKhongDoc('Máy in\tcái\t2\t$450.00')).toEqual(['$450.00'])
+})
+
+test('cells say how a spreadsheet writes its numbers', () => {
+  const [tin] = docDongDan('Tôn\tm²\t1,250\t185,000 ₫\t190,000\t')
+  expect(tin).toMatchObject({ sl: 1250, g: [185_000, 190_000, ''] })
+  expect(docDongDan('Phân\ttấn\t1,250\t8.500.000 đ')[0]).toMatchObject({ sl: 1.25, g: [8_500_000, '', ''] })
 })
 
 test('the book wins for the names, the quotation for the details; what only the quotation says is to be checked', () => {

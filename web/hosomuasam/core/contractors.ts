@@ -86,18 +86,29 @@ function goodsCells(text: string) {
     })
 }
 
+/** As spreadsheets format them: "38.500.000 ₫". */
+const CURRENCY = /(?<=\d)\s*(?:đ|₫|vnđ|vnd|đồng)$/iu
+const priceIn = (cell: string) => readAmount(cell.replace(CURRENCY, ''))
+
+/** Beside "39,200,000" or "63,000" a quantity of "1,250" is no 1,25: prices in dong have no three decimals. */
+const hasCommaGroups = (prices: string[]) =>
+  prices.some((cell) => /^\d{1,3}(,\d{3})+(?!\d)/.test(cell)) && !prices.some((cell) => /\.\d{3}(?!\d)/.test(cell))
+
 /** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
 export const soKhongDoc = (text: string): string[] =>
   goodsCells(text).flatMap(([name, , sl = '', g1 = '', g2 = '', g3 = '', place = '', , rate = '']) =>
-    name ? [sl, g1, g2, g3, place, rate].filter((cell) => cell && !((readAmount(cell) ?? -1) >= 0)) : [],
+    name ? [sl, g1, g2, g3, place, rate].filter((cell) => cell && !((priceIn(cell) ?? -1) >= 0)) : [],
   )
 
 export function docDongDan(text: string): GoodsLine[] {
-  const price = (cell = '') => readAmount(cell) || ''
-  return goodsCells(text).flatMap((cells) => {
+  const price = (cell = '') => priceIn(cell) || ''
+  const rows = goodsCells(text)
+  const groupsByComma = hasCommaGroups(rows.flatMap((cells) => cells.slice(3, 7)))
+  const count = (cell: string) => (groupsByComma ? (readAmount(cell) ?? 0) : so(cell))
+  return rows.flatMap((cells) => {
     const [ten, dvt = '', sl = '', g1, g2, g3, place, yc = '', rate = ''] = cells
     const vat = rate.replace('%', '').trim()
-    const line = { dvt, sl: so(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(place), yc }
+    const line = { dvt, sl: count(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(place), yc }
     return ten ? [{ ten, ...line, vat: vat && so(vat) }] : []
   })
 }
