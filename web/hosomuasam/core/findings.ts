@@ -40,6 +40,7 @@ export const NHOM_TAB: Record<string, string> = {
   'Nhà thầu': 'hd',
   'Số văn bản': 'vb',
   Ngày: 'vb',
+  'Bản ký': 'vb',
 }
 
 const CONTRACTOR: [word: string, field: string][] = [
@@ -92,6 +93,8 @@ export function oCuaLoi({ nhom, noi }: Read): Target {
       return { tab: 'hd', k: `ncc.${CONTRACTOR.find(([word]) => has(word))?.[1] ?? 'ten'}` }
     case 'Số văn bản':
       return ofDocument('so')
+    case 'Bản ký':
+      return ofDocument('ngay')
     case 'Ngày':
       if (has('Hạn nhận báo giá')) return { tab: 'vb', k: 'tm.han' }
       return has('Hạn phản hồi') ? { tab: 'vb', k: 'yc_han' } : ofDocument('ngay')

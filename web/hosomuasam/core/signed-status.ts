@@ -147,6 +147,26 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
   }
 }
 
+/** Who gets the money, and where. */
+const PAYEE = ['ncc.ten', 'ncc.tk', 'ncc.nh']
+
+/** Money goes by the signed contract: a sum, a name or an account that the package states otherwise by now. */
+export function kiemHopDongDaKy(pack: Goi): Finding[] {
+  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === 'hd')
+  const copy = paper && banKyCua(pack, paper.khuon)
+  if (!copy?.ai || !khopLoaiVb(paper!, docDuKy(copy.ai))) return []
+  const found = doiChieuDaKy(pack, paper!, docDuKy(copy.ai))
+  const changes = found.filter(({ muc }) => muc === 'khac')
+  if (changes.length && banSauDaDoi(pack, paper!, changes)) return []
+  const paid = found.filter(({ nhom, path = '' }) => nhom === 'Tiền' || PAYEE.includes(path))
+  if (!paid.length) return []
+  const what = paid.map(
+    ({ nhom, nhan, app, ky }) => `${nhom === 'Tiền' ? 'giá' : nhan.toLocaleLowerCase('vi')} ${ky}, app ghi ${app}`,
+  )
+  const noi = `Hợp đồng đã ký ghi ${what.join('; ')} — bấm 🔍 ở cột Bản ký (thẻ Văn bản) để đối chiếu trước khi trả tiền.`
+  return [{ muc: 'loi', nhom: 'Bản ký', noi }]
+}
+
 /** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */
 export function kiemHanBanKy(pack: Goi): Finding[] {
   const findings: Finding[] = []

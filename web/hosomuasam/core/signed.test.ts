@@ -5,10 +5,12 @@ import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from './correc
 import { duLieuVanBan } from './document-data'
 import { boVanBan } from './document-sets'
 import { banGhiKinhNghiem, phoBien, tongHopKinhNghiem } from './lessons'
+import { dinhDangSo } from './numbers'
 import { goiMoi } from './package'
 import { duLieuTapDuot } from './practice'
+import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
-import { kiemHanBanKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
+import { kiemHanBanKy, kiemHopDongDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
 import { xepSuaDoi } from './wording'
 
 const pack = (more: Partial<Goi> = {}): Goi => {
@@ -123,6 +125,20 @@ describe('status', () => {
     purchase.da_ky = { [vb(purchase, 'ttdt').khuon]: copy({ han: null }) }
     expect(kiemHanBanKy(purchase)[0]!.noi).toContain('biểu KHLCNT')
   })
+})
+
+test('what would be paid otherwise than the signed contract says is told', () => {
+  const purchase = pack({ vat_pct: 8 })
+  Object.assign(purchase.ncc, { ten: 'CÔNG TY AN PHÁT', tk: '0011 0022' })
+  const total = tinhHopDong(purchase.items, 8).gia
+  const ncc = { ten: 'Công ty An Phát', tk: '00110022' } as SignedReading['ncc']
+  sign(purchase, 'hd', { tong_tien: total, ncc })
+  expect(kiemHopDongDaKy(purchase)).toEqual([])
+  purchase.items[0]!.vat = 10 // neither a quantity nor a price
+  purchase.ncc.tk = '0099'
+  const [found] = kiemHopDongDaKy(purchase)
+  expect(found).toMatchObject({ muc: 'loi', noi: expect.stringContaining(dinhDangSo(total)) })
+  expect(found!.noi).toContain('00110022, app ghi 0099')
 })
 
 describe('collation', () => {

@@ -53,12 +53,20 @@ export function veTabThanhToan(pack: Goi) {
     </div>
     <div class="col-lg-7">
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>
+      ${againstContract(pack)}
       ${isPriced ? nothing : html`<p class="text-secondary">Số tiền hiện ra khi mọi dòng hàng có đơn giá.</p>`}
       ${advance ? part(advance, isPriced) : nothing} ${part(request.thanhToan, isPriced)}
       ${advance && isPriced ? notDeducted(pack, request.thanhToan) : nothing}
     </div>
   </div>`
 }
+
+/** Whoever copies the sums below must know that they are not those that were signed. */
+const againstContract = (pack: Goi) =>
+  parts
+    .kiemGoi?.(pack)
+    .filter(({ nhom }) => nhom === 'Bản ký')
+    .map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)
 
 /** The request gives back one advance alone; what else was paid before the last instalment would be paid again. */
 function notDeducted(pack: Goi, { cong }: PaymentPart) {
