@@ -25,12 +25,14 @@ const PLAN: [key: string, label: string][] = [
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
-/** Cells of several lines break a row apart; its number may stand alone. */
-function rowAt(lines: string[], at: number, next: number) {
+/** Cells of several lines break a row apart; its number may stand alone. "Xi lanh Ø160 x 400" is a name, and no 400 of it. */
+function rowAt(lines: string[], at: number, next: number, known: string[]) {
   const isAlone = lines[at] === String(next) && /^\p{L}/u.test(lines[at + 1] ?? '')
   if (!isAlone && !/^\d+ \p{L}/u.test(lines[at]!)) return null
   for (let to = at + 1; to <= at + 6; to++) {
-    const found = ROW.exec(lines.slice(at, to).join(' '))
+    const text = lines.slice(at, to).join(' ')
+    const isName = known.some((name) => name.startsWith(text.replace(/^\d+ /, '')))
+    const found = isName ? null : ROW.exec(text)
     if (found || /^(\d+[. ]|-|Cộng)/.test(lines[to] ?? '-')) return found
   }
   return null
@@ -65,7 +67,7 @@ export function printedCopy(pages: string, told: string) {
   const items = lines.flatMap((line, at) => {
     if (line.startsWith('STT')) isGoods = line.includes('Tên hàng')
     if (!isGoods) return []
-    const [, name = '', dvt = '', quantity, prices = ''] = rowAt(lines, at, rows + 1) ?? []
+    const [, name = '', dvt = '', quantity, prices = ''] = rowAt(lines, at, rows + 1, known) ?? []
     if (!/\p{L}/u.test(dvt)) return []
     rows++
     const [don_gia, thanh_tien, ...more] = prices.trim().split(' ').filter(Boolean).map(so)
