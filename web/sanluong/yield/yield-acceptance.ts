@@ -73,6 +73,7 @@ function askDay() {
         label: 'Tiếp tục',
         run() {
           if (!isDay(day)) throw new Error('Ngày không hợp lệ (định dạng YYYY-MM-DD).')
+          if (day > today()) throw new Error(`Ngày ${showDay(day)} chưa tới.`)
           sure = true
         },
       },
