@@ -20,7 +20,7 @@ import { DOIS } from '#sanluong/page'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import { cycleStart } from '#sanluong/yield/cycle-start'
-import { addMonths, showDay, showMonth, thisMonth } from '#utils/dates'
+import { addMonths, showDay, showMonth, showShortDay, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -55,6 +55,30 @@ function turnTo(mode: Mode) {
   redraw()
 }
 const whole = (value: number) => showNumber(value, 0)
+
+const NAMED = 5
+/** Tappers who get nothing for a day would be the first to notice. */
+function missed() {
+  const { kg, handovers } = tab.missed
+  const named = handovers
+    .slice(0, NAMED)
+    .map((one) => `${showShortDay(one.ngay)} ${toName(one.idbophan)} → xe ${one.vehicleNo || '?'}`)
+  return html`${
+    kg >= 1
+      ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+          ${whole(kg)} kg quy khô nhà máy đã nghiệm thu chưa chia được cho công nhân nào: xem 📋 Chưa qui trả ở tab Năng
+          suất theo lô.
+        </div>`
+      : nothing
+  }${
+    handovers.length
+      ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+          ${handovers.length} phiếu giao ghi xe mà nhà máy không nghiệm thu ngày đó, công nhân của điểm chưa có lương
+          phần mủ này: ${named.join('; ')}${handovers.length > NAMED ? '…' : ''}. Sửa số xe ở trạm cân rồi tính lại.
+        </div>`
+      : nothing
+  }`
+}
 const teamChoices = () =>
   DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
     byText(({ label }) => label),
@@ -186,6 +210,7 @@ function payView() {
           </div>`
         : nothing
     }
+    ${tab.list ? missed() : nothing}
     ${
       tab.list
         ? tiles([

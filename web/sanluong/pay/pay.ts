@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL } from '#records/garden'
+import type { Handover } from '#records/handovers'
 import {
   ALL_TEAMS,
   FUND_PRICES,
@@ -18,9 +19,9 @@ import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
-import { waitingTotal } from '#sanluong/yield/core/yield-allocate'
+import { missedPay, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
-import { monthRange, showDay, showMonth, thisMoment, thisMonth } from '#utils/dates'
+import { monthRange, showDay, showMonth, thisMoment, thisMonth, today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
@@ -50,6 +51,8 @@ export const tab = {
   listOf: { from: '', to: '' },
   /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
   waiting: { trucks: 0, kg: 0 },
+  /** What else nobody is paid for: dry kg, and hand-overs to vehicles that the factory does not know. */
+  missed: { kg: 0, handovers: [] as Handover[] },
   working: false,
   problem: '',
 
@@ -181,15 +184,19 @@ export async function calcLuong(period?: { from: string; to: string }) {
     await loadDongia()
     SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
+    const missed = { kg: 0, handovers: [] as Handover[] }
     const lists: Parameters<typeof joined>[0][number][] = []
     for (const piece of stretches(tab.prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
       waiting.kg += waitingTotal(period)
+      const { kg, handovers } = missedPay(period, teams(), rules)
+      missed.kg += kg
+      missed.handovers.push(...handovers.filter(({ ngay }) => ngay < today())) // today's trucks are on their way
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
-    Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting })
+    Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })
   } catch (error) {
     tab.problem = `Lỗi tính lương: ${reasonOf(error)}`
   }

@@ -279,7 +279,26 @@ const SHARED = '~~'
 /** Calls `give` with each share that somebody is paid for: also where the station named no panel. */
 export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules, give: Give) {
   const creditTo = (one: Weighing) => (laTrangThung(one) ? SHARED : (one.idnhanvien ?? ''))
-  allocateCompany(period, teams, rules, creditTo, (worker, ...share) => worker !== SHARED && give(worker, ...share))
+  return allocateCompany(
+    period,
+    teams,
+    rules,
+    creditTo,
+    (worker, ...share) => worker !== SHARED && give(worker, ...share),
+  )
+}
+
+/**
+ * What no tapper is paid for: dry kg of trucks without their hand-overs or weighings, and hand-overs to vehicles that the
+ * factory has not accepted on that day, whose latex the truck's other points get.
+ */
+export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
+  const left = allocateToPaid(period, teams, rules, () => {})
+  const accepted = new Set(period.trucks.flatMap(({ ofPlate }) => ofPlate))
+  return {
+    kg: left.reduce((sum, { kg, loai }) => sum + (loai ? kg : 0), 0),
+    handovers: period.handovers.filter((one) => !accepted.has(one) && LOAI.some((kind) => kgOf(one[kind]) > 0)),
+  }
 }
 
 // ---- what the points weighed

@@ -4,7 +4,7 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import type { Panel } from '#records/panels'
 import type { Weighing } from '#records/weighings'
-import { allocateToLots, allocateToPaid, allocateToWorkers, periodOf, type LotIndex } from './yield-allocate'
+import { allocateToLots, allocateToPaid, allocateToWorkers, missedPay, periodOf, type LotIndex } from './yield-allocate'
 import { officialOf } from './accepted'
 import { createYieldEngine, type YieldSource } from './yield-engine'
 import { fieldRules } from './yield-factors'
@@ -181,6 +181,14 @@ test('latex stays with the tappers of its point, also where a weighing or a hand
   const all = { 'CN L1_A1': 30, 'CN L1_A2': 30, 'CN L1_A3': 30 }
   expect(paid([{ ...a, idphongban: 'K' }, b, c, elsewhere], [handover({})])).toEqual(all)
   expect(paid([a, b, c, elsewhere], [handover({ idphongban: 'K' })])).toEqual(all)
+})
+
+test('accepted latex that no tapper is paid for, and hand-overs to vehicles that the factory never saw, are found', () => {
+  const weighings = [weighing('L1_A1', { nuoc: 100, nuoc_tsc: 30 })]
+  const misread = handover({ vehicleNo: '9B', idbophan: 'J.2' })
+  const harvest = [truck({ qkMuNuoc: 30 }), truck({ soXe: '1-77A', qkMuNuoc: 12 })]
+  const period = periodOf(weighings, harvest, [handover({}), misread], gardenLookup([]))
+  expect(missedPay(period, teams, factors)).toEqual({ kg: 12, handovers: [misread] })
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
