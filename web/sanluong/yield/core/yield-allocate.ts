@@ -14,7 +14,14 @@ import { byNameOn } from '#sanluong/core/unit-team'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
-import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
+import {
+  allocateOutside,
+  gardenOfTruck,
+  gardenOfWeighing,
+  splitOutside,
+  type GardenLookup,
+  type OutsidePart,
+} from './yield-outside'
 import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
 
 export type Team = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu' | 'tenTu'>
@@ -289,14 +296,21 @@ export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules,
 }
 
 /**
- * What no tapper is paid for: dry kg of trucks without their hand-overs or weighings, and hand-overs to vehicles that the
+ * What no tapper is paid for: dry kg of trucks that nobody's hand-overs or weighings fit, and hand-overs to vehicles that the
  * factory has not accepted on that day, whose latex the truck's other points get.
  */
 export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
   const left = allocateToPaid(period, teams, rules, () => {})
   const accepted = new Set(period.trucks.flatMap(({ ofPlate }) => ofPlate))
+  // "1-10A-10OP" names no garden that anybody knows: it is the company's own truck, misspelt.
+  const { gardens, outside } = period
+  const weighed = new Set(outside.weighings.map((one) => gardenOfWeighing(one, gardens)))
+  const isUnknown = (garden: string) => !gardens.has(garden) && !weighed.has(garden)
+  const misspelt = outside.harvest.filter((record) => isUnknown(gardenOfTruck(record, gardens)))
   return {
-    kg: left.reduce((sum, { kg, loai }) => sum + (loai ? kg : 0), 0),
+    kg:
+      left.reduce((sum, { kg, loai }) => sum + (loai ? kg : 0), 0) +
+      misspelt.reduce((sum, record) => sum + officialOf(record), 0),
     handovers: period.handovers.filter((one) => !accepted.has(one) && LOAI.some((kind) => kgOf(one[kind]) > 0)),
   }
 }

@@ -186,9 +186,13 @@ test('latex stays with the tappers of its point, also where a weighing or a hand
 test('accepted latex that no tapper is paid for, and hand-overs to vehicles that the factory never saw, are found', () => {
   const weighings = [weighing('L1_A1', { nuoc: 100, nuoc_tsc: 30 })]
   const misread = handover({ vehicleNo: '9B', idbophan: 'J.2' })
-  const harvest = [truck({ qkMuNuoc: 30 }), truck({ soXe: '1-77A', qkMuNuoc: 12 })]
+  const harvest = [
+    truck({ qkMuNuoc: 30 }),
+    truck({ soXe: '1-77A', qkMuNuoc: 12 }),
+    truck({ soXe: '1-9A-2-10OP', qkMuNuoc: 8 }),
+  ]
   const period = periodOf(weighings, harvest, [handover({}), misread], gardenLookup([]))
-  expect(missedPay(period, teams, factors)).toEqual({ kg: 12, handovers: [misread] })
+  expect(missedPay(period, teams, factors)).toEqual({ kg: 20, handovers: [misread] })
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
