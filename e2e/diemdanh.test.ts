@@ -93,4 +93,23 @@ test('without a network from the start: two people are known by their faces, and
   await question.getByText('1 mục của Trần Văn Bạn vẫn được giữ lại').waitFor()
   await question.getByRole('button', { name: 'Xóa tất cả' }).click()
   await expect.poll(() => again.locator('#offlineQueueCount').textContent()).toBe('1')
+
+  // The browser needs room, and deletes the databases of the site.
+  await again.evaluate(async () => {
+    const { saveToOfflineQueue } = globalThis as unknown as {
+      saveToOfflineQueue: (type: string, picture: Blob) => Promise<unknown>
+    }
+    await saveToOfflineQueue('checkin', new Blob(['?']))
+    const deleting = indexedDB.deleteDatabase('diemdanh_offline')
+    await new Promise((done) => (deleting.onsuccess = done))
+  })
+  await context.setOffline(false)
+  await again.goto('/')
+  await again.getByRole('link', { name: 'lượt điểm danh chờ gửi' }).click()
+  const kept = () =>
+    suite.backend.documents
+      .list<Checkin>(CHECKINS, { where: [['checkinMethod', '==', 'OFFLINE_SYNC']] })
+      .map(({ data }) => [data.adminVerifiedStatus, data.offlineSyncNote, data.teamLeaderId])
+  const lost = 'Máy hết chỗ, trình duyệt đã xoá ảnh trước khi gửi'
+  await expect.poll(kept, { timeout: 30_000 }).toEqual([['PENDING', lost, 'doitruong']])
 })

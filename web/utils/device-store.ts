@@ -78,3 +78,9 @@ export function deviceValue<Value>(key: string): Value | undefined {
     return undefined
   }
 }
+
+/**
+ * What waits in a queue, without photos. A browser that needs room deletes the databases of a site, and leaves this store: then
+ * it is what is left of a day's work.
+ */
+export const wordsOfQueue = (queue: string) => `waiting:${queue}`

@@ -1,7 +1,7 @@
 // The device's store of field work: entries that wait for the network, and what is typed in open forms. It outlives
 // sign-outs and new builds; each thing belongs to the account that made it.
 import { type IDBPDatabase, openDB } from 'idb'
-import { deviceValue } from './device-store'
+import { deviceValue, wordsOfQueue } from './device-store'
 import { notify } from './notify'
 
 let open: IDBPDatabase | undefined
@@ -54,11 +54,7 @@ export async function dropTypedWith(photos: readonly string[]) {
 /** Open forms whose typed text is kept, the last on top: as soon as an entry holds it, it does not lie there a second time. */
 export const typedForms: { entered: (isHeld: boolean) => void }[] = []
 
-/**
- * On the device: what waits, without photos. A browser that needs room deletes the databases of a site, and leaves its key-value
- * store: then this is what is left of a day's work.
- */
-export const WORDS_OF_ENTRIES = 'fieldEntriesWords'
+export const WORDS_OF_ENTRIES = wordsOfQueue('entries')
 
 /** Also where the browser has just deleted it, with all else that the site had kept. */
 export const openFieldStore = async () =>

@@ -2,7 +2,7 @@
 import { type IDBPDatabase, openDB } from 'idb'
 import { LAB_READINGS, labRecords } from '#records/laboratory'
 import { app, auth } from './backend'
-import { deviceValue } from './device-store'
+import { deviceValue, wordsOfQueue } from './device-store'
 import { sum } from './numbers'
 
 /** The database client's copy of what an account reads, as the SDK names it. */
@@ -25,6 +25,14 @@ export async function inDatabase<Result>(name: string, read: (database: IDBPData
   }
 }
 
+/** What waits in a page's store, and where the browser has deleted that, what the page will put back. */
+export const waitingIn = async (name: string, store: string) =>
+  ((await inDatabase(name, async (database) =>
+    database.objectStoreNames.contains(store) ? ((await database.getAll(store)) as unknown[]) : [],
+  )) ??
+    deviceValue(wordsOfQueue(store)) ??
+    []) as Record<string, unknown>[]
+
 /** How many writes the database client holds; an unknown form counts as one. */
 export const heldWrites = (uid: string) =>
   inDatabase(cacheOf(uid), async (documents) =>
@@ -44,13 +52,8 @@ export function countInLaboratory(uid: string) {
 async function countUnsent(uid: string) {
   let count = ((await heldWrites(uid)) ?? 0) + countInLaboratory(uid)
   for (const [name, stores] of Object.entries(QUEUES))
-    await inDatabase(name, async (database) => {
-      for (const [store, owner] of Object.entries(stores))
-        if (database.objectStoreNames.contains(store))
-          count += ((await database.getAll(store)) as Record<string, unknown>[]).filter(
-            (item) => item[owner] === uid,
-          ).length
-    })
+    for (const [store, owner] of Object.entries(stores))
+      count += (await waitingIn(name, store)).filter((item) => item[owner] === uid).length
   return count
 }
 

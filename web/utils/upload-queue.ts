@@ -1,6 +1,7 @@
 // Work that waits on the device for the network: every item is sent once, also when two tabs start at the same time.
 import type { IDBPDatabase } from 'idb'
 import { newCode } from './codes'
+import { deviceValue, keepOnDevice, wordsOfQueue } from './device-store'
 import { lineIsAway } from './line'
 import { isPartMissing } from './reason'
 
@@ -84,14 +85,22 @@ interface Room<Item> {
    * later, and without them nothing more can be entered where there is no line.
    */
   spare?: (item: Item) => Promise<unknown>
+  /** The item without its photos, kept beside the database as well: whoever makes that anew puts it back. */
+  words?: (item: Item & Queued) => object
 }
 
 /** A queue in an object store with generated keys `id`. Without a database `add` fails, and the rest finds nothing. */
 export function uploadQueue<Item extends object>(
   database: () => IDBPDatabase | undefined,
   store: string,
-  { spare }: Room<Item> = {},
+  { spare, words }: Room<Item> = {},
 ) {
+  /** With `items` in the place of the one that bears this id. */
+  function note(id: number, ...items: object[]) {
+    const noted = deviceValue<Queued[]>(wordsOfQueue(store)) ?? []
+    const all = [...noted.filter((one) => one.id !== id), ...items]
+    if (noted.length || items.length) keepOnDevice(wordsOfQueue(store), all.length ? all : undefined)
+  }
   const queue = {
     name: store,
     /** `instead` of these, which the item holds as well. */
@@ -107,15 +116,20 @@ export function uploadQueue<Item extends object>(
         const [id] = await Promise.all([writing.store.add(entry), writing.done])
         return id as number
       }
-      return write().catch(async (error: Error) => {
+      const id = await write().catch(async (error: Error) => {
         if (error.name !== 'QuotaExceededError' || !spare) throw error
         await spare(item)
         return write()
       })
+      if (words) note(id, words({ ...entry, id }))
+      return id
     },
     all: async () => ((await database()?.getAll(store)) ?? []) as (Item & Queued)[],
     count: async () => (await database()?.count(store)) ?? 0,
-    remove: async ({ id }: { id: number }) => database()?.delete(store, id),
+    async remove({ id }: { id: number }) {
+      await database()?.delete(store, id)
+      note(id)
+    },
     clear: async () => database()?.clear(store),
     send: (send: (item: Item & Queued) => Promise<unknown>, how?: Sending<Item & Queued>) =>
       sendWaiting(queue, send, how),

@@ -31,6 +31,7 @@ interface WaitingCheckin {
 }
 
 const queue = waiting<WaitingCheckin>('queue')
+const NO_PHOTO = 'Máy hết chỗ, trình duyệt đã xoá ảnh trước khi gửi'
 
 export const dataAddress = (picture: Blob) =>
   new Promise<string>((done, fail) => {
@@ -107,7 +108,7 @@ export async function syncOfflineQueue() {
   const items = offlineDB && navigator.onLine ? await queue.all() : []
   if (!items.length) return
   if (items.some(({ record }) => !record)) await faceModelsReady() // a photo that nobody looked at is not "unknown"
-  await queue.send(async ({ documentId, imageData, record, location, timestamp, userId, userName }) => {
+  await queue.send(async ({ documentId, imageData, record, lostPhoto, location, timestamp, userId, userName }) => {
     if (userId !== me()?.uid) throw new Error(`waits for ${userName}`) // nobody sends in another's name
     const picture = imageData ? pictureOf(imageData) : undefined
     const at = new Date(timestamp)
@@ -128,7 +129,9 @@ export async function syncOfflineQueue() {
       teamLeaderName: userName,
       offlineSyncNote: 'Không nhận diện được khi offline',
     }
-    await sendCheckin(documentId, record ?? unknown, picture, at)
+    const sent = record ?? unknown
+    const forReview: Checkin = { ...sent, adminVerifiedStatus: 'PENDING', offlineSyncNote: NO_PHOTO }
+    await sendCheckin(documentId, lostPhoto ? forReview : sent, picture, at)
   })
   await updateOfflineBadge()
 }

@@ -1,6 +1,7 @@
 // The page's own store on the device: faces, and everything that waits for the network. Without it the page goes on,
 // but keeps nothing.
 import { type IDBPDatabase, openDB } from 'idb'
+import { deviceValue, wordsOfQueue } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { uploadQueue } from '#utils/upload-queue'
 
@@ -45,6 +46,7 @@ async function openStore() {
         if (database.objectStoreNames.contains(name)) continue // with its records
         const store = database.createObjectStore(name, options)
         for (const index of indexes) store.createIndex(index, index)
+        for (const item of deviceValue<object[]>(wordsOfQueue(name)) ?? []) void store.add(item)
       }
     },
     blocking: (_now, _next, event) => (event.target as IDBDatabase | null)?.close(), // a newer page wants it
@@ -59,9 +61,18 @@ async function openStore() {
   await Promise.race([done, late])
 }
 
+/** In which field an item has its photo. */
+const photoIn: Partial<Record<string, string>> = { queue: 'imageData', patrolQueue: 'imageBase64' }
+/** Of what was put back after the browser had deleted the store, and the photos with it. */
+export interface WithoutPhoto {
+  lostPhoto?: boolean
+}
+
 /** Things that wait there to be sent. */
 export function waiting<Item extends object>(store: keyof typeof stores) {
-  const queue = uploadQueue<Item>(() => offlineDB, store)
+  const photo = photoIn[store]
+  const words = (item: object) => ({ ...item, [photo!]: '', lostPhoto: !!(item as Record<string, unknown>)[photo!] })
+  const queue = uploadQueue<Item & WithoutPhoto>(() => offlineDB, store, photo ? { words } : {})
   return {
     ...queue,
     async add(item: Item) {

@@ -105,7 +105,7 @@ export async function syncOfflinePatrols() {
   if (!offlineDB || !navigator.onLine) return
   const starts = (count: number) => showToast(`🔄 Đang đồng bộ ${count} lượt kiểm tra...`, 'info')
   const { sent } = await patrolQueue.send(
-    async ({ documentId, id: _key, imageBase64, syncStatus: _state, patrolTime, ...patrol }) => {
+    async ({ documentId, id: _key, lostPhoto: _lost, imageBase64, syncStatus: _state, patrolTime, ...patrol }) => {
       if (patrol.patrolBy !== me()?.uid) throw new Error(`waits for ${patrol.patrolByName}`)
       const evidencePhotoUrl = imageBase64 ? await uploadPhoto(documentId, pictureOf(imageBase64), patrolTime) : ''
       const times = { patrolTime: new Date(patrolTime), createdAt: now() }

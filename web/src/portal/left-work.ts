@@ -5,7 +5,7 @@ import { auth } from '#utils/backend'
 import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { typedDays } from '#utils/typed-days'
-import { countInLaboratory, inDatabase } from '#utils/unsent'
+import { countInLaboratory, waitingIn } from '#utils/unsent'
 
 interface LeftWork {
   address: string
@@ -15,16 +15,13 @@ interface LeftWork {
 /** What this person has entered and only its own page can send, or store. */
 async function leftForPages(uid: string): Promise<LeftWork[]> {
   const left: LeftWork[] = []
-  await inDatabase('diemdanh_offline', async (database) => {
-    for (const [store, owner, what] of [
-      ['queue', 'userId', 'lượt điểm danh'],
-      ['patrolQueue', 'patrolBy', 'lượt kiểm tra'],
-    ] as const) {
-      if (!database.objectStoreNames.contains(store)) continue
-      const own = ((await database.getAll(store)) as Record<string, unknown>[]).filter((item) => item[owner] === uid)
-      if (own.length) left.push({ address: '/app-diemdanh', text: `${own.length} ${what} chờ gửi` })
-    }
-  })
+  for (const [store, owner, what] of [
+    ['queue', 'userId', 'lượt điểm danh'],
+    ['patrolQueue', 'patrolBy', 'lượt kiểm tra'],
+  ] as const) {
+    const own = (await waitingIn('diemdanh_offline', store)).filter((item) => item[owner] === uid)
+    if (own.length) left.push({ address: '/app-diemdanh', text: `${own.length} ${what} chờ gửi` })
+  }
   const inLaboratory = countInLaboratory(uid)
   if (inLaboratory) left.push({ address: '/app-chatluong', text: `${inLaboratory} phiếu kiểm nghiệm chờ gửi` })
   const days = new Map((await typedDays(uid)).map((one) => [`${one.factory}|${one.day}`, one]))
