@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { narrow } from '#components/narrow'
+import { settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { BLOCK_FIELDS, type Field } from './core/blocks'
@@ -16,7 +17,7 @@ const keep =
   ({ target }: Event) =>
     type(block, field, (target as HTMLInputElement).value)
 
-/** A line of text; `numeric` asks phones for their number pad. */
+/** A line of text; `numeric` counts people or trees. */
 export const _bi = (block: string, field: string, numeric = false) =>
   html`<input
       class=${numeric ? 'form-control no-print text-end' : 'form-control no-print'}
@@ -27,6 +28,11 @@ export const _bi = (block: string, field: string, numeric = false) =>
       ?disabled=${!mayEditField(block, field)}
       .value=${live(valueOf(block, field))}
       @input=${keep(block, field)}
+      @change=${(event: Event) => {
+        if (!numeric) return
+        settleNumber(event.target as HTMLInputElement, { decimals: 0 })
+        keep(block, field)(event)
+      }}
     />${printed(block, field)}`
 
 /** Text that is only read must be seen whole: a field that is switched off does not scroll under a finger. */

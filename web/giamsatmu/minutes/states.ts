@@ -31,7 +31,7 @@ function actions() {
   const state = bbTrangThai(data)
   const leader = bbLaToTruong(data, _uid())
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
-    [leader && state !== 'hoanThanh', '👥 Lập tổ giám sát', bbMoLapTo],
+    [leader && state !== 'hoanThanh' && (!!data || Permissions.may('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
@@ -65,6 +65,7 @@ function about() {
           : html` <strong>Bạn không lập được biên bản mới</strong>: nội dung bạn nhập chỉ vào được biên bản mà bạn là
               thành viên.`
     }`
+  if (!data && readOnly()) return html`Chưa có biên bản cho ngày/điểm này.`
   if (!data && !Permissions.may('open.giamsatmu'))
     return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
       biên bản mà bạn là thành viên.`
