@@ -102,8 +102,9 @@ function about() {
     }`
 }
 
-/** The status bar above the sheet. */
+/** The status bar above the sheet; while it is read, nobody knows whether there are minutes. */
 export function bbThanhTrangThai() {
+  if (form.loading && !form.data) return nothing
   const state = bbTrangThai(form.data)
   return html`<div class="alert alert-light border m-0 no-print" id="bbInfo">
     ${stateTag(state)} ${about()} ${readOnly() ? nothing : html`<div class="k-bar mt-2">${actions()}</div>`}
