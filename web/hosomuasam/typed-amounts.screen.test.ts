@@ -14,7 +14,7 @@ test('a text that stops being an amount leaves what was stored', () => {
   expect(amountSoFar(field, stored)).toBe(1_850_000)
 })
 
-test('prices and rates in dong are read as foreign quotations write them, quantities are not', () => {
+test('money is read as foreign quotations and invoices write it, quantities are not', () => {
   const typed = (path: string, text: string) => {
     const field = document.createElement('input')
     Object.assign(field.dataset, { k: path })
@@ -28,6 +28,7 @@ test('prices and rates in dong are read as foreign quotations write them, quanti
     ['items.0.sl', '2,125', 2.125],
     ['items.0.sl', '-2', undefined],
     ['dong.0.so_tien', '-20,5', -20.5],
+    ['dong.0.so_tien', '1,200', 1200],
     ['items.0.vat', '8%', 8],
     ['items.0.vat', '104', undefined],
   ]

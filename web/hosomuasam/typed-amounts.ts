@@ -8,15 +8,15 @@ import { dinhDangSo } from './core/numbers'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
-/** Prices and rates in dong have no three decimals: "450,000", as on foreign quotations, is 450.000. */
-const IN_DONG = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|han_muc_nho_le)$/
+/** Money has no three decimals: "450,000", as on foreign quotations and invoices, is 450.000. */
+const MONEY = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|so_tien|han_muc_nho_le)$/
 const IN_PERCENT = /(^|\.)vat(_pct)?$/
 /** No rate of VAT is higher. */
 const MOST_VAT = 10
 /** A credit note takes something off a payment statement. */
 const ALSO_BELOW_ZERO = /\.so_tien$/
 const pathOf = ({ dataset: { k, bk } }: Field) => k ?? bk ?? ''
-const read = (field: Field) => (IN_DONG.test(pathOf(field)) ? readAmount : readShown)(field.value)
+const read = (field: Field) => (MONEY.test(pathOf(field)) ? readAmount : readShown)(field.value)
 const least = (field: Field) => (ALSO_BELOW_ZERO.test(pathOf(field)) ? -Infinity : 0)
 const most = (field: Field) => (IN_PERCENT.test(pathOf(field)) ? 100 : Infinity)
 
