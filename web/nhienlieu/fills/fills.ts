@@ -67,7 +67,11 @@ export function view() {
     </section>`
 
   const offered = {
-    cot: new Map(rows.map(({ cot }) => [cot, `Cột ${cot}${columns.get(cot) ? ` · ${columns.get(cot)}` : ''}`])),
+    cot: new Map(
+      rows
+        .filter(({ cot }) => cot)
+        .map(({ cot }) => [cot, `Cột ${cot}${columns.get(cot) ? ` · ${columns.get(cot)}` : ''}`]),
+    ),
     loai: new Map(rows.filter(({ loai }) => loai).map(({ loai }) => [loai, loai])),
     nhomId: new Map(rows.map(({ nhomId, nhomTen }) => [nhomId, nhomTen])),
   }
