@@ -71,10 +71,22 @@ const stages: Partial<Record<Stage, string>> = {
   warehouse: 'Kho',
 }
 
+/** Decided together with its department's other orders: the reason stands in the order itself. */
+function sentBack({ status = '', rejectionReason, approvals = {} }: Order) {
+  const isOpen = /^cần chỉnh sửa$/i.test(status)
+  if (!rejectionReason || !(isOpen || /từ chối/i.test(status))) return nothing
+  const by = Object.values(approvals).find((one) => one?.reason === rejectionReason)
+  return html`<div class="alert ${isOpen ? 'alert-warning' : 'alert-danger'}">
+    <strong>${isOpen ? '📝 Đơn hàng cần chỉnh sửa' : '❌ Đơn hàng bị từ chối'}</strong>
+    ${by?.userName ? html`<div>Người quyết định: ${by.userName}${by.role ? ` (${by.role})` : ''}</div>` : nothing}
+    <div>Lý do: ${rejectionReason}</div>
+  </div>`
+}
+
 /** The box in the order's own view. */
 export function getRejectReasonHtml(order: Order) {
   const found = isRefused(order) && refusal(order, Object.keys(stages) as Stage[])
-  if (!found) return nothing
+  if (!found) return sentBack(order)
   const [stage, { rejectedByName, rejectedAt, reason }] = found
   return html`<div class="alert alert-danger">
     <strong>❌ Đơn hàng bị từ chối</strong>
