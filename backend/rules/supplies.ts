@@ -42,8 +42,10 @@ import {
   TT_SAU_KY,
 } from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
+import { decisionMessage, isDecision } from '#vpp/core/decision-notice'
 import { executiveScope, isInScope, isOfDepartment, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
+import { codeOf } from '#vpp/core/order-code'
 import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { yearOfLetter } from '#vpp/letters/core/reading'
@@ -467,6 +469,10 @@ const writesSession = (ask: Ask) =>
     changed(ask).every((name) => BUYING.includes(name)) &&
     (ask.next.notifiedBy === ask.doc.notifiedBy || signs(ask, ask.next.notifiedBy, ask.next.notifiedByName)))
 
+/** What the page says of this decision. */
+const wordsOf = ({ action = '', approverLevel = '', notes = '', createdByName }: SupplyNotice, code: string) =>
+  isDecision(action) ? decisionMessage(action, code, createdByName || approverLevel, approverLevel, notes) : undefined
+
 /** Everybody gets it on his phone: only who does what it tells may send it. */
 function sends(ask: Ask) {
   const notice = ask.next as SupplyNotice | null
@@ -482,12 +488,15 @@ function sends(ask: Ask) {
   if (![notice.message?.title, notice.message?.body].every((text) => typeof text === 'string')) return false
   if (notice.type === 'NEW_SESSION') return isClerk(ask)
   if (notice.type === 'GOODS_ARRIVED') return isWarehouse(ask)
-  const requester = ask.get(`${SUPPLY_ORDERS}/${notice.orderId || '-'}`)?.requesterId
+  const id = notice.orderId || '-'
+  const order = ask.get(`${SUPPLY_ORDERS}/${id}`) as SupplyOrder | null
   return (
     notice.type === 'ORDER_STATUS_CHANGE' &&
     !notice.sendToAll &&
-    isDeepStrictEqual(notice.userIds, [requester]) &&
+    !!order &&
+    isDeepStrictEqual(notice.userIds, [order.requesterId]) &&
     isApprover(ask) &&
+    noted(isDeepStrictEqual(notice.message, wordsOf(notice, codeOf({ ...order, id }))), 'words of its own') &&
     isSeldom(ask, SUPPLY_NOTICES, 'createdBy', 'createdAt')
   )
 }

@@ -4,11 +4,12 @@ import type { OrderStatus, Stage, StageEntry, SupplyOrder } from '#records/suppl
 import { arrayUnion, serverTimestamp } from '#utils/db'
 import { Permissions } from '#utils/permissions'
 import { ALL } from '#utils/rights'
-import { type Decision, sendOrderStatusNotification } from '#vpp/notices/queue'
+import { sendOrderStatusNotification } from '#vpp/notices/queue'
 import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
 import { me, showToast } from '#vpp/page'
 import type { Level } from '#vpp/core/approval-levels'
+import type { Decision } from '#vpp/core/decision-notice'
 import { hasSameLines } from '#vpp/core/lines'
 
 export interface DecisionWrite {

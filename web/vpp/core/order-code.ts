@@ -1,4 +1,5 @@
 // The code of an order, by which its signed letter finds it again.
+import type { SupplyOrder } from '#records/supplies'
 import { KY_TU_MA } from '#vpp/constants'
 import { thisMoment, today } from '#utils/dates'
 
@@ -7,3 +8,7 @@ export function taoMaDK(now = thisMoment(), random: () => number = Math.random) 
   const signs = Array.from({ length: 4 }, () => KY_TU_MA[Math.floor(random() * KY_TU_MA.length) % KY_TU_MA.length])
   return `VPP-${today(now).slice(2, 7).replace('-', '')}-${signs.join('')}`
 }
+
+/** The one name of an order, on lists, letters and slips. Older orders have none but their id. */
+export const codeOf = ({ id, maDK }: Pick<SupplyOrder, 'id'> & Partial<Pick<SupplyOrder, 'maDK'>>) =>
+  maDK || id.slice(-6).toUpperCase()

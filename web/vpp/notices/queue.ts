@@ -24,7 +24,8 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED, READY } from '#vpp/constants'
-import { codeOf } from '#vpp/orders/steps'
+import { type Decision, decisionMessage } from '#vpp/core/decision-notice'
+import { codeOf } from '#vpp/core/order-code'
 import { allSessions, me, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { chosen } from '#vpp/warehouse/lists'
@@ -89,28 +90,6 @@ export async function notifyGoodsArrived() {
     console.error('[VPP]', error)
     showToast('error', `Lỗi khi gửi thông báo: ${reasonOf(error)}`)
   }
-}
-
-export type Decision = 'approved' | 'routed_to_ld' | 'rejected' | 'ready' | 'returned'
-
-const next: Record<string, string> = {
-  LĐĐV: ' Đang chờ cấp trên rà soát.',
-  CVP: ' Đang chờ Lãnh đạo phê duyệt.',
-  LĐ: ' Đơn đã được phê duyệt hoàn tất.',
-}
-
-function decisionMessage(action: Decision, code: string, name: string, level: string, notes: string) {
-  const order = `Đơn #${code} của bạn đã`
-  const reason = notes ? ` Lý do: ${notes}` : ''
-  const messages: Record<Decision, [title: string, body: string]> = {
-    approved: ['✅ Đơn VPP đã được duyệt', `${order} được ${name} duyệt.${next[level] ?? ''}`],
-    routed_to_ld: ['📤 Đơn VPP đã được trình Lãnh đạo', `${order} được ${name} rà soát và trình lên Lãnh đạo.`],
-    rejected: ['❌ Đơn VPP bị từ chối', `${order} bị ${name} từ chối.${reason}`],
-    ready: ['📦 Đơn VPP sẵn sàng nhận', `Đơn #${code} đã sẵn sàng. Vui lòng đến Văn Thư để nhận.`],
-    returned: ['↩️ Đơn VPP được trả lại', `${order} được ${name} trả lại.${reason}`],
-  }
-  const [title, body] = messages[action]
-  return { title, body }
 }
 
 /** To the order's requester. Never fails: the decision stands. */

@@ -11,6 +11,9 @@ import {
   type Transaction,
 } from '#utils/db'
 import { readInPieces, readMany, type Where } from '#utils/whole-collection'
+import { codeOf } from '#vpp/core/order-code'
+
+export { codeOf }
 
 /** As the page read them last, by id: without a line an order opens as its list shows it. */
 export const lastSeen = new Map<string, SupplyOrder>()
@@ -111,9 +114,6 @@ export async function allOrders(sessionId = '') {
   return found
 }
 
-/** The one name of an order, on lists, letters and slips. Older orders have none but their id. */
-export const codeOf = ({ id, maDK }: Pick<SupplyOrder, 'id'> & Partial<Pick<SupplyOrder, 'maDK'>>) =>
-  maDK || id.slice(-6).toUpperCase()
 export const pieces = ({ itemCount, items }: Pick<SupplyOrder, 'itemCount' | 'items'>) =>
   itemCount || items?.length || 0
 /** Who gets the goods, or did. */
