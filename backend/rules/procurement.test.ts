@@ -27,7 +27,14 @@ test('a package that would stop the lists of others is refused', async () => {
 })
 
 test('a paid package keeps what it says, its maker and its place among the real ones', async () => {
-  const paid = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', thanh_toan: { xong: true }, _ver: 1 }
+  const ngay = { hd: '2026-12-10' }
+  const paid = {
+    ...goiMoi(undefined, 'an', '2026-12-01'),
+    ten_goi: 'mua máy in',
+    ngay,
+    thanh_toan: { xong: true },
+    _ver: 1,
+  }
   const { documents } = await withBackend(
     { 'hsms_goi/a': { ...paid, tao_boi_ten: 'An' }, 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } },
     { as: { uid: 'an', name: 'An' } },
@@ -50,12 +57,19 @@ test('a paid package keeps what it says, its maker and its place among the real 
       },
     },
     { tep_bg: [{ path: 'hsms/b/hoa-don.pdf' }] },
-    { ngay: { dn: '2062-12-01' } },
+    { ngay: { ...ngay, dn: '2062-12-01' } },
+    { ngay: { hd: '2026-12-20' } },
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
   const invoice = { ten: 'Hoá đơn', path: 'hsms/a/hoa-don.pdf', co: 1, kieu: '', cot: ['hd'], luc: '', boi: 'An' }
   const hoa_don = { so: '217', kyhieu: '1C26TSD', ngay: '2026-12-15' }
-  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An', tep_bg: [invoice], hoa_don })
+  await write({
+    da_ky: { dn: true },
+    ngay: { ...ngay, dn: '2025-12-01' },
+    sua_boi_ten: 'An',
+    tep_bg: [invoice],
+    hoa_don,
+  })
   const later = uploadBytes(ref(storage, invoice.path), new Uint8Array(3))
   await expect(later, 'another paper in its place').rejects.toMatchObject({ code: 'storage/unauthorized' })
   const index = 'hsms_chi_muc/a'

@@ -3,6 +3,7 @@ import type { Goi, Lessons } from '#records/procurement'
 import { addDays, daysBetween, today } from '#utils/dates'
 import { NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
 import { coBanKy, maNgayCuaBo } from './document-sets'
+import { isSettled } from './settled'
 
 const pad = (number: number, width = 2) => String(number).padStart(width, '0')
 
@@ -83,7 +84,8 @@ export function ngayCanDoi(
 export function tuDoiNgaySau(pack: Goi | null | undefined, kept?: string): DateMove[] {
   if (!pack || pack.tap) return []
   const signed = coBanKy(pack)
-  const moves = ngayCanDoi(pack, (code) => code === kept || signed.has(code), maNgayCuaBo(pack))
+  const stays = (code: string) => code === kept || signed.has(code) || isSettled(pack, `ngay.${code}`)
+  const moves = ngayCanDoi(pack, stays, maNgayCuaBo(pack))
   for (const { ma, moi } of moves) pack.ngay[ma] = moi
   return moves
 }

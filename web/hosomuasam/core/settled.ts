@@ -5,8 +5,10 @@ import { fieldAt } from '#utils/field-at'
 import type { SettledRule } from '#utils/settled'
 
 const FIELDS = ['ten_goi', 'items', 'vat_pct', 'bao_gia', 'hinh_thuc', 'kh_loai', 'ncc', 'bbtt', 'hd', 'pl', 'nt', 'tu']
+/** By these the payment request names the papers on which money was paid. */
+const PAPERS = ['ngay.dn', 'ngay.hd', 'ngay.pl', 'ngay.nt', 'ngay.tu', 'so.hd', 'so.pl']
 /** What may come after the money. Each of them is typed once. */
-const LATE = ['thanh_toan.ngay', 'hoa_don.so', 'hoa_don.kyhieu', 'hoa_don.ngay']
+const LATE = ['thanh_toan.ngay', 'hoa_don.so', 'hoa_don.kyhieu', 'hoa_don.ngay', ...PAPERS]
 /** Where a change is refused, behind what is refused. */
 export const DA_TRA = 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước'
 /** An empty one says something, too: no tax, no extension, no other quotations. */
