@@ -9,7 +9,7 @@ import { renderLevelBadge } from '#iso/badges'
 import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
-import { allDocs, loaded, me } from '#iso/page'
+import { allDepartments, allDocs, loaded, me, personOf } from '#iso/page'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay } from '#utils/dates'
@@ -87,7 +87,10 @@ export async function importRows(rows: readonly Row[]) {
 }
 
 function problems(rows: readonly Row[]) {
-  const found = problemsOf(rows, new Set(allDocs.map(({ docCode }) => codeOf(docCode))))
+  const found = problemsOf(rows, new Set(allDocs.map(({ docCode }) => codeOf(docCode))), {
+    isDepartment: (name) => allDepartments.some(({ id }) => id === name),
+    isPerson: (name) => !!personOf(name),
+  })
   const more = found.length > 12 ? `\n… và ${found.length - 12} dòng nữa` : ''
   return found.length
     ? html`<p class="alert alert-warning k-lines mt-3 mb-0">⚠ ${found.slice(0, 12).join('\n')}${more}</p>`

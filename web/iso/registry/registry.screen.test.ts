@@ -143,12 +143,20 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
     ['ALL', 'toString', 'TT-03', 'Loại lạ', '', '', ''],
     ['8000', 'manual', 'TT-04', 'Tiêu chuẩn lạ', '', '', ''],
     ['17025', 'workinstruction', 'TT.02', 'Mã gần giống', '', '2026-05-01', ''],
+    ['ALL', '', 'TT-05', 'Ngày không có thật', '31/02/2026', '', ''],
+    ['ALL', '', 'ТТ-06', 'Chữ Nga', '', '', ''],
   ])
-  expect(rows).toHaveLength(6)
+  expect(rows).toHaveLength(8)
   expect(documentIn(rows[5]!)).toMatchObject({ level: 3, effectiveDate: '2026-05-01', title: 'Mã gần giống' })
-  const told = problemsOf(rows, new Set(['TT-01'])).map((text) => /^Dòng (\d+)/.exec(text)![1])
-  expect(told).toEqual(['5', '6', '7', '8'])
-  expect(await importRows(rows)).toEqual({ stored: 2, skipped: 4, failed: 0 })
+  const names = { isDepartment: (id: string) => id === 'ky-thuat', isPerson: (id: string) => id === 'an' }
+  const told = problemsOf(rows, new Set(['TT-01']), names).map((text) => /^Dòng (\d+)/.exec(text)![1])
+  expect(told).toEqual(['5', '6', '7', '8', '10', '11'])
+  const ofDepartment = (PhongBan: string, Owner = '') =>
+    problemsOf([{ Standards: 'ALL', Ma: 'TT-09', PhongBan, Owner }], new Set(), names)
+  expect(ofDepartment('ky-thuat', 'an')).toEqual([])
+  expect(ofDepartment('Phòng Kỹ thuật')).toHaveLength(1)
+  expect(ofDepartment('ky-thuat', 'Nguyễn An')).toHaveLength(1)
+  expect(await importRows(rows)).toEqual({ stored: 3, skipped: 5, failed: 0 })
   const stored = documents.list<IsoDocument>('isoDocuments').map(({ data }) => data)
   expect(stored.find(({ docCode }) => docCode === 'TT-02')).toMatchObject({
     title: 'TT-02',
@@ -162,5 +170,6 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
     createdBy: 'an',
   })
   expect(stored.find(({ docCode }) => docCode === 'TT-01')!.title).toBeUndefined()
-  expect(await importRows(rows)).toEqual({ stored: 0, skipped: 6, failed: 0 })
+  expect(stored.find(({ docCode }) => docCode === 'TT-05')!.effectiveDate).toBe('')
+  expect(await importRows(rows)).toEqual({ stored: 0, skipped: 8, failed: 0 })
 })

@@ -2,8 +2,9 @@
 import { TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
-import type { IsoDocument } from '#records/iso-documents'
-import { dayOf, isDay } from '#utils/dates'
+import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
+import { dayOf, showDay } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { belowHeading, isHeadAgain } from '#utils/excel'
 import { fold, foldWords, oneLine } from '#utils/text'
 
@@ -30,8 +31,30 @@ export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
   })
 }
 
+/** Why the server would store no document with this value. */
+function refusalOf(field: 'docCode' | 'effectiveDate', value: string) {
+  const fault = faultOf(DOCUMENT_HELD, field, value)
+  return fault && !fault.unlikely ? fault.text : ''
+}
+
+/** Without the day that cannot be, its document still comes in. */
+const issuedIn = (row: Row) => (refusalOf('effectiveDate', dayIn(row)) ? '' : dayIn(row))
+
+interface Names {
+  /** By their ids. */
+  isDepartment: (id: string) => boolean
+  isPerson: (id: string) => boolean
+}
+
+/** A name in the place of an id looks right in every list, but belongs to nobody: no department would find its document. */
+function strangerIn({ PhongBan, Owner }: Row, { isDepartment, isPerson }: Names) {
+  const [department, owner] = [text(PhongBan), text(Owner)]
+  if (department && !isDepartment(department)) return `"${department}" không phải mã phòng ban`
+  return owner && !isPerson(owner) ? `"${owner}" không phải tài khoản của chủ tài liệu` : ''
+}
+
 /** Why rows will be skipped, or come in with a gap. `known`: codes of the register. */
-export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>): string[] {
+export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, names: Names): string[] {
   const codes = new Map<string, unknown>()
   return rows.flatMap((row) => {
     const [code, day] = [codeOf(row.Ma), dayIn(row)]
@@ -40,17 +63,19 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>): st
     if (code && !before) codes.set(code, row['#'])
     const reason = !code
       ? 'thiếu mã, bỏ qua'
-      : type && !isKnownType(type)
-        ? `loại "${type}" không có, bỏ qua`
-        : !documentIn(row)
-          ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
-          : known.has(code)
-            ? 'mã đã có trong danh mục, bỏ qua'
-            : before
-              ? `trùng mã với dòng ${String(before)}, bỏ qua`
-              : day && !isDay(day)
-                ? `ngày ban hành "${day}" không phải ngày`
-                : ''
+      : refusalOf('docCode', code)
+        ? `${refusalOf('docCode', code)}, bỏ qua`
+        : type && !isKnownType(type)
+          ? `loại "${type}" không có, bỏ qua`
+          : !documentIn(row)
+            ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
+            : known.has(code)
+              ? 'mã đã có trong danh mục, bỏ qua'
+              : before
+                ? `trùng mã với dòng ${String(before)}, bỏ qua`
+                : day && !issuedIn(row)
+                  ? `ngày ban hành "${showDay(day) || day}" không dùng được, để trống`
+                  : strangerIn(row, names)
     return reason ? [`Dòng ${String(row['#'])}${code ? ` (${code})` : ''}: ${reason}`] : []
   })
 }
@@ -63,12 +88,12 @@ export const dayIn = ({ NgayBanHanh, NgayHL }: Row) => {
 
 export const isKnownType = (type: string) => Object.hasOwn(TYPE_LEVEL, type)
 
-/** Undefined for a row without a code, a standard or a known type. */
+/** Undefined for a row without a code that can be stored, a standard or a known type. */
 export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
   const standards = parseStandardsCSV(row.Standards || row.Standard)
   const docCode = codeOf(row.Ma)
   const type = text(row.Loai) || 'dept_procedure'
-  if (!standards.length || !docCode || !isKnownType(type)) return undefined
+  if (!standards.length || !docCode || refusalOf('docCode', docCode) || !isKnownType(type)) return undefined
   return {
     standards,
     standard: standards[0]!,
@@ -79,7 +104,7 @@ export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
     department: text(row.PhongBan),
     owner: text(row.Owner),
     currentVersion: text(row.PhienBan) || '0',
-    effectiveDate: dayIn(row),
+    effectiveDate: issuedIn(row),
     description: String(row.MoTa ?? '').trim(),
     labIndicators: parseIsoClauses(row.ChiTieu),
     status: 'pending_upload',
