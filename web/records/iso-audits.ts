@@ -45,7 +45,7 @@ export interface AuditPlan {
 export const AUDIT_PLAN_HELD: Declaration<AuditPlan> = {
   name: 'isoAuditPlans',
   holds: {
-    plannedDate: { is: 'day', label: 'Ngày đánh giá', from: '2000-01-01', ahead: 1096, usual: 400 },
+    plannedDate: { is: 'day', label: 'Ngày đánh giá', from: '2000-01-01', ahead: 1096, usual: 400, usualPast: 92 },
     status: { is: 'choice', label: 'Trạng thái', of: ['planned', 'in_progress', 'completed'] },
   },
 }
@@ -64,7 +64,14 @@ export const NCR_HELD: Declaration<Nonconformity> = {
   name: 'isoNCRs',
   holds: {
     dueDate: { is: 'day', label: 'Hạn khắc phục', from: '2000-01-01', ahead: 1830, usual: 400, usualPast: 31 },
-    verifyDueDate: { is: 'day', label: 'Ngày kiểm lại hiệu lực', from: '2000-01-01', ahead: 1830, usual: 800 },
+    verifyDueDate: {
+      is: 'day',
+      label: 'Ngày kiểm lại hiệu lực',
+      from: '2000-01-01',
+      ahead: 1830,
+      usual: 800,
+      usualPast: 31,
+    },
   },
 }
 
