@@ -244,7 +244,7 @@ function conformity(draft: Draft) {
       >Kết luận <b>${conclusion}</b> do bạn tự đánh giá — app không tính đè lên.</span
     >`
   if (draft.khongDat)
-    return html`Giấy hiệu chuẩn mới nhất ghi <b>Không đạt</b> → <b class="text-danger">KPH — không phù hợp</b>`
+    return html`Lần hiệu chuẩn, kiểm tra mới nhất ghi <b>Không đạt</b> → <b class="text-danger">KPH — không phù hợp</b>`
   if (!hasBasis(draft))
     return html`<span class="text-secondary"
       >Khai <b>đơn vị</b>, <b>U</b> và <b>yêu cầu sử dụng</b> thì app tự kết luận PH/KPH. Chưa đủ số liệu thì để trống —

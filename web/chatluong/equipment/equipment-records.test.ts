@@ -111,6 +111,37 @@ test('a device that failed its calibration is unfit until a later certificate, o
   for (const one of wrong) await expect(changeRecord({ fields: { ...failed, ...one } })).rejects.toThrow(/Ngày|Hạn/)
 })
 
+test('a device that failed the laboratory’s own check is unfit until a later check, a calibration, or a person says otherwise', async () => {
+  vi.setSystemTime(new Date('2026-06-20T03:00:00Z'))
+  onTestFinished(() => void vi.useRealTimers())
+  const plan = { hieuchuan: { chuKy: 12, moc: '2026-05-01' } }
+  const stored = { code: 'CB-01', status: 'active', conclusion: 'PH', plan, nextCalibDate: '2027-05-01' }
+  const backend = await withBackend({
+    [`${LAB_EQUIPMENT}/a`]: stored,
+    [`${EQUIPMENT_RECORDS}/old`]: certificate('a', '2026-04-01', { loai: 'kiemtra', ketQua: 'Không đạt' }),
+  })
+  const device = () => backend.documents.get(`${LAB_EQUIPMENT}/a`) as unknown as LabDevice
+  const check = (ngay: string, ketQua: 'Đạt' | 'Không đạt') =>
+    changeRecord({ fields: certificate('a', ngay, { loai: 'kiemtra', ketQua }) })
+  const fit = { status: 'active', plan, nextCalibDate: '2027-05-01' }
+  await check('2026-06-01', 'Đạt')
+  expect(device()).toMatchObject(fit) // what failed before the calibration is past
+  await check('2026-06-10', 'Không đạt')
+  expect(device()).toMatchObject({ plan, khongDat: true, status: 'calibration-due' })
+  expect(_tbKetLuan(device())).toBe('KPH')
+  await check('2026-06-12', 'Đạt')
+  expect(device()).toMatchObject({ ...fit, khongDat: false })
+  const slip = await check('2026-06-13', 'Không đạt')
+  await changeRecord({ id: slip, fields: { ketQua: 'Đạt' } })
+  expect(device()).toMatchObject({ ...fit, khongDat: false })
+  await check('2026-06-14', 'Không đạt')
+  backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' })
+  await changeRecord({ fields: certificate('a', '2026-06-15', { loai: 'baotri' }) })
+  expect(_tbKetLuan(device())).toBe('PH')
+  await changeRecord({ fields: certificate('a', '2026-06-16', { ketQua: 'Đạt', hanKeTiep: '2027-06-16' }) })
+  expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-06-16' })
+})
+
 test('milestones in the form of a device follow its dossier, but never back', () => {
   const plan = planDraft({ hieuchuan: { chuKy: 12, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '2026-09' } })
   const records = [certificate('a', '2026-03-31'), certificate('a', '2026-04-02', { loai: 'baotri' })]

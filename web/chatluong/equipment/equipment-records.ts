@@ -4,6 +4,7 @@ import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import {
   _tbKeHoach,
+  failsChecks,
   hasFailed,
   isMain,
   latestOf,
@@ -55,15 +56,28 @@ export const changeDevice = (id: string, decide: (stored: LabDevice) => Partial<
 function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<LabDevice> {
   const plan = planFromRecords(device, records)
   const failed = hasFailed(records)
-  const fails = failed && !device.khongDat
   const done = !failed && device.status === 'calibration-due' && plan.nextCalibDate > today()
   return {
     ...plan,
     ...(failed !== !!device.khongDat && { khongDat: failed }),
-    ...(fails && device.conclusion === 'PH' && { conclusion: 'auto' }),
-    ...(fails && device.status !== 'broken' && { status: 'calibration-due' }),
+    ...(failed && !device.khongDat && unfit(device)),
     ...(done && { status: 'active' }),
   }
+}
+const unfit = ({ conclusion, status }: LabDevice): Partial<LabDevice> => ({
+  ...(conclusion === 'PH' && { conclusion: 'auto' }),
+  ...(status !== 'broken' && { status: 'calibration-due' }),
+})
+
+/** The same by the laboratory's own checks, which leave the plan alone. What a person has judged holds until the next one. */
+function checked(device: LabDevice, before: readonly DeviceRecord[], now: readonly DeviceRecord[]): Partial<LabDevice> {
+  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  const since = moc && moc <= today() ? moc : undefined
+  const [failed, fails] = [before, now].map((records) => failsChecks(records, since))
+  if (fails) return failed && device.khongDat ? {} : { khongDat: true, ...unfit(device) }
+  if (!failed || !device.khongDat || hasFailed(now)) return {}
+  const isDue = (device.nextCalibDate || '') <= today()
+  return { khongDat: false, ...(device.status === 'calibration-due' && !isDue && { status: 'active' }) }
 }
 
 /** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. One that is only planned is none. */
@@ -125,8 +139,9 @@ export async function changeRecord({ id, paper, fields }: Change) {
       const own = now?.equipId === device.id ? now : undefined
       if (own && !old && !paper) refuseSame(own, others)
       const all = own ? [...others, own] : others
+      const before = old?.equipId === device.id ? [...others, old] : others
       const changes = {
-        ...(certificate && !isAhead(device, all, old) && planned(device, all)),
+        ...(certificate ? !isAhead(device, all, old) && planned(device, all) : checked(device, before, all)),
         ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
       }
       if (Object.keys(changes).length) updates.push([device.id, changes])

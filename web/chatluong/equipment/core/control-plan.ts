@@ -164,16 +164,30 @@ export const latestOf = (records: readonly DeviceRecord[], ...kinds: string[]) =
 const ofOccasion = (records: readonly DeviceRecord[], { loai, ngay: last }: DeviceRecord) =>
   records.filter((one) => one.loai === loai && one.ngay && daysBetween(one.ngay, last) <= ONE_OCCASION)
 
-/** Does one of the latest certificates say that the device failed? A later one of the same quantity makes up for it. */
+const FAILED = 'Không đạt'
+/** Of each quantity the latest word holds. */
+const someFailed = (records: readonly DeviceRecord[]) =>
+  [...new Map([...records].sort(byDay).map((one) => [one.unit?.trim() ?? '', one])).values()].some(
+    ({ ketQua }) => ketQua === FAILED,
+  )
+
+const isOwnCheck = ({ loai }: DeviceRecord) => loai === 'kiemtra' || loai === 'gkhc'
+/**
+ * Did the laboratory's own checks find the device unfit? A later check makes up for it, and a calibration. `since`: the last
+ * one, also where its certificate has not come yet.
+ */
+export const failsChecks = (
+  records: readonly DeviceRecord[],
+  since = latestOf(records, ...mainWorks)?.ngay ?? '',
+): boolean => someFailed(records.filter((one) => isOwnCheck(one) && one.ngay >= since && one.ketQua))
+
+/**
+ * Does one of the latest certificates say that the device failed, or a check after them? A later certificate of the same
+ * quantity makes up for it; the laboratory's own check does not.
+ */
 export function hasFailed(records: readonly DeviceRecord[]) {
   const latest = latestOf(records, ...mainWorks)
-  if (!latest) return false
-  const byUnit = new Map(
-    ofOccasion(records, latest)
-      .sort(byDay)
-      .map((one) => [one.unit?.trim() ?? '', one]),
-  )
-  return [...byUnit.values()].some(({ ketQua }) => ketQua === 'Không đạt')
+  return (!!latest && someFailed(ofOccasion(records, latest))) || failsChecks(records)
 }
 
 /** The main work of a device by its certificates; the other works stay. To be written to the device as it is. */
