@@ -42,21 +42,30 @@ export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): b
   signs(ask, uid, name) && isLately(day, LONGEST_WAIT)
 
 /**
- * Who approves enters his own name: nobody writes a colleague's into this field. A name that nobody here has, of a former
- * head or a committee, is taken as it is typed.
+ * Who approves or judges enters his own name, and may do so: nobody writes a colleague's. A name that nobody here has, of a
+ * former head or a committee, is taken as it is typed.
  */
-export function approvesHimself(ask: Ask, collection: string, field: string): boolean {
-  const { caller, doc, next, earlier } = ask
-  const name = String(next?.[field] ?? '').trim()
-  if (!name || name === String(doc?.[field] ?? '').trim() || isNameOf(ask, caller?.uid, name)) return true
-  if (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])) return true
+export function isOwnWord(ask: Ask, typed: unknown, may = true): boolean {
+  const name = String(typed ?? '').trim()
+  if (!name) return true
+  if (isNameOf(ask, ask.caller?.uid, name))
+    return insist(may, 'Bạn chưa có quyền phê duyệt: nhờ người có quyền mở hồ sơ này và ghi tên mình.')
   const people = fullNames.flatMap(
-    (one) => earlier(PERSONNEL, one, '>', '') as unknown as (Personnel & { id: string })[],
+    (one) => ask.earlier(PERSONNEL, one, '>', '') as unknown as (Personnel & { id: string })[],
   )
   const other = people.find(
-    (one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(userName(one))),
+    (one) => one.id !== ask.caller?.uid && isEmployed(one) && fold(name).includes(fold(userName(one))),
   )
   return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
+}
+
+/** The same of a field, which may have said so already: also in the bin, or where the record stood before. */
+export function approvesHimself(ask: Ask, collection: string, field: string, may = true): boolean {
+  const { doc, next } = ask
+  const isSame = String(next?.[field] ?? '').trim() === String(doc?.[field] ?? '').trim()
+  if (isSame || (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])))
+    return true
+  return isOwnWord(ask, next?.[field], may)
 }
 
 /** Who is shown as the last to have changed a record. */

@@ -6,6 +6,7 @@ import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { _tbKetLuan } from '#chatluong/equipment/core/devices'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import { isOwnWord } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
@@ -64,6 +65,13 @@ function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabD
   )
 }
 
+/** Whether a device may be used again after a repair or a calibration, says who approves. */
+function isAllowedBack(ask: Ask) {
+  const [before, now] = [ask.doc, ask.next].map((one) => (one as LabDevice | null)?.kiemTraTroLai ?? [])
+  const fresh = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
+  return fresh.every(({ nguoiChoPhep }) => isOwnWord(ask, nguoiChoPhep, mayInLaboratory(ask, 'canApprove')))
+}
+
 /** As it went into the bin: it names whoever changed it before. */
 const isRestored = (ask: Ask) => binned(ask, LAB_EQUIPMENT).some((one) => isDeepStrictEqual(one, ask.next))
 
@@ -72,7 +80,11 @@ export const rules: Rules = {
     holds: DEVICES,
     ...intoTrash(LAB_EQUIPMENT, {
       read: (ask) => !!staff(ask),
-      write: (ask) => worksInLab(ask) && (isRestored(ask) || tellsWho(ask)) && hasOwnCode(ask) && keepsCalibration(ask),
+      write: (ask) =>
+        worksInLab(ask) &&
+        (isRestored(ask) || (tellsWho(ask) && isAllowedBack(ask))) &&
+        hasOwnCode(ask) &&
+        keepsCalibration(ask),
     }),
   },
 }

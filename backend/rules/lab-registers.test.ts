@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
-import { LAB_ASSESSMENTS } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import {
   CHEMICALS,
   COMPLAINTS,
@@ -186,4 +186,49 @@ test('who approves enters his own name; one that nobody here has is taken as it 
   const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
   expect(log).toContainEqual({ before: { ketQuaDanhGia: 'Đạt' } })
   expect(log).toContainEqual({ before: { hanNSX: '2026-11-30' } })
+})
+
+test('who only enters results allows no work to go on, and judges nobody in the name of another', async () => {
+  const nonconforming = { domain: 'lab17025', labKind: 'nonconforming', so: 'KPH-2026-001', ncrCode: 'KPH-2026-001' }
+  await withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
+      [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
+      [`${LAB_EQUIPMENT}/a`]: { code: 'CB-01', kiemTraTroLai: [{ ngay: '2026-01-05', nguoiChoPhep: 'Cao Thị Hiền' }] },
+      [`${COMPLAINTS}/a`]: { so: 'KHN-2026-001' },
+      [`${ISO_NCRS}/a`]: nonconforming,
+      [`${LAB_PROFILES}/nam`]: { userId: 'nam', accuracyTestRecords: [] },
+      [`${LAB_TRAININGS}/a`]: { userId: 'nam', type: 'completed' },
+    },
+    { as: { uid: 'u', role: 'user', department: 'lab', hoTen: 'Lan' } },
+  )
+  const hien = { ngay: '2026-01-05', nguoiChoPhep: 'Cao Thị Hiền' }
+  const back = (nguoiChoPhep: string) =>
+    updateDoc(at(`${LAB_EQUIPMENT}/a`), {
+      updatedBy: 'u',
+      kiemTraTroLai: [hien, { ngay: '2026-02-05', noiDung: 'sau sửa chữa', nguoiChoPhep }],
+    })
+  const approvals = [
+    back,
+    (nguoiPheDuyet: string) => updateDoc(at(`${COMPLAINTS}/a`), { nguoiPheDuyet }),
+    (nguoiChoPhep: string) => updateDoc(at(`${ISO_NCRS}/a`), { nguoiChoPhep }),
+  ]
+  for (const approve of approvals) {
+    await expect(approve('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
+    await expect(approve('Lan')).rejects.toThrow('chưa có quyền phê duyệt')
+    await approve('')
+  }
+  const judgements = [
+    (nguoiDanhGia: string) =>
+      updateDoc(at(`${LAB_TRAININGS}/a`), { danhGiaHieuQua: { nguoiDanhGia, ngay: '2026-02-05', ketLuan: 'Đạt' } }),
+    (nguoiKiemTra: string) =>
+      updateDoc(at(`${LAB_PROFILES}/nam`), {
+        accuracyTestRecords: [{ ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra, dat: true }],
+      }),
+  ]
+  for (const judge of judgements) {
+    await expect(judge('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
+    await judge('Lan')
+  }
 })

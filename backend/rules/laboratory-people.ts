@@ -1,7 +1,9 @@
 // The personnel records of the laboratory: only for those who open its page. An assessment that is signed stays as it is.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { EVALUATIONS } from '#records/laboratory-assurance'
 import {
+  type AccuracyRow,
   type Assessment,
   ASSESSMENTS_HELD,
   LAB_ASSESSMENTS,
@@ -9,10 +11,11 @@ import {
   LAB_REQUIREMENTS,
   LAB_TRAININGS,
   PROFILES_HELD,
+  type Training,
   TRAININGS_HELD,
 } from '#records/laboratory-people'
 import { assessmentLacks, seededPositions } from '#chatluong/people/core/competence'
-import { isCaller, signsNow } from './authors'
+import { isCaller, isOwnWord, signsNow } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
@@ -83,14 +86,33 @@ function judgesOwnCourse(ask: Ask) {
   })
   return isAboutCaller(ask) && !isDeepStrictEqual(judged[0], judged[1])
 }
+/** Who manages people files what others have judged on paper; a colleague judges in his own name. */
+function judgesAsHimself(ask: Ask) {
+  const [before, now] = [ask.doc, ask.next].map((one) => (one as Partial<Training> | null)?.danhGiaHieuQua)
+  return isDeepStrictEqual(before, now) || managesPeople(ask) || isOwnWord(ask, now?.nguoiDanhGia)
+}
 const coursesOf = (ask: Ask) =>
   ask.next
-    ? keepsPeople(ask) && insist(!judgesOwnCourse(ask), 'Hiệu quả đào tạo của chính mình: nhờ người khác đánh giá.')
+    ? keepsPeople(ask) &&
+      insist(!judgesOwnCourse(ask), 'Hiệu quả đào tạo của chính mình: nhờ người khác đánh giá.') &&
+      judgesAsHimself(ask)
     : managesPeople(ask)
 
 const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
 /** Older pages write salary rows into the profile, from where the server moves them to their own place. */
 const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
+
+/** Rows that an evaluation brings name whoever was chosen there. */
+function checksAsHimself(ask: Ask) {
+  if (!changed(ask).includes('accuracyTestRecords') || managesPeople(ask)) return true
+  const [before, now] = [ask.doc, ask.next].map((one) => {
+    const rows = one?.accuracyTestRecords
+    return Array.isArray(rows) ? (rows as AccuracyRow[]) : []
+  })
+  const isEvaluated = ({ evalId }: AccuracyRow) => !!evalId && !!ask.get(`${EVALUATIONS}/${evalId}`)
+  const fresh = now!.filter((one) => !isEvaluated(one) && !before!.some((other) => isDeepStrictEqual(one, other)))
+  return fresh.every(({ nguoiKiemTra }) => isOwnWord(ask, nguoiKiemTra))
+}
 
 function keepsProfile(ask: Ask) {
   if (!ask.next) return managesPeople(ask)
@@ -98,6 +120,7 @@ function keepsProfile(ask: Ask) {
   return (
     may &&
     !provesHimself(ask) &&
+    checksAsHimself(ask) &&
     (!writesSalary(ask) || managesPeople(ask)) &&
     insist(!freesHimself(ask), 'Thời gian giám sát của chính mình: nhờ người khác sửa.')
   )
