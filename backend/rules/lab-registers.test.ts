@@ -198,7 +198,7 @@ test('who only enters results allows no work to go on, and judges nobody in the 
       [`${LAB_EQUIPMENT}/a`]: { code: 'CB-01', kiemTraTroLai: [{ ngay: '2026-01-05', nguoiChoPhep: 'Cao Thị Hiền' }] },
       [`${COMPLAINTS}/a`]: { so: 'KHN-2026-001' },
       [`${ISO_NCRS}/a`]: nonconforming,
-      [`${LAB_PROFILES}/nam`]: { userId: 'nam', accuracyTestRecords: [] },
+      [`${LAB_PROFILES}/nam`]: { userId: 'nam', supervisedFrom: '2026-01-02', accuracyTestRecords: [] },
       [`${LAB_TRAININGS}/a`]: { userId: 'nam', type: 'completed' },
     },
     { as: { uid: 'u', role: 'user', department: 'lab', hoTen: 'Lan' } },
@@ -231,4 +231,5 @@ test('who only enters results allows no work to go on, and judges nobody in the 
     await expect(judge('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
     await judge('Lan')
   }
+  await expect(updateDoc(at(`${LAB_PROFILES}/nam`), { supervisedUntil: '2026-02-05' })).rejects.toThrow('giám sát')
 })

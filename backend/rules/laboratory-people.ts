@@ -71,11 +71,11 @@ const PROOF = ['accuracyTestRecords', 'userId']
 const isAboutCaller = (ask: Ask) => [ask.doc, ask.next].some((one) => isCaller(ask, one?.userId))
 const isMoved = ({ doc, next }: Ask) => !!doc?.userId && doc.userId !== next?.userId
 
-/** A new colleague works under supervision until somebody else ends it. */
+/** A new colleague works under supervision until somebody else ends it: who answers for the laboratory's people. */
+const supervises = (ask: Ask) =>
+  !!ask.doc?.supervisedFrom && changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil')
 const freesHimself = (ask: Ask) =>
-  (isCaller(ask, ask.id) || isAboutCaller(ask)) &&
-  !!ask.doc?.supervisedFrom &&
-  (isMoved(ask) || changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil'))
+  (isCaller(ask, ask.id) || isAboutCaller(ask)) && (supervises(ask) || (!!ask.doc?.supervisedFrom && isMoved(ask)))
 
 /** Whether a course has helped, somebody else judges. */
 function judgesOwnCourse(ask: Ask) {
@@ -116,13 +116,15 @@ function checksAsHimself(ask: Ask) {
 
 function keepsProfile(ask: Ask) {
   if (!ask.next) return managesPeople(ask)
-  const may = keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')
+  const leads = managesPeople(ask) || mayInLaboratory(ask, 'canApprove')
+  const may = leads || keepsPeople(ask)
   return (
     may &&
     !provesHimself(ask) &&
     checksAsHimself(ask) &&
     (!writesSalary(ask) || managesPeople(ask)) &&
-    insist(!freesHimself(ask), 'Thời gian giám sát của chính mình: nhờ người khác sửa.')
+    insist(!freesHimself(ask), 'Thời gian giám sát của chính mình: nhờ người khác sửa.') &&
+    insist(leads || !supervises(ask), 'Thời gian giám sát: nhờ người quản lý nhân sự của phòng sửa.')
   )
 }
 
