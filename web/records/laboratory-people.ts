@@ -125,7 +125,8 @@ export interface Assessment extends RegisterRecord {
   status: 'draft' | 'signed'
   /** The head of the department; null: not signed. */
   kyTPQLCL: { userId: string | null; ten: string; ngayKy: string } | null
-  /** The person's position when it was signed; older ones have none. */
+  /** What the person was called, and the position, when it was signed; older ones have none. */
+  hoTen?: string
   chucDanh?: string
   createdBy?: string | null
   updatedBy?: string | null
@@ -161,6 +162,7 @@ export const TRAININGS_HELD: Declaration<Training> = {
 export const ASSESSMENTS_HELD: Declaration<Assessment> = {
   name: LAB_ASSESSMENTS,
   holds: { nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 }, ngayDanhGia: pastDay('Ngày đánh giá') },
+  accounts: { userId: 'hoTen' },
   maps: ['noiDung', 'kyTPQLCL'],
   others: 'text',
 }

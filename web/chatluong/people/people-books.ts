@@ -127,6 +127,15 @@ export const profileOf = (userId: string) => profiles.byId(userId) ?? profiles.r
 /** The position in a person's profile. */
 export const positionOf = (userId: string) => positionLabel(profileOf(userId)?.chucDanhHienTai)
 
+/** Who is assessed: a signed form keeps what it said of him. */
+export function assessedAs({ userId, status, hoTen, chucDanh }: Partial<Assessment>) {
+  const signed = status === 'signed' ? { hoTen, chucDanh } : {}
+  return {
+    name: signed.hoTen || nameOf(_findPerson(userId ?? '')),
+    position: signed.chucDanh || positionOf(userId ?? ''),
+  }
+}
+
 /** How far a person has come in the five steps of the personnel procedure. */
 export function computeProfileStatus(userId: string) {
   const profile = profileOf(userId)

@@ -5,7 +5,6 @@ import { openWaiting, printIn, printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
 import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#chatluong/people/core/competence'
-import { positionLabel } from '#chatluong/frame/core/levels'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { department } from '#chatluong/frame/paper'
 import { markupOf } from '#components/markup'
@@ -16,6 +15,7 @@ import { settings } from '#utils/settings'
 import {
   _findPerson,
   allBooks,
+  assessedAs,
   assessments,
   nameOf,
   type Person,
@@ -116,12 +116,13 @@ function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: Sala
     )}`
 }
 
-function bodyPL5(assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) {
-  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL, chucDanh } = assessment
+function bodyPL5(assessment: Assessment) {
+  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL } = assessment
+  const { name, position } = assessedAs(assessment)
   const tick = html`<b>✓</b>`
   return html`${head('PL5', html`PHIẾU KIỂM TRA/GIÁM SÁT NĂNG LỰC<br />NĂM ${nam}`)}
-    <p>Họ và tên: <b>${nameOf(person)}</b></p>
-    <p>Chức danh: ${(kyTPQLCL?.ten && chucDanh) || positionLabel(profile?.chucDanhHienTai)}</p>
+    <p>Họ và tên: <b>${name}</b></p>
+    <p>Chức danh: ${position}</p>
     <p>Ngày đánh giá: ${ngayDanhGia}</p>
     <p class="c"><b>YÊU CẦU VỀ NĂNG LỰC</b></p>
     <table>
@@ -168,8 +169,7 @@ function bodyPL5(assessment: Assessment, person: Person | undefined, profile: La
 
 const _buildPL1Html = (profile: LabProfile, person: Person | undefined, salaries?: SalaryRow[]) =>
   page('Phụ lục 1 - Hồ sơ cá nhân', bodyPL1(profile, person, salaries))
-const _buildPL5Html = (assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) =>
-  page('Phụ lục 5', bodyPL5(assessment, person, profile))
+const _buildPL5Html = (assessment: Assessment) => page('Phụ lục 5', bodyPL5(assessment))
 
 /** Prints what `find` gives as it is stored now, and says what is missing. */
 async function print<Row>(
@@ -235,7 +235,7 @@ function wholeFile(userId: string, profile: LabProfile, salaries: SalaryRow[] | 
           : [['Chưa có', '', '', '', '', '']],
       )}
     </section>
-    ${last ? html`<section class="page">${bodyPL5(last, person, profile)}</section>` : nothing}`
+    ${last ? html`<section class="page">${bodyPL5(last)}</section>` : nothing}`
 }
 
 export const printPL4 = () =>
@@ -260,9 +260,4 @@ export const printPL4 = () =>
   )
 
 export const printPL5 = (userId: string, year: number | string) =>
-  print(
-    allBooks,
-    () => assessments.byId(`${userId}_${year}`),
-    `Chưa có phiếu đánh giá năm ${year}`,
-    (assessment) => _buildPL5Html(assessment, _findPerson(userId), profileOf(userId)),
-  )
+  print(allBooks, () => assessments.byId(`${userId}_${year}`), `Chưa có phiếu đánh giá năm ${year}`, _buildPL5Html)

@@ -12,10 +12,9 @@ import { fileName } from '#utils/text'
 import {
   _findPerson,
   allBooks,
+  assessedAs,
   assessments,
   codeOf,
-  nameOf,
-  positionOf,
   profileOf,
   profiles,
   requirements,
@@ -81,7 +80,7 @@ export async function exportPL5Excel(userId: string, year: number | string) {
   const one = assessments.byId(`${userId}_${year}`)
   if (!one) return showToast('Chưa có phiếu', 'warning')
   const person = _findPerson(userId)
-  const position = positionOf(userId)
+  const { name, position } = assessedAs(one)
   const day = dayIn(one.ngayDanhGia)
   await save(`TTQLCL20_PL5_${codeOf(person) || userId}_${year}.xlsx`, [
     {
@@ -89,7 +88,7 @@ export async function exportPL5Excel(userId: string, year: number | string) {
       huong: 'doc',
       maBM: FORMS.PL5,
       tieuDe: `PHIẾU KIỂM TRA/GIÁM SÁT NĂNG LỰC NĂM ${one.nam || year}`,
-      phuDe: [`Họ và tên: ${nameOf(person)}`, position && `Chức danh: ${position}`, day && `Ngày đánh giá: ${day}`]
+      phuDe: [`Họ và tên: ${name}`, position && `Chức danh: ${position}`, day && `Ngày đánh giá: ${day}`]
         .filter(Boolean)
         .join(' · '),
       cot: [

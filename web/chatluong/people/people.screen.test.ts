@@ -7,7 +7,8 @@ import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
-import { requirements } from './people-books'
+import { POSITION_LABELS } from '#chatluong/frame/core/levels'
+import { assessedAs, requirements } from './people-books'
 import { QlclHR } from './people-module'
 import { loadStaff } from './staff'
 import { editStaff } from './staff/staff-form'
@@ -172,6 +173,15 @@ test('whoever was assessed stays in the year’s list, also after leaving the la
   await expect.poll(names).toEqual(['An', 'Bình'])
   // What last year left unsigned is still told.
   await expect.poll(() => document.querySelector('#qlclHr_assessment')!.textContent).toContain('2 phiếu đánh giá')
+})
+
+test('a signed assessment keeps the name and the position of its day', async () => {
+  refill(personnelList, [{ id: 'an', hoTen: 'Trần An' }])
+  await withBackend({ [`${LAB_PROFILES}/an`]: { userId: 'an', chucDanhHienTai: 'toTruong' } })
+  await QlclHR.loadAll()
+  const one = { userId: 'an', hoTen: 'Trần Văn An', chucDanh: 'Kiểm nghiệm viên SVR' }
+  expect(assessedAs({ ...one, status: 'signed' })).toEqual({ name: 'Trần Văn An', position: 'Kiểm nghiệm viên SVR' })
+  expect(assessedAs({ ...one, status: 'draft' })).toEqual({ name: 'Trần An', position: POSITION_LABELS.toTruong })
 })
 
 test('only who approves signs, and a signed assessment is nobody’s to change', async () => {

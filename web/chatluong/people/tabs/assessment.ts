@@ -13,6 +13,7 @@ import { presentPeople } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import {
   _findPerson,
+  assessedAs,
   assessments,
   codeOf,
   myId,
@@ -223,6 +224,7 @@ function openAssessment(userId: string, of: number | string) {
         nam,
         ...contentOf(content),
         status: 'signed',
+        hoTen: nameOf(_findPerson(userId)),
         chucDanh: positionOf(userId),
         kyTPQLCL: { userId: myId(), ten: hoTen || name || '', ngayKy: today() },
       }
@@ -277,6 +279,7 @@ interface Form {
 
 function form({ userId, content, disabled, stored }: Form) {
   const owner = { ...draft('hrAssess', content, undefined, ASSESSMENTS_HELD), may: () => !disabled }
+  const { name, position } = assessedAs(stored ?? { userId })
   const { ten, ngayKy } = (stored?.status === 'signed' && stored.kyTPQLCL) || {}
   return html`${
       ngayKy
@@ -286,9 +289,9 @@ function form({ userId, content, disabled, stored }: Form) {
     <div class="row g-3 align-items-end mb-3">
       <dl class="k-facts col-md-8">
         <dt>Họ và tên</dt>
-        <dd>${nameOf(_findPerson(userId))}</dd>
+        <dd>${name}</dd>
         <dt>Chức danh</dt>
-        <dd>${(ngayKy && stored?.chucDanh) || positionOf(userId) || '—'}</dd>
+        <dd>${position || '—'}</dd>
       </dl>
       <div class="col-md-4">
         ${registerFields(owner, [{ name: 'ngayDanhGia', label: 'Ngày đánh giá', kind: 'date', width: 'full' }])}
