@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,
+  hasEnded,
   type JudgedReading,
   judged,
   prescribedRange,
@@ -10,10 +11,14 @@ import {
   slotOf,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { factsTable, printRegister, printTable } from '#chatluong/register-frame/register-print'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { headOf, periodOf, valueColumns } from './environment-head'
 
-const form = 'KT-MOITRUONG'
+/** One that has ended was signed on the form of that day. */
+const formOf = (sheet: EnvSheet) => ({
+  form: 'KT-MOITRUONG',
+  signedOn: hasEnded(sheet, today()) ? sheet.ts.hanHC : undefined,
+})
 const signs = ({ ts }: EnvSheet) => [['Người theo dõi', ts.nguoiTheoDoi] as const, 'Phụ trách phòng']
 const subtitle = ({ maPhieu }: EnvSheet) => `ISO/IEC 17025 §6.3 — phiếu ${maPhieu}`
 
@@ -22,7 +27,7 @@ export function printSheet(sheet: EnvSheet) {
     title: 'Phiếu theo dõi nhiệt độ và ẩm độ',
     name: `Phiếu theo dõi ${sheet.maPhieu}`,
     subtitle: subtitle(sheet),
-    form,
+    ...formOf(sheet),
     signs: signs(sheet),
     body: [
       factsTable(headOf(sheet)),
@@ -50,7 +55,7 @@ export function printCharts(sheet: EnvSheet, images: readonly string[]) {
     title: 'Biểu đồ theo dõi nhiệt độ – ẩm độ',
     name: `Biểu đồ theo dõi ${maPhieu}`,
     subtitle: subtitle(sheet),
-    form,
+    ...formOf(sheet),
     signs: signs(sheet),
     body: html`${factsTable([
         ['Địa điểm', ts.tenKhuVuc],

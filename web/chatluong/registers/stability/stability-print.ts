@@ -1,12 +1,21 @@
 // Control sheets on paper: the sheet with its readings, and its chart.
 import { html } from 'lit-html'
 import type { ControlSheet } from '#records/laboratory-registers'
-import { controlLimits, judgedControls, showValue } from '#chatluong/registers/stability/core/stability-rules'
+import {
+  controlEnded,
+  controlLimits,
+  judgedControls,
+  showValue,
+} from '#chatluong/registers/stability/core/stability-rules'
 import { factsTable, printRegister, printTable } from '#chatluong/register-frame/register-print'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { controlHead, nameOfChecked } from './stability-head'
 
-const form = 'KT-ONDINH'
+/** One that has ended was signed on the form of that day. */
+const formOf = (sheet: ControlSheet) => ({
+  form: 'KT-ONDINH',
+  signedOn: controlEnded(sheet, today()) ? sheet.ts.hanDung : undefined,
+})
 const subtitle = ({ maPhieu }: ControlSheet) => `ISO/IEC 17025 §6.4.10 — phiếu ${maPhieu}`
 const signs = ({ nguoiLap }: ControlSheet) => [['Người lập', nguoiLap] as const, 'Phụ trách phòng']
 
@@ -16,7 +25,7 @@ export function printControlSheet(sheet: ControlSheet) {
     title: 'Phiếu kiểm tra độ ổn định thiết bị',
     name: `Phiếu kiểm tra ${sheet.maPhieu}`,
     subtitle: subtitle(sheet),
-    form,
+    ...formOf(sheet),
     signs: signs(sheet),
     body: [
       factsTable(controlHead(sheet)),
@@ -46,7 +55,7 @@ export function printControlChart(sheet: ControlSheet, [image]: readonly string[
     name: `Biểu đồ kiểm soát ${maPhieu}`,
     subtitle: html`<span style="font-style:normal">Kiểm soát ${period} — số phiếu <b>${maPhieu}</b></span
       ><br />Kèm theo biên bản soạn mẫu kiểm soát số ${ts.maMau}${ts.hanDung && `, HSD ${showDay(ts.hanDung)}`}`,
-    form,
+    ...formOf(sheet),
     signs: ['Người kiểm tra', 'Phụ trách phòng'],
     body: html`${factsTable([
         ['Thiết bị', nameOfChecked(sheet)],
