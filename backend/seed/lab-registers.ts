@@ -107,6 +107,7 @@ function chemicals(now: string): SampleRecords {
       nongDo: 'PA',
       soLo: 'TT-0931',
       hanNSX: addMonths(now, 9),
+      ngayNhan: addMonths(now, -8),
       ngayMo: addMonths(now, -7),
       thangSauMo: 6,
     },

@@ -348,7 +348,10 @@ export const CHEMICALS_HELD: Declaration<Chemical> = {
     thangSauMo: months('Dùng được sau khi mở'),
     chuKyKiemThang: months('Chu kỳ kiểm tra'),
   },
-  rising: [['ngayPha', 'hanTuPha']],
+  rising: [
+    ['ngayNhan', 'ngayMo'],
+    ['ngayPha', 'hanTuPha'],
+  ],
   tables: ['tepCoA'],
   others: 'text',
 }
