@@ -16,6 +16,7 @@ import {
   COMPLAINTS,
   CONTROL_SAMPLES,
   CONTROL_SHEETS,
+  ENV_AREAS,
   ENV_SHEETS,
   REVIEWS,
   RISK_ROUNDS,
@@ -76,6 +77,7 @@ const changed = [
   LAB_EQUIPMENT,
   EQUIPMENT_RECORDS,
   CALIBRATION_LIST,
+  ENV_AREAS,
   ENV_SHEETS,
   CONTROL_SHEETS,
   EVALUATIONS,
@@ -101,17 +103,14 @@ const deleted = [
   RISK_ROUNDS,
   SUPPLIERS,
 ]
+/** Signed papers, until when a reagent is good, and by what a control sample judges. */
+const decisive = /^(tep|han[A-Z]|(ngayMo|thangSauMo|khongHan|chuKyKiemThang|ngayKiemGanNhat|mean|S|shc|u)$)/
 /** Under the name of who approved it stands what he has read. */
 const isApproved = (record: Data | null) => !!(record?.nguoiPheDuyet || record?.nguoiChoPhep)
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
     const { judged, before, after } = written
-    if (judged)
-      keep(
-        written,
-        name,
-        !after || changed.includes(name) || isApproved(before) ? undefined : /^(tep|han[A-Z]|mean$|S$)/,
-      )
+    if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : decisive)
   })
 
 /** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */

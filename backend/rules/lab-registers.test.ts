@@ -182,10 +182,21 @@ test('who approves enters his own name; one that nobody here has is taken as it 
   await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Không đạt' })
   // So does until when a reagent was good.
   await setDoc(at(`${CHEMICALS}/a`), { ten: 'Axit', hanNSX: '2026-11-30' })
-  await updateDoc(at(`${CHEMICALS}/a`), { ten: 'Axit axetic', hanNSX: '2028-11-30' })
+  await updateDoc(at(`${CHEMICALS}/a`), {
+    ten: 'Axit axetic',
+    hanNSX: '2028-11-30',
+    ngayMo: '2026-01-05',
+    thangSauMo: 6,
+  })
+  await updateDoc(at(`${CHEMICALS}/a`), { thangSauMo: 36 })
+  // … and between which limits a room had to be.
+  await setDoc(at(`${ENV_AREAS}/a`), { ten: 'Phòng cân', tMax: 29 })
+  await updateDoc(at(`${ENV_AREAS}/a`), { tMax: 35 })
   const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
   expect(log).toContainEqual({ before: { ketQuaDanhGia: 'Đạt' } })
   expect(log).toContainEqual({ before: { hanNSX: '2026-11-30' } })
+  expect(log).toContainEqual({ before: { thangSauMo: 6 } })
+  expect(log).toContainEqual({ before: { tMax: 29 } })
 })
 
 test('who only enters results allows no work to go on, and judges nobody in the name of another', async () => {
