@@ -9,7 +9,7 @@ import type { DeviceWork } from '#records/laboratory-devices'
 import { _tbKeHoach, betweenCalibrations } from '#chatluong/equipment/core/control-plan'
 import { indicatorsOfDevice } from '#chatluong/equipment/core/devices'
 import { deviceChoices } from './equipment'
-import { getFormTemplateCode } from '#chatluong/frame/form-templates'
+import { _bmMa } from '#chatluong/frame/form-templates'
 import { _capTv } from '#chatluong/frame/libraries'
 import { asStoredNow, labList } from '#chatluong/frame/lists'
 import { personChoices } from '#chatluong/frame/organisation'
@@ -64,7 +64,8 @@ type Form = typeof empty
 export function sheetsTab(type: SheetType) {
   const { label, appendix, work } = PHIEU_CONFIG[type]
   const list = labList<EquipmentSheet>(equipmentSheets[type])
-  const heading = () => [`Phụ lục ${appendix}`, getFormTemplateCode('TB-DM')].filter(Boolean)
+  /** On paper, by the procedure of the day on which the work was done. */
+  const heading = (day?: string) => [`Phụ lục ${appendix}`, _bmMa('TB-DM', day)[1]].filter(Boolean)
 
   function edit(id?: string) {
     const stored = list.byId(id)
@@ -167,7 +168,7 @@ export function sheetsTab(type: SheetType) {
     printRegister({
       title,
       name: `${title} ${one.soPhieu}`,
-      subtitle: [`Số ${one.soPhieu}`, ...heading()].join(' — '),
+      subtitle: [`Số ${one.soPhieu}`, ...heading(one.ngayThucHien)].join(' — '),
       signs: [['Người thực hiện', one.nguoiThucHien], 'Phụ trách phòng'],
       body: html`${factsTable([
           ['Tên thiết bị', one.tenThietBi],
