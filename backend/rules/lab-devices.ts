@@ -59,9 +59,14 @@ function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabD
     isFree || (now ? now <= said : isGone()),
     'Hạn hiệu chuẩn mới theo giấy chứng nhận: nhập giấy vào hồ sơ thiết bị, hoặc nhờ người có quyền phê duyệt.',
   )
-  return insist(
+  insist(
     !isCleared || !hasFailed(records),
     'Thiết bị không đạt ở lần hiệu chuẩn gần nhất: nhờ người có quyền phê duyệt.',
+  )
+  // Its figures may have been corrected; a person's word against them, or against another's, is an approver's.
+  return insist(
+    !isCleared || (device.conclusion || 'auto') === (old.conclusion || 'auto'),
+    'Thiết bị đang là không phù hợp: nhờ người có quyền phê duyệt đổi kết luận.',
   )
 }
 
