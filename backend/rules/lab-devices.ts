@@ -11,7 +11,7 @@ import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
-import { staff } from './people'
+import { isAdmin, staff } from './people'
 import { insist } from './refusal'
 
 /** Deleted and entered anew it is the same device: by its id, or by its code. */
@@ -72,6 +72,7 @@ function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabD
 
 /** Whether a device may be used again after a repair or a calibration, says who approves. */
 function isAllowedBack(ask: Ask) {
+  if (!ask.doc && isAdmin(ask)) return true // a backup
   const [before, now] = [ask.doc, ask.next].map((one) => (one as LabDevice | null)?.kiemTraTroLai ?? [])
   const fresh = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
   return fresh.every(({ nguoiChoPhep }) => isOwnWord(ask, nguoiChoPhep, mayInLaboratory(ask, 'canApprove')))
