@@ -46,12 +46,27 @@ function hideSalary({ documents }: Backend, id: string, profile: Data) {
   documents.update(`${LAB_PROFILES}/${id}`, { heSoLuong: deleteField() })
 }
 onWrite(LAB_PROFILES, ({ backend, id, after }) => after && hideSalary(backend, id, after))
-daily('salary rows', '02:10', (backend) => {
-  for (const { id, data } of backend.documents.list(LAB_PROFILES)) hideSalary(backend, id, data)
+
+/** The personal file has no field for them: a person's name and number are corrected in the personnel register alone. */
+function followRegister({ documents }: Backend, id: string) {
+  const person = documents.get<Personnel>(`${PERSONNEL}/${id}`)
+  const profile = documents.get(`${LAB_PROFILES}/${id}`)
+  const said = { hoTen: person?.hoTen || person?.name, employeeCode: person?.employeeCode }
+  const changes = Object.entries(said).filter(([field, text]) => text && profile && profile[field] !== text)
+  if (changes.length)
+    documents.update(`${LAB_PROFILES}/${id}`, { ...Object.fromEntries(changes), updatedAt: new Date() })
+}
+
+daily('laboratory profiles', '02:10', (backend) => {
+  for (const { id, data } of backend.documents.list(LAB_PROFILES)) {
+    hideSalary(backend, id, data)
+    followRegister(backend, id)
+  }
 })
 
 onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
-onWrite(PERSONNEL, ({ backend, before, after }) => {
+onWrite(PERSONNEL, ({ backend, id, before, after }) => {
+  followRegister(backend, id)
   if (!before || !after || before.email !== after.email) return soon(backend)
 })
 daily('laboratory rights', '00:01', update)

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS } from '#records/laboratory'
 import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
+import { PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, deleteDoc, doc, getDoc, setDoc, updateDoc } from '#utils/db'
@@ -60,6 +61,16 @@ test('an assignment shows its own indicators; without one all are seen', () => {
   expect(mayAssign({ userId: 'an' })).toBe(true)
   setCurrentUser('u1', { email: 'an@x.vn', role: 'admin' })
   expect(seesIndicator('svr', 'ML')).toBe(true)
+})
+
+test('a name that is corrected in the personnel register is corrected in the personal file', async () => {
+  const backend = await withBackend({
+    [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiên', employeeCode: 'NV0017' },
+    [`${LAB_PROFILES}/hien`]: { userId: 'hien', hoTen: 'Cao Thị Hiên', employeeCode: 'NV0017', namSinh: '1980' },
+  })
+  backend.documents.update(`${PERSONNEL}/hien`, { hoTen: 'Cao Thị Hiền' })
+  await backend.settled()
+  expect(backend.documents.get(`${LAB_PROFILES}/hien`)).toMatchObject({ hoTen: 'Cao Thị Hiền', namSinh: '1980' })
 })
 
 test('salaries are for the person and for who manages people; nobody proves his own competence', async () => {
