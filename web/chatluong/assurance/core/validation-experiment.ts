@@ -57,7 +57,10 @@ export interface Experiment {
 export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
   const all = docDan(dan)
   const pasted = all.filter((row) => !isSummary(row))
-  const analysts = analystsOf(pasted, nLap)
+  // The heading of the columns is nobody.
+  const analysts = analystsOf(pasted, nLap).filter(({ rows }) =>
+    rows.some((row) => row.some((cell) => typeof cell === 'number')),
+  )
   const kq = hang.flatMap((grade, column) => {
     const dc = tinhDoChum(
       analysts.map(({ rows }) => rows.map((row) => row[column])),
