@@ -138,6 +138,8 @@ test('a device that failed the laboratory’s own check is unfit until a later c
   backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' })
   await changeRecord({ fields: certificate('a', '2026-06-15', { loai: 'baotri' }) })
   expect(_tbKetLuan(device())).toBe('PH')
+  await check('2026-06-15', 'Không đạt')
+  expect(_tbKetLuan(device())).toBe('KPH')
   await changeRecord({ fields: certificate('a', '2026-06-16', { ketQua: 'Đạt', hanKeTiep: '2027-06-16' }) })
   expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-06-16' })
 })

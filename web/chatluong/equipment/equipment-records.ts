@@ -69,12 +69,18 @@ const unfit = ({ conclusion, status }: LabDevice): Partial<LabDevice> => ({
   ...(status !== 'broken' && { status: 'calibration-due' }),
 })
 
-/** The same by the laboratory's own checks, which leave the plan alone. What a person has judged holds until the next one. */
+/**
+ * The same by the laboratory's own checks, which leave the plan alone. What a person has judged holds until the next that
+ * fails.
+ */
 function checked(device: LabDevice, before: readonly DeviceRecord[], now: readonly DeviceRecord[]): Partial<LabDevice> {
   const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
   const since = moc && moc <= today() ? moc : undefined
   const [failed, fails] = [before, now].map((records) => failsChecks(records, since))
-  if (fails) return failed && device.khongDat ? {} : { khongDat: true, ...unfit(device) }
+  const isNews = failsChecks(
+    now.filter((one) => !before.some(({ id, ketQua }) => id === one.id && ketQua === one.ketQua)),
+  )
+  if (fails) return failed && !isNews ? {} : { khongDat: true, ...unfit(device) }
   if (!failed || !device.khongDat || hasFailed(now)) return {}
   const isDue = (device.nextCalibDate || '') <= today()
   return { khongDat: false, ...(device.status === 'calibration-due' && !isDue && { status: 'active' }) }
