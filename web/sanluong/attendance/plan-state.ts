@@ -27,17 +27,35 @@ export const pointName = (code: string) => toName(code) || code
 /** Who sees every team may look at them together. */
 export const mayAll = () => !_hasTeamScope() && DOIS.length > 1
 
+/** Values that one membership filter takes. */
+const MOST = 30
+/** Who has just changed teams is weighed under the former one for some days, and has come to work all the same. */
+async function weighedElsewhere(plans: readonly TappingPlan[], own: readonly Weighing[], day: string) {
+  const known = new Set(own.map(({ idnhanvien }) => idnhanvien))
+  const missing = [
+    ...new Set(plans.flatMap(({ idnhanvien }) => (idnhanvien && !known.has(idnhanvien) ? idnhanvien : []))),
+  ]
+  const parts = Array.from({ length: Math.ceil(missing.length / MOST) }, (_, at) =>
+    rowsOf<Weighing>(WEIGHINGS, [
+      ['ngay', '==', day],
+      ['idnhanvien', 'in', missing.slice(at * MOST, (at + 1) * MOST)],
+    ]),
+  )
+  return (await Promise.all(parts)).flat()
+}
+
 export function loadCcKh() {
   const { day } = chosen
   if (!day) return
   const { team } = units
   return check.load(`chamcong/phieu/${weekdayNumber(day)}`, `${day} ${team}`, async () => {
     const where = [['ngay', '==', day], ...(team ? [['idphongban', '==', team] as const] : [])] as const
-    const [plans, weighings, context] = await Promise.all([
+    const [plans, own, context] = await Promise.all([
       rowsOf<TappingPlan>(TAPPING_PLANS, where),
       rowsOf<Weighing>(WEIGHINGS, where),
       attending(),
     ])
+    const weighings = team && own.length ? [...own, ...(await weighedElsewhere(plans, own, day))] : own
     const sessions = new Map<string, string>()
     for (const { idvc_phancao, idphiencao = '', la_archived } of context.panels)
       if (!la_archived && !sessions.has(panelKey(idvc_phancao))) sessions.set(panelKey(idvc_phancao), idphiencao)
