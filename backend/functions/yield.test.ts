@@ -227,6 +227,10 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   documents.delete(today[0]!.path)
   await backend.runJob('wex')
   expect(stored()).toHaveLength(known - 1)
+  // Once a day it also looks for what was corrected later, and for days that it has missed.
+  documents.update(tickets[2]!.path, { tongQKho: 1235 })
+  await backend.runJob('wex corrections')
+  expect(documents.get(edited!)).toMatchObject({ tongQKho: 1235 })
 
   // A day that it could not supply came from a spreadsheet; a day late its own tickets arrive, and count alone.
   const late = '2026-10-07'

@@ -4,7 +4,7 @@ import { wexTickets } from '#backend/outside/wex'
 import type { Backend } from '#backend/services'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { addDays, timeNow, today } from '#utils/dates'
-import { every } from './index'
+import { daily, every } from './index'
 import { areaOf, replacePurchases, replaceSheets, type StoredHarvest } from './replaced-harvest'
 
 export interface ImportRange {
@@ -99,3 +99,9 @@ every('wex', 30, (backend) => {
   // Tickets of yesterday's last trucks get their DRC today. Those that were taken back there would count on here.
   return importHarvest(backend, { from: addDays(today(), -1), to: today(), clear: 'answered' })
 })
+
+/** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
+const CORRECTED = 31
+daily('wex corrections', '17:45', (backend) =>
+  importHarvest(backend, { from: addDays(today(), -CORRECTED), to: today(), clear: 'answered' }),
+)
