@@ -59,10 +59,11 @@ const whole = (value: number) => showNumber(value, 0)
 const NAMED = 5
 /** Tappers who get nothing for a day would be the first to notice. */
 function missed() {
-  const { kg, handovers } = tab.missed
-  const named = handovers
-    .slice(0, NAMED)
-    .map((one) => `${showShortDay(one.ngay)} ${toName(one.idbophan)} → xe ${one.vehicleNo || '?'}`)
+  const { kg, points } = tab.missed
+  const named = points.slice(0, NAMED).map(({ ngay, idbophan, vehicleNo }) => {
+    const why = vehicleNo ? `nhà máy không nghiệm thu xe ${vehicleNo}` : 'không có phiếu giao xe'
+    return `${showShortDay(ngay)} ${toName(idbophan)} (${why})`
+  })
   return html`${
     kg >= 1
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
@@ -71,10 +72,10 @@ function missed() {
         </div>`
       : nothing
   }${
-    handovers.length
+    points.length
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
-          ${handovers.length} phiếu giao ghi xe mà nhà máy không nghiệm thu ngày đó, công nhân của điểm chưa có lương
-          phần mủ này: ${named.join('; ')}${handovers.length > NAMED ? '…' : ''}. Sửa số xe ở trạm cân rồi tính lại.
+          ${points.length} lần điểm tiếp nhận có mủ mà công nhân chưa có lương:
+          ${named.join('; ')}${points.length > NAMED ? '…' : ''}. Sửa phiếu giao ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }`

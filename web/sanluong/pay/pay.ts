@@ -4,7 +4,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL } from '#records/garden'
-import type { Handover } from '#records/handovers'
 import {
   ALL_TEAMS,
   FUND_PRICES,
@@ -19,7 +18,7 @@ import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
-import { missedPay, waitingTotal } from '#sanluong/yield/core/yield-allocate'
+import { type MissedPoint, missedPay, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
 import { monthRange, showDay, showMonth, thisMoment, thisMonth, today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -51,8 +50,8 @@ export const tab = {
   listOf: { from: '', to: '' },
   /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
   waiting: { trucks: 0, kg: 0 },
-  /** What else nobody is paid for: dry kg, and hand-overs to vehicles that the factory does not know. */
-  missed: { kg: 0, handovers: [] as Handover[] },
+  /** What else nobody is paid for: dry kg, and points whose latex no accepted vehicle took. */
+  missed: { kg: 0, points: [] as MissedPoint[] },
   working: false,
   problem: '',
 
@@ -184,16 +183,16 @@ export async function calcLuong(period?: { from: string; to: string }) {
     await loadDongia()
     SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
-    const missed = { kg: 0, handovers: [] as Handover[] }
+    const missed = { kg: 0, points: [] as MissedPoint[] }
     const lists: Parameters<typeof joined>[0][number][] = []
     for (const piece of stretches(tab.prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
       waiting.kg += waitingTotal(period)
-      const { kg, handovers } = missedPay(period, teams(), rules)
+      const { kg, points } = missedPay(period, teams(), rules)
       missed.kg += kg
-      missed.handovers.push(...handovers.filter(({ ngay }) => ngay < today())) // today's trucks are on their way
+      missed.points.push(...points.filter(({ ngay }) => ngay < today())) // today's trucks are on their way
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
     Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })

@@ -295,23 +295,37 @@ export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules,
   )
 }
 
+/** Latex of a point and day; without a vehicle the point has handed over nothing. */
+export type MissedPoint = Pick<Handover, 'ngay' | 'idbophan' | 'vehicleNo'>
+
 /**
- * What no tapper is paid for: dry kg of trucks that nobody's hand-overs or weighings fit, and hand-overs to vehicles that the
- * factory has not accepted on that day, whose latex the truck's other points get.
+ * What no tapper is paid for: dry kg of trucks that nobody's hand-overs or weighings fit, and points whose latex went to a
+ * vehicle that the factory has not accepted on that day, or to none: the truck's other points get it.
  */
 export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
   const left = allocateToPaid(period, teams, rules, () => {})
-  const accepted = new Set(period.trucks.flatMap(({ ofPlate }) => ofPlate))
   // "1-10A-10OP" names no garden that anybody knows: it is the company's own truck, misspelt.
-  const { gardens, outside } = period
+  const { gardens, outside, handovers, trucks } = period
   const weighed = new Set(outside.weighings.map((one) => gardenOfWeighing(one, gardens)))
   const isUnknown = (garden: string) => !gardens.has(garden) && !weighed.has(garden)
   const misspelt = outside.harvest.filter((record) => isUnknown(gardenOfTruck(record, gardens)))
+
+  const accepted = new Set(trucks.flatMap(({ ofPlate }) => ofPlate))
+  const lost: MissedPoint[] = handovers.filter((one) => !accepted.has(one) && LOAI.some((kind) => kgOf(one[kind]) > 0))
+  const handed = new Set(handovers.map(({ ngay, idbophan }) => `${ngay}|${idbophan}`))
+  for (const one of period.weighings) {
+    const { ngay, idbophan } = one
+    const key = `${ngay}|${idbophan}`
+    // Cup lump may wait for the next truck.
+    if (!idbophan || handed.has(key) || laTrangThung(one) || !(kgOf(one.nuoc) > 0)) continue
+    handed.add(key)
+    lost.push({ ngay, idbophan })
+  }
   return {
     kg:
       left.reduce((sum, { kg, loai }) => sum + (loai ? kg : 0), 0) +
       misspelt.reduce((sum, record) => sum + officialOf(record), 0),
-    handovers: period.handovers.filter((one) => !accepted.has(one) && LOAI.some((kind) => kgOf(one[kind]) > 0)),
+    points: lost.sort((a, b) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay))),
   }
 }
 

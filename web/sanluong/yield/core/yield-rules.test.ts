@@ -183,16 +183,13 @@ test('latex stays with the tappers of its point, also where a weighing or a hand
   expect(paid([a, b, c, elsewhere], [handover({ idphongban: 'K' })])).toEqual(all)
 })
 
-test('accepted latex that no tapper is paid for, and hand-overs to vehicles that the factory never saw, are found', () => {
-  const weighings = [weighing('L1_A1', { nuoc: 100, nuoc_tsc: 30 })]
+test('accepted latex that no tapper is paid for is found, and the points whose latex no accepted vehicle took', () => {
+  const latex = { nuoc: 100, nuoc_tsc: 30 }
+  const weighings = [weighing('L1_A1', latex), weighing('L1_A2', { ...latex, idbophan: 'J.3' })]
   const misread = handover({ vehicleNo: '9B', idbophan: 'J.2' })
-  const harvest = [
-    truck({ qkMuNuoc: 30 }),
-    truck({ soXe: '1-77A', qkMuNuoc: 12 }),
-    truck({ soXe: '1-9A-2-10OP', qkMuNuoc: 8 }),
-  ]
+  const harvest = ['1-9A', '1-77A', '1-9A-2-10OP'].map((soXe, at) => truck({ soXe, qkMuNuoc: 10 + at }))
   const period = periodOf(weighings, harvest, [handover({}), misread], gardenLookup([]))
-  expect(missedPay(period, teams, factors)).toEqual({ kg: 20, handovers: [misread] })
+  expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points: [misread, { ngay: day, idbophan: 'J.3' }] })
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
