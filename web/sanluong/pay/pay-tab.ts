@@ -75,7 +75,7 @@ function missed() {
     points.length
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
           ${points.length} lần điểm tiếp nhận có mủ mà công nhân chưa có lương:
-          ${named.join('; ')}${points.length > NAMED ? '…' : ''}. Sửa phiếu giao ở trạm cân rồi tính lại.
+          ${named.join('; ')}${points.length > NAMED ? ' …' : '.'} Sửa phiếu giao ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }`
