@@ -98,8 +98,8 @@ export function latexQuality(
     add(point, handover)
   }
   const teamOf = teamsByUnit(teams)
-  for (const { source, donVi = '', importDate, muNuoc, qkMuNuoc } of harvest) {
-    const team = source !== 'WEX_PURCHASE' && kgOf(qkMuNuoc) > 0 && teamOf(donVi, importDate)
+  for (const { source, donVi = '', importDate, muNuoc, qkMuNuoc, replaced } of harvest) {
+    const team = source !== 'WEX_PURCHASE' && !replaced && kgOf(qkMuNuoc) > 0 && teamOf(donVi, importDate)
     if (!team) continue
     const sums = of(team.idphongban)
     sums.wet += kgOf(muNuoc)

@@ -6,7 +6,7 @@ import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { _wgNguon } from './latex-sources'
 import { workerPanelKey } from '#sanluong/yield/core/yield-allocate'
-import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from '#sanluong/yield/core/yield-factors'
+import { kgOf, noKg, tscOf, sumKinds, type ByKind, type FieldRules } from '#sanluong/yield/core/yield-factors'
 
 /** Lot and tapping session of a panel. */
 export type PanelPlace = (panel: string) => { lo: string; phien: string }
@@ -67,7 +67,7 @@ export function expectedLine(weighing: Weighing, rules: FieldRules, placeOf: Pan
     isTap,
     kg,
     tsc,
-    drc: { nuoc: round(tsc * rules.tsc, 2), chen: drcOf('chen'), dong: drcOf('dong'), day: drcOf('day') },
+    drc: { nuoc: round(tscOf(weighing) * rules.tsc, 2), chen: drcOf('chen'), dong: drcOf('dong'), day: drcOf('day') },
     dry,
     qk: sumKinds(dry),
     time: weighing.updatedAt || weighing.createdAt,

@@ -10,6 +10,15 @@ export const sumKinds = (kg: ByKind) => kg.nuoc + kg.chen + kg.dong + kg.day
 /** Missing and unreadable weights are nothing. */
 export const kgOf = (value: unknown) => readNumber(value) ?? 0
 
+/**
+ * TSC of the field latex in percent; 0 until it is measured. A slip like 313 for 31,3 is no measurement: it would give one
+ * tapper what all others of his point have brought.
+ */
+export function tscOf({ nuoc_tsc }: Pick<Weighing, 'nuoc_tsc'>) {
+  const tsc = kgOf(nuoc_tsc)
+  return tsc > 0 && tsc < 100 ? tsc : 0
+}
+
 export interface FieldRules {
   /** DRC of field latex = its TSC × this. */
   tsc: number
@@ -42,8 +51,7 @@ export function fieldRules(factors: DrcFactor[], tsc = DEFAULT_TSC_FACTOR): Fiel
     for (const kind of LOAI) {
       const kg = kgOf(weighing[kind])
       if (!kg) continue
-      const drc =
-        kind === 'nuoc' ? Math.max(kgOf(weighing.nuoc_tsc), 0) * tsc : getDrc(kind, weighing.idphongban, weighing.ngay)
+      const drc = kind === 'nuoc' ? tscOf(weighing) * tsc : getDrc(kind, weighing.idphongban, weighing.ngay)
       dry[kind] = (kg * drc) / 100
     }
     return dry

@@ -198,6 +198,8 @@ test('a truck waits for the TSC of its points; one without hand-overs is left to
     dry: { L1: 0, L2: 0 },
     unalloc: 0,
   })
+  const slip = [weighing('L1_A1', { nuoc: 100, nuoc_tsc: 313 }), weighings[1]!]
+  expect(allocate(slip, [truck({ qkMuNuoc: 30 })], [handover({})]).dry).toEqual({ L1: 0, L2: 0 })
   const lost = truck({ soXe: '1-77A', donVi: 'Đội sản xuất 1', qkMuNuoc: 30 })
   expect(allocate(weighings, [lost], []).reasons).toEqual([['K', 'nuoc', 30, 'không có phiếu giao xe khớp']])
   const before = { ngay: '2025-12-31' }

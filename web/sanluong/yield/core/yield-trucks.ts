@@ -4,7 +4,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { ruleDates } from '#sanluong/core/constants'
 import { tripOf } from '#sanluong/handovers/core/newest-handovers'
-import { kgOf, type FieldRules } from './yield-factors'
+import { kgOf, tscOf, type FieldRules } from './yield-factors'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 
 export interface Truck {
@@ -32,9 +32,7 @@ export function joinTrucks(harvest: HarvestRecord[], handovers: Handover[], weig
   })
   const sameVehicle = group(vehicles, ({ key }) => key)
   const unmeasured = new Set(
-    weighings
-      .filter((one) => one.idvc_phancao && kgOf(one.nuoc) > 0 && !(kgOf(one.nuoc_tsc) > 0))
-      .map((one) => keyOf(one)),
+    weighings.filter((one) => one.idvc_phancao && kgOf(one.nuoc) > 0 && !tscOf(one)).map((one) => keyOf(one)),
   )
   return vehicles.map(({ record, trip, key }) => {
     const day = record.importDate
