@@ -9,11 +9,12 @@ import {
   FUND_PRICES,
   type DatedPrices,
   type FundPrices,
+  type KindPrices,
   PAY_PRICES,
   UNIT_PRICES,
   type UnitPrices,
 } from '#records/pay-prices'
-import { latexNames, type Loai } from '#records/weighings'
+import { latexNames, LOAI, type Loai } from '#records/weighings'
 import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
@@ -26,6 +27,7 @@ import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
 import { tellOfBoth } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
 import { fundAmount, type FundRow, fundRows, joined, luongOf, type PaidPieces, withBucketShares } from './core/pay'
@@ -91,11 +93,22 @@ export async function loadPrices() {
 
 export const shownPrices = () => pricesIn(tab.prices, tab.month)
 
+/** No price changes so much at once: a digit is missing, or too many. */
+const TIMES = 3
 /** `typed`: the prices that were typed, and no others: somebody else may be changing those. */
-async function mayStand(typed: TypedPrices) {
+async function mayStand(typed: TypedPrices, known: KindPrices) {
   const fault = faultsOf(PAY_PRICES, typed).find(({ unlikely }) => !unlikely)
   if (fault) await showAlert(fault.text)
   if (fault) return false
+  const odd = LOAI.filter((kind) => {
+    const [was, is] = [known[kind], typed[kind]]
+    return was && is && (is > was * TIMES || is * TIMES < was)
+  })
+  const lines = odd.map(
+    (kind) => `${latexNames[kind]}: ${showNumber(known[kind]!, 0)} → ${showNumber(typed[kind]!, 0)} đ/kg`,
+  )
+  if (odd.length && !(await ask({ title: 'Đơn giá có đúng như vậy không?', text: lines.join('\n'), yes: 'Đúng, lưu' })))
+    return false
   const { month } = tab
   const text = `Tiền từ ${showMonth(month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.`
   return month >= thisMonth() || ask({ title: 'Sửa đơn giá của tháng đã qua?', text, yes: 'Sửa đơn giá' })
@@ -108,7 +121,7 @@ export async function saveDongia(typed: TypedPrices) {
   const taken = Object.entries(typed).filter(([kind, price]) => price === null && known[kind as Loai])
   const text = `${taken.map(([kind]) => latexNames[kind as Loai]).join(', ')}: không có đơn giá thì không được trả lương.`
   if (taken.length && !(await ask({ title: 'Bỏ đơn giá?', text, yes: 'Bỏ đơn giá', no: 'Giữ lại' }))) return false
-  if (!(await mayStand(typed))) return false
+  if (!(await mayStand(typed, known))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
@@ -138,7 +151,7 @@ export async function saveDgNguon(typed: TypedPrices) {
   }
   const { source, fundTeam: team, month } = tab
   const shown = shownFundPrices()
-  if (!tab.funds || !(await mayStand(typed))) return false
+  if (!tab.funds || !(await mayStand(typed, shown))) return false
   try {
     if (Object.keys(typed).length)
       await runTransaction(db, async (transaction) => {
