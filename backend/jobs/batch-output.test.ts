@@ -68,3 +68,28 @@ test('weights that a batch took from its tank follow a corrected truck into the 
   })
   expect(documents.get<any>('productionBatches/b')).toMatchObject({ inputWeight: 7000.4, stageData: stages(7950) })
 })
+
+test('a treatment that is corrected after the coagulation is followed by the troughs, unless they were weighed', async () => {
+  const trough = (muong: number, klTuoi: number, klKho?: number) => ({ muong, klTuoi, ...(klKho && { klKho }) })
+  const stages = (channels: object[], paramDRCSau?: number) => ({
+    xulymu: { params: { paramKLSauPhaLoang: 10_000, ...(paramDRCSau && { paramDRCSau }) } },
+    taodong: { params: { paramKLPhaLoang_TD: 10_000, paramKLMoiMuong: 5000, channels } },
+  })
+  const { documents } = await withBackend({
+    'productionBatches/shared': { stageData: stages([trough(1, 5000, 1200), trough(2, 5000, 1200)], 24) },
+    'productionBatches/weighed': { stageData: stages([trough(1, 5100, 1224), trough(2, 4700, 1128)], 24) },
+    'productionBatches/without': { stageData: stages([trough(1, 5000), trough(2, 5000)]) },
+  })
+  const corrected = (id: string, kg: number, drc: number) => {
+    const path = `productionBatches/${id}`
+    documents.update(path, {
+      'stageData.xulymu.params.paramKLSauPhaLoang': kg,
+      'stageData.xulymu.params.paramDRCSau': drc,
+    })
+    const { paramKLPhaLoang_TD: poured, channels } = documents.get<any>(path).stageData.taodong.params
+    return [poured, ...channels]
+  }
+  expect(corrected('shared', 9000, 20)).toEqual([9000, trough(1, 4500, 900), trough(2, 4500, 900)])
+  expect(corrected('weighed', 9000, 20)).toEqual([9000, trough(1, 5100, 1020), trough(2, 4700, 940)])
+  expect(corrected('without', 10_000, 24)).toEqual([10_000, trough(1, 5000, 1200), trough(2, 5000, 1200)])
+})

@@ -7,7 +7,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
-import { afterCorrection } from '#sanxuat/batches/core/corrected-tank'
+import { afterCorrection, afterTreatment } from '#sanxuat/batches/core/corrected-tank'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { onWrite } from './index'
 
@@ -42,7 +42,10 @@ const counted = ({ hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra }: Partial<Prod
   JSON.stringify([hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra])
 
 onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
-  if (before && after && counted(before) !== counted(after)) settle(backend, id)
+  if (!before || !after) return
+  if (counted(before) !== counted(after)) settle(backend, id)
+  const coagulation = afterTreatment(before, after)
+  if (coagulation) backend.documents.update(`${PRODUCTION_BATCHES}/${id}`, { 'stageData.taodong': coagulation })
 })
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too; a weight that somebody typed stays.

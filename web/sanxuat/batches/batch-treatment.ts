@@ -1,5 +1,6 @@
 // What the treatment's fields follow from: DRC from the total solids, dilution, doses; and what coagulation takes over.
 import { batchParams } from './core/batch-params'
+import { dilutedIn } from './core/corrected-tank'
 import { html } from 'lit-html'
 import { SanxuatCalculations } from '#sanxuat/calculations'
 import { USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
@@ -115,12 +116,7 @@ export function prefillKLPhaLoang(batchId: string) {
   const batch = batchOf(batchId)
   if (!batch || text('paramKLPhaLoang_TD')) return
   const treated = batchParams(batch, 'xulymu') ?? {}
-  const tank = Number(treated.paramKLHoThucTe) || 0
-  const kg =
-    Number(treated.paramKLSauPhaLoang) ||
-    (tank > 0 && tank + (Number(treated.paramNuocPhaLoang) || 0)) ||
-    Number(batch.techParams?.paramKLSauPhaLoang) ||
-    Math.max(0, batch.inputWeight ?? 0)
+  const kg = dilutedIn(treated) || Number(batch.techParams?.paramKLSauPhaLoang) || Math.max(0, batch.inputWeight ?? 0)
   if (!kg) return
   put('paramKLPhaLoang_TD', kg)
   form.hints.klPhaLoangHint = `Lấy từ bước XL mủ: ${showNumber(kg)} kg`

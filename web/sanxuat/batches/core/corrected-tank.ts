@@ -1,5 +1,7 @@
-// The weights of a batch that nobody measured: they came from the trucks of its tank, and follow when those are corrected.
-import type { ProductionBatch, Trough } from '#records/production-batches'
+// The weights of a batch that nobody measured: they came from the trucks of its tank, or from its treatment, and follow
+// when those are corrected.
+import type { BatchStageData, ProductionBatch, Trough } from '#records/production-batches'
+import type { StageParams } from '#records/production-stages'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, sum } from '#utils/numbers'
 import { frothIn } from './batch-params'
@@ -8,6 +10,57 @@ const kg = (value: unknown) => Number(value) || 0
 /** The form takes over whole kilograms. */
 const taken = (weight: number) => Math.round(weight)
 const added = ({ boSung }: Trough) => kg(boSung?.kl)
+
+/** What the treatment gives to the coagulation, kg. */
+export function dilutedIn(treated: StageParams | undefined): number {
+  const tank = kg(treated?.paramKLHoThucTe)
+  return kg(treated?.paramKLSauPhaLoang) || (tank > 0 ? tank + kg(treated?.paramNuocPhaLoang) : 0)
+}
+
+/** The coagulation once the latex weighs, or holds, something else after its dilution: each from before, to now. */
+function pouredAnew(
+  coagulation: BatchStageData['taodong'],
+  [before, now]: [number, number],
+  [drcBefore, drcNow]: [number, number] = [0, 0],
+): BatchStageData['taodong'] {
+  const poured = coagulation?.params
+  if (!poured) return coagulation
+  const follows = !!now && kg(poured.paramKLPhaLoang_TD) === before
+  const [shared, left] = [before - frothIn(poured), now - frothIn(poured)]
+  const troughs = poured.channels ?? []
+  const isShared =
+    follows && shared > 0 && left > 0 && Math.abs(sum(troughs.map((one) => kg(one.klTuoi) - added(one))) - shared) < 1 // else they were weighed
+  const share = isShared ? left / shared : 1
+  const dryness = drcBefore && drcNow ? drcNow / drcBefore : 1
+  const channels = troughs.map((one) => {
+    if (!one.klTuoi || (share === 1 && drcBefore === drcNow)) return one
+    const fresh = round((one.klTuoi - added(one)) * share + added(one), 1)
+    if (one.klKho) return { ...one, klTuoi: fresh, klKho: round((one.klKho * dryness * fresh) / one.klTuoi, 1) }
+    return { ...one, klTuoi: fresh, ...(!drcBefore && drcNow && { klKho: dryRubber(fresh, drcNow, 1) }) }
+  })
+  const each = kg(poured.paramKLMoiMuong)
+  const params = {
+    ...poured,
+    ...(follows && { paramKLPhaLoang_TD: now }),
+    ...(isShared && each && { paramKLMoiMuong: round(each * share, 1) }),
+    ...(troughs.length && { channels }),
+  }
+  return { ...coagulation, params }
+}
+
+/** The coagulation after somebody corrected the treatment alone; undefined where nothing of it follows. */
+export function afterTreatment(was: Partial<ProductionBatch>, is: Partial<ProductionBatch>): BatchStageData['taodong'] {
+  const [before, now] = [was, is].map(({ stageData }) => stageData?.xulymu?.params)
+  const coagulation = is.stageData?.taodong
+  const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+  if (!before || !now || !same(was.stageData?.taodong?.params, coagulation?.params)) return undefined
+  const next = pouredAnew(
+    coagulation,
+    [dilutedIn(before), dilutedIn(now)],
+    [kg(before.paramDRCSau), kg(now.paramDRCSau)],
+  )
+  return same(next, coagulation) ? undefined : next
+}
 
 /** The stages as they are once the tank holds `is` kg instead of `was`; undefined where somebody measured the tank. */
 export function afterCorrection(
@@ -28,27 +81,5 @@ export function afterCorrection(
     ...(isReckoned && { paramKLSauPhaLoang: now, ...(drc && { paramQuyKhoSauPL: dryRubber(now, drc, 1) }) }),
   }
   const next = { ...stageData, xulymu: { ...treatment, params } }
-  const poured = coagulation?.params
-  if (!poured || !isReckoned || kg(poured.paramKLPhaLoang_TD) !== before) return next
-
-  const [shared, left] = [before - frothIn(poured), now - frothIn(poured)]
-  const troughs = poured.channels ?? []
-  const isShared =
-    shared > 0 && left > 0 && Math.abs(sum(troughs.map((one) => kg(one.klTuoi) - added(one))) - shared) < 1 // else they were weighed
-  const share = left / shared
-  const channels = troughs.map((one) => {
-    const fresh = round((kg(one.klTuoi) - added(one)) * share + added(one), 1)
-    return {
-      ...one,
-      klTuoi: fresh,
-      ...(one.klKho && one.klTuoi && { klKho: round((one.klKho * fresh) / one.klTuoi, 1) }),
-    }
-  })
-  const each = kg(poured.paramKLMoiMuong)
-  const coagulated = {
-    ...poured,
-    paramKLPhaLoang_TD: now,
-    ...(isShared && { channels, ...(each && { paramKLMoiMuong: round(each * share, 1) }) }),
-  }
-  return { ...next, taodong: { ...coagulation, params: coagulated } }
+  return isReckoned ? { ...next, taodong: pouredAnew(coagulation, [before, now]) } : next
 }
