@@ -112,8 +112,8 @@ export function blockRows(line: string): Row[] {
       ...row,
       minutes: minutes[at]!,
       elsewhere,
-      lockIn: lockedBy(line, anchorOf(row), stored?.timeIn),
-      lockOut: lockedBy(line, coagulationDay(), stored?.timeOut),
+      lockIn: lockedBy(line, anchorOf(row), stored?.timeIn, stored?.dateIn),
+      lockOut: lockedBy(line, coagulationDay(), stored?.timeOut, stored?.dateOut),
     }
   })
 }

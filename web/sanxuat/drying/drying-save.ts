@@ -80,8 +80,8 @@ function entryOf(line: string, row: Row): DryingTrolley {
   const [timeIn, timeOut] = [completeTime(row.timeIn), completeTime(row.timeOut)]
   const day = (minute: number | null) => (minute === null ? '' : fromAbsoluteMinutes(minute).day)
   const [dateIn, dateOut] = [timeIn && day(minutes.entry), timeOut && day(minutes.exit)]
-  const shift = (time: string, of: string) => {
-    const code = time && shiftOfTime({ line, anchor: of, time })?.code
+  const shift = (time: string, of: string, minute: number | null) => {
+    const code = time && shiftOfTime({ line, anchor: of, time, minute })?.code
     return code ? { code, name: shiftName(code), resolved: true } : null
   }
   const entry: DryingTrolley = { ...stored, trolleyNo: stored?.trolleyNo ?? trolleyNo, timeIn, timeOut }
@@ -93,8 +93,9 @@ function entryOf(line: string, row: Row): DryingTrolley {
     raLoCa: stored?.timeOut === timeOut ? stored.raLoCa : '',
     muongNos: load.troughs,
     xhTime: load.filledAt,
-    shiftIn: stored?.timeIn === timeIn && stored.shiftIn ? stored.shiftIn : shift(timeIn, anchor(row)),
-    shiftOut: stored?.timeOut === timeOut && stored.shiftOut ? stored.shiftOut : shift(timeOut, coagulationDay()),
+    shiftIn: stored?.timeIn === timeIn && stored.shiftIn ? stored.shiftIn : shift(timeIn, anchor(row), minutes.entry),
+    shiftOut:
+      stored?.timeOut === timeOut && stored.shiftOut ? stored.shiftOut : shift(timeOut, coagulationDay(), minutes.exit),
     exitConfirmed: !!timeOut && stored?.exitConfirmed,
     ...(stored?.entryAbs && { entryAbs: absoluteMinutes(dateIn, timeIn) }),
     ...(stored?.exitAbs && { exitAbs: absoluteMinutes(dateOut, timeOut) }),

@@ -1,16 +1,22 @@
 // The shifts beside the times of a drying table, and whose times the signed-in person may change.
 //
 //   await loadDryingWindows('MN1', coagulated)                 // when the table opens
-//   timeChip({ id, line, anchor: coagulated, time, kind: 'vào' })
+//   timeChip({ id, line, anchor: coagulated, time, minute, kind: 'vào' })
 //
 // The table of a coagulum line uses the same: its shifts go by the production day.
 import { redraw } from '#components/screens'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { type DryingWindow, dryingWindows, shiftOfClock, windowDays } from '#sanxuat/drying/core/drying-windows'
+import {
+  type DryingWindow,
+  dryingWindows,
+  shiftAt,
+  shiftOfClock,
+  windowDays,
+} from '#sanxuat/drying/core/drying-windows'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shifts/shift-plans'
 import { shiftChip } from '#sanxuat/processing/entry-table'
-import { minutesOf } from '#utils/dates'
+import { absoluteMinutes, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { isCoagulumLine } from '#sanxuat/stages'
 import { worksCoagulum } from '#sanxuat/page'
@@ -18,6 +24,8 @@ import { worksCoagulum } from '#sanxuat/page'
 // ---- windows
 
 const kept = new Map<string, readonly DryingWindow[]>()
+/** Also those that work the latex of other days. */
+const around = new Map<string, readonly DryingWindow[]>()
 const place = (line: string, anchor: string) => `${modules.currentFactory}|${line}|${anchor}`
 
 /** At once; undefined until they were loaded. */
@@ -37,6 +45,7 @@ export async function loadDryingWindows(line: string, anchor: string): Promise<r
   )
   const windows = dryingWindows(anchor, new Map(plans), { coagulum })
   kept.set(mine, windows)
+  around.set(mine, dryingWindows(anchor, new Map(plans), { coagulum, all: true }))
   return windows
 }
 
@@ -46,11 +55,13 @@ export interface TimeChip {
   /** Day of coagulation behind the sheet. */
   anchor: string
   time: string
+  /** Absolute; without it, or a plan of its day, the time goes by the clock. */
+  minute: number | null
   kind: 'vào' | 'ra'
 }
 
-export const shiftOfTime = ({ line, anchor, time }: Pick<TimeChip, 'line' | 'anchor' | 'time'>) =>
-  shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
+export const shiftOfTime = ({ line, anchor, time, minute }: Omit<TimeChip, 'id' | 'kind'>) =>
+  shiftAt(around.get(place(line, anchor)) ?? [], minute) ?? shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
 
 export function timeChip({ id, kind, ...of }: TimeChip) {
   const windows = dryingWindowsOf(of.line, of.anchor)
@@ -83,9 +94,10 @@ export async function loadMyShift(): Promise<string | null | undefined> {
 }
 
 /** The shift beside a stored time when it is another than the person's own; '' when the time may be changed. */
-export function lockedBy(line: string, anchor: string, stored: string | null | undefined): string {
+export function lockedBy(line: string, anchor: string, stored: string | null | undefined, day?: string): string {
   if (minutesOf(stored) === null || mine?.code === null) return ''
-  const code = shiftOfTime({ line, anchor, time: stored! })?.code ?? ''
+  const minute = absoluteMinutes(day ?? '', stored!)
+  const code = shiftOfTime({ line, anchor, time: stored!, minute })?.code ?? ''
   if (!mine) return code || 'khác'
   return code && code !== mine.code ? code : ''
 }

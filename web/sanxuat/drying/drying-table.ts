@@ -196,11 +196,11 @@ function trolleyRow(line: string, row: Row, at: number) {
     <td class="d-none d-md-table-cell text-center text-secondary">${load.filledAt || '—'}</td>
     ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
     <td class="d-none d-md-table-cell text-center">
-      ${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}
+      ${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, minute: minutes.entry, kind: 'vào' })}
     </td>
     ${time('out', row.lockOut, isShown ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
     <td class="text-center">
-      ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, kind: 'ra' })}
+      ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, minute: minutes.exit, kind: 'ra' })}
     </td>
     <td class="text-center">
       ${
