@@ -6,7 +6,7 @@ import { askReason, showConfirm } from '#components/dialog'
 import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
+import { isPublished, QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
 import {
   bareSignature,
   SIGNER_IDENTITY,
@@ -270,12 +270,19 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
 
 // ---- sending back
 
+/** Approved, but another amendment has taken the place of its report: it can never be published. */
+function isStuck({ status, amends }: QualityReport) {
+  const old = _qcReports.find(({ id }) => id === amends)
+  return status === 'APPROVED' && !!old && !isPublished(old)
+}
+const maySendBack = (report: QualityReport) => report.status === 'PENDING_APPROVAL' || isStuck(report)
+
 async function qrRejectReport(id: string) {
   const report = _qcReports.find((one) => one.id === id)
   if (!report) return
   if (!mayApprove()) return showToast('⛔ Chỉ TPKN mới Reject', 'error')
   const WRONG_STATE = 'Báo cáo không ở trạng thái PENDING_APPROVAL'
-  if (report.status !== 'PENDING_APPROVAL') return showToast(WRONG_STATE, 'warning')
+  if (!maySendBack(report)) return showToast(WRONG_STATE, 'warning')
   const reason = await askReason('Trả lại báo cáo', {
     label: 'Lý do trả lại báo cáo (bắt buộc — TKKL sẽ thấy):',
     yes: 'Trả lại',
@@ -284,7 +291,7 @@ async function qrRejectReport(id: string) {
   if (!reason) return
   try {
     await changeReport(id, { action: 'reject', note: `TPKN trả lại: ${reason}`, reason }, (stored) => {
-      if (stored.status !== 'PENDING_APPROVAL') throw new Error(WRONG_STATE)
+      if (!maySendBack(stored)) throw new Error(WRONG_STATE)
       const { id: rejectedBy, name: rejectedByName } = actor()
       const rejectedAt = thisMoment().toISOString()
       return { status: 'REJECTED', rejectReason: reason, rejectedBy, rejectedByName, rejectedAt }
@@ -303,11 +310,11 @@ reportActions.push((report) => {
   const busy = 'Chờ xác nhận ký…'
   if (_qrIsDraftLike(report) && mayCompile())
     return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy, disabled: isRebuilt(report) })
-  if (report.status !== 'PENDING_APPROVAL' || !mayApprove()) return nothing
+  if (!maySendBack(report) || !mayApprove()) return nothing
   return html`<button type="button" class="btn btn-outline-danger" @click=${() => qrRejectReport(report.id)}>
       ↩️ Trả lại
     </button>
-    ${report.auto ? nothing : busyButton('✍️ Ký duyệt và công bố', () => qrApprove(report), { busy })}`
+    ${report.auto || isStuck(report) ? nothing : busyButton('✍️ Ký duyệt và công bố', () => qrApprove(report), { busy })}`
 })
 
 publish({ qrRejectReport })

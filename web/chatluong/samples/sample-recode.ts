@@ -6,6 +6,7 @@ import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { SAMPLES, SAMPLING_TRACKING, SYNC_EPOCH } from '#records/laboratory'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { typedNumber } from '#chatluong/samples/core/batch'
 import {
   changesOf,
   inOrder,
@@ -120,7 +121,11 @@ export function openRecodePKN() {
   const numbers = chosen().map(({ batchPKN }) => productionNumber(batchPKN))
   let start = String(Math.min(...numbers.filter((number) => number > 0)))
   if (!productionNumber(start)) start = '1'
-  const plan = () => renumber(chosen(), samples, productionNumber(start) || 1)
+  const plan = (): Renumbering => {
+    const first = start.trim() ? typedNumber(start) : 1
+    const next = renumber(chosen(), samples, first || 1)
+    return first ? next : { ...next, problem: `"${start.trim()}" không phải là số P.KN.` }
+  }
   openDialog({
     id: 'recodeModal',
     title: 'Mã hóa lại số P.KN',
