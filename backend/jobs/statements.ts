@@ -62,12 +62,19 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
   // A partner that files for itself does not know the company's settings.
   const isOwn = !!partner && operatorName === partner.name
   const order = one<Order>(documents, ORDERS, orderId)
+  const operator = operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`))
+  const countries = plotCodes.flatMap((code) => {
+    const [plot] = find(code, tollPartnerId) ?? []
+    if (!plot) return []
+    return one<TollPartner>(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
+  })
   const goods = goodsOf({
     instruction: one<Instruction>(documents, INSTRUCTIONS, diId) ?? {},
     order,
     partner,
     tollPartnerId,
-    operator: operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`)),
+    operator,
+    countries,
   })
   const facts = { ...risk, ...goods, containerCount: packed.length }
   const checklist = checklistOf({ ...statement, ...facts }, order, geoLocation)

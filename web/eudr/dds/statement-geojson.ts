@@ -4,9 +4,12 @@ import { showToast } from '#components/toast'
 import { countryCode } from '#eudr/dds/core/statement'
 import { cleanOutline, fileErrors, type Planar, type StatementFeature } from '#eudr/dds/core/statement-outlines'
 import { hectares } from '#utils/geo'
+import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
-import { book, plotsOf } from './statement-store'
+import { book, countryOf, plotsOf } from './statement-store'
+import { EudrSettings } from '#eudr/settings'
+import { EudrToll } from '#eudr/toll/toll'
 
 let planar: Promise<Planar | undefined> | undefined
 const loadPlanar = () =>
@@ -37,13 +40,15 @@ export async function exportGeoJSON(id: string) {
     return showAlert(`${why}\n\nBổ sung bản đồ vườn rồi xuất lại.`, '✕ Chưa xuất được GeoJSON')
   }
 
+  const declared = countryCode(prodCountry || country) // '' for several countries
+  if (!declared) await Promise.all([EudrToll.ensureLoaded(), modules.eudrIsPartner || EudrSettings.init()])
   const warnings: string[] = []
   const plots = new Map(plotCodes.map((plot) => [find(plot)!.key, find(plot)!])) // several codes may name one plot
-  const features = [...plots.values()].map(({ code: place, outlines }): StatementFeature => {
+  const features = [...plots.values()].map(({ code: place, owner, outlines }): StatementFeature => {
     const geometry = cleanOutline(tools, outlines, (warning) => warnings.push(`${place}: ${warning}`)) ?? null
     const properties = {
       ProductionPlace: place,
-      ProducerCountry: countryCode(prodCountry || country),
+      ProducerCountry: declared || countryCode(countryOf(owner)),
       Area: round(hectares(geometry), 4),
     }
     return { type: 'Feature', properties, geometry }

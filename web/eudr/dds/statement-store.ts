@@ -51,6 +51,10 @@ export function misfits(statement: Statement): string[] {
   return differences(statement, { ...statement, containerCount, netMassKg: netMass(packed, lotById), plotCodes })
 }
 
+/** Where the plots of this partner lie, or of the company (''). */
+export const countryOf = (owner: string): string =>
+  (owner && EudrToll.getById(owner)?.country) || EudrSettings.get().country
+
 export const unreachable = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
 
 /** Containers and lots as the server has them: a statement never rests on what this device happens to know. */
@@ -77,7 +81,8 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
   const tollPartnerId = order?.tollPartnerId ?? instruction.tollPartnerId ?? ''
   const find = await sourcePlots({ plotCodes, tollPartnerId })
   const { geoLocation, ...risk } = assess(plotCodes, find, silent.length)
-  if (tollPartnerId) await EudrToll.ensureLoaded()
+  const owners = plotCodes.flatMap((code) => find(code)?.owner ?? [])
+  if (tollPartnerId || owners.some(Boolean)) await EudrToll.ensureLoaded()
   const partner: Partial<TollPartner> = EudrToll.getById(tollPartnerId) ?? {}
   const company = EudrSettings.get()
   // A partner files for itself: the company's name is not its own to give.
@@ -85,7 +90,8 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
     ? { operatorName: partner.name ?? '', eori: partner.eori ?? '' }
     : company
   const netMassKg = netMass(containers, lotById)
-  const goods = goodsOf({ instruction, order, partner, tollPartnerId, operator: company })
+  const countries = owners.map(countryOf)
+  const goods = goodsOf({ instruction, order, partner, tollPartnerId, operator: company, countries })
   return {
     orderId: instruction.orderId ?? '',
     diId: instruction.id,
@@ -119,7 +125,8 @@ export async function plotsOf(statement: Statement): Promise<(code: string) => S
   const plots = new Map(
     (filed as unknown as FiledPlot[]).map(({ named, outlines, tollPartnerId = '', ...plot }) => {
       const key = `${tollPartnerId}/${plot.id}`
-      return [named, { ...plot, key, code: plot.code || plot.id, outlines: JSON.parse(outlines) as Outline[] }]
+      const outline = JSON.parse(outlines) as Outline[]
+      return [named, { ...plot, key, owner: tollPartnerId, code: plot.code || plot.id, outlines: outline }]
     }),
   )
   return (code) => plots.get(code)

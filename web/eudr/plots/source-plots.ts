@@ -14,6 +14,8 @@ import { modules } from '#utils/modules'
 export interface SourcePlot extends Pick<Plot, 'code' | 'name' | 'team' | 'area' | 'year' | 'certificate' | 'status'> {
   /** The same for all codes that lead to this plot. */
   key: string
+  /** The partner whose plot it is; '': the company's. */
+  owner: string
   /** All its pieces; none: nobody knows where it lies. */
   outlines: Outline[]
 }
@@ -38,6 +40,7 @@ function sourcePlot(plots: readonly Plot[] | undefined): SourcePlot | undefined 
   const outlines = plots!.flatMap(({ geometry }) => (geometry ? [geometry] : []))
   return {
     key: `${first.tollPartnerId ?? ''}/${id}`,
+    owner: first.tollPartnerId ?? '',
     code: code || id,
     name,
     team,

@@ -34,6 +34,17 @@ export const netMass = (containers: readonly Container[], lotById: FindLot) =>
     2,
   )
 
+const SEVERAL = ', '
+/** "Campuchia" and "Cambodia" are one country. */
+function eachOnce(countries: readonly string[]) {
+  const found = new Map<string, string>()
+  for (const name of new Set(countries)) {
+    const key = countryCode(name) || name
+    if (!found.has(key)) found.set(key, name)
+  }
+  return [...found.values()].join(SEVERAL)
+}
+
 interface About {
   instruction: Partial<Instruction>
   order: Partial<Order> | undefined
@@ -41,15 +52,17 @@ interface About {
   partner: Partial<TollPartner> | undefined
   tollPartnerId: string | undefined
   operator: Pick<EudrOperator, 'country' | 'hsCode'>
+  /** Where the plots lie, of each plot that is known: one delivery may hold rubber of several owners. */
+  countries: readonly string[]
 }
 /** What the goods are, whose, where they grew, and for which delivery. */
-export const goodsOf = ({ instruction, order, partner, tollPartnerId, operator }: About) => ({
+export const goodsOf = ({ instruction, order, partner, tollPartnerId, operator, countries }: About) => ({
   orderCode: order?.orderCode ?? instruction.orderCode ?? '',
   diCode: instruction.diCode ?? '',
   deliveryDate: instruction.deliveryDate ?? '',
   origin: tollPartnerId ? ('toll' as const) : ('company' as const),
   tollPartnerName: partner?.name ?? '',
-  prodCountry: partner?.country || operator.country,
+  prodCountry: eachOnce(countries) || partner?.country || operator.country,
   commodity: `Natural Rubber ${productName(instruction.product || order?.product)}`.trim(),
   hsCode: order?.hsCode || operator.hsCode,
 })
@@ -171,12 +184,17 @@ export function countryCode(name = ''): string {
 
 const english = new Map<string, string>() // searching all countries takes its time on a phone
 
-/** "Đức" → "Germany"; what nobody knows stays as it is. */
+/** "Đức" → "Germany", also of several countries; what nobody knows stays as it is. */
 export function countryInEnglish(name = ''): string {
   const known = english.get(name)
   if (known !== undefined) return known
   const code = countryCode(name)
-  const found = (code && new Intl.DisplayNames(['en'], { type: 'region' }).of(code)) || name
+  const several = name.split(SEVERAL)
+  const found = code
+    ? new Intl.DisplayNames(['en'], { type: 'region' }).of(code)!
+    : several.length > 1
+      ? several.map(countryInEnglish).join(SEVERAL)
+      : name
   english.set(name, found)
   return found
 }
