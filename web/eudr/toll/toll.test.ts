@@ -22,7 +22,7 @@ test("a partner's account keeps its own plots, and nothing of its record", async
     expect(await EudrToll.getPlots('q1')).toMatchObject([{ code: 'cũ' }])
     await EudrToll.saveGeojson('q1', [feature(), feature({ TENLO: 'Bờ suối' })])
     expect(await EudrToll.getPlots('q1')).toMatchObject([{ code: 'MOT-001' }, { code: 'Bờ suối' }])
-    expect(backend.documents.get('eudrTollPartners/q1')).toMatchObject({ plotCount: 7 })
+    expect(backend.documents.get('eudrTollPartners/q1')).toMatchObject({ plotCount: 2 })
     await expect(EudrToll.savePartner({ name: 'Khác' }, 'q1')).rejects.toThrow()
     const large = feature({ MALO: 'x'.repeat(1_000_000) })
     await expect(EudrToll.saveGeojson('q1', [large])).rejects.toThrow('GeoJSON quá lớn (>1MB)')
