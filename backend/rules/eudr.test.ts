@@ -229,23 +229,23 @@ test('no more leaves a partner’s points than came there, once, and from plots 
 })
 
 test('by no spelling, remark or later map does a partner’s rubber lead to the company’s gardens', async () => {
-  const ring = [
-    [106, 11],
-    [106.01, 11],
-    [106.01, 11.01],
-    [106, 11],
+  const ring = (lng: number) => [
+    [lng, 11],
+    [lng + 0.01, 11],
+    [lng + 0.01, 11.01],
+    [lng, 11],
   ]
-  const plot = (properties: object, type = 'Polygon') => ({
+  const plot = (properties: object, type = 'Polygon', lng = 106) => ({
     type: 'Feature',
     properties,
-    geometry: type ? { type, coordinates: [ring] } : null,
+    geometry: type ? { type, coordinates: [ring(lng)] } : null,
   })
   await withBackend(
     {
       'eudrTollPartners/p1': { name: 'Hưng Thịnh', code: 'HT' },
       'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA-1' },
       'app_settings/gardenGeoJson': {
-        data: JSON.stringify({ features: [plot({ Malo: 'VA-1' }), plot({ Malo: 'VA-2' })] }),
+        data: JSON.stringify({ features: ['VA-1', 'VA-2'].map((Malo) => plot({ Malo }, 'Polygon', 107)) }),
       },
     },
     { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
@@ -263,6 +263,15 @@ test('by no spelling, remark or later map does a partner’s rubber lead to the 
   await expect(map(plot({}))).rejects.toThrow('giữ lô này trong bản đồ')
   await expect(deleteDoc(doc(db, 'app_settings/eudrTollGeo_p1'))).rejects.toThrow('giữ lô này trong bản đồ')
   await map(plot({ code: 'VA-1' }))
+
+  const old = plot({ code: 'VA-1' })
+  await expect(map(old, plot({ code: 'N' }, 'Polygon', 107.001))).rejects.toThrow(
+    'N nằm trên vườn của công ty (lô VA-1)',
+  )
+  await map(old, plot({ code: 'N' }, 'Polygon', 107.009)) // neighbours' borders cross a little
+  const slip = plot({ code: 'S' })
+  slip.geometry!.coordinates[0]![1]![0] = 16.01
+  await expect(map(old, slip)).rejects.toThrow('lô S có đỉnh nằm cách xa')
 })
 
 test('a partner’s rubber is sold under that partner’s contract, and the company’s under its own', async () => {

@@ -1,25 +1,34 @@
 // The map of a partner's plots: its rubber comes from there, and from no garden of the company.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { APP_SETTINGS } from '#records/garden-map'
+import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
 import { PARTNER_PLOTS } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, TOLL_RECEIPTS, type TollReceipt } from '#records/toll'
-import { mapFault, type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
+import { mapFault, type PartnerFeature, plotPrefix, plotsOf } from '#eudr/toll/core/partner-plots'
+import { newPlaces, onCompanyLand, placeFault } from '#eudr/toll/core/plot-places'
 import { normCode } from '#utils/text'
 import { gardenOf } from './garden-gate'
 import type { Ask } from './index'
 import { lotOf } from './lot-records'
+import { partnerOf } from './people'
 import { insist } from './refusal'
 
-/** Codes of a partner's plots of which its map says where they lie. */
-function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<string> {
+function featuresOf(map: Data | null): PartnerFeature[] {
   const { geojson, features = [] } = (map ?? {}) as Partial<PartnerPlotsDocument>
   try {
+    return (geojson ? JSON.parse(geojson) : features) as PartnerFeature[]
+  } catch {
+    return [] // an older map that nobody can read
+  }
+}
+/** Codes of a partner's plots of which its map says where they lie. */
+function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<string> {
+  try {
     const partner = { ...get(`${TOLL_PARTNERS}/${id}`), id } // plots without a code are called by its prefix
-    const plots = plotsOf((geojson ? JSON.parse(geojson) : features) as PartnerFeature[], partner)
+    const plots = plotsOf(featuresOf(map), partner)
     return new Set(plots.flatMap(({ code, geometry }) => (geometry ? normCode(code) : [])))
   } catch {
-    return new Set() // an older map that nobody can read
+    return new Set() // the same
   }
 }
 /** Whoever looks for this code finds a plot of the company, or of another partner. */
@@ -71,5 +80,21 @@ export function isPartnerMap(ask: Ask) {
     // Told below: a text that is no JSON
   }
   const fault = mapFault(features)
-  return insist(!fault, fault) && keepsNamedPlots(ask)
+  return insist(!fault, fault) && liesOnItsLand(ask, features as PartnerFeature[]) && keepsNamedPlots(ask)
+}
+
+/** Under a code of its own a partner's plot could lie in the company's garden: other rubber would come from there. */
+function liesOnItsLand(ask: Ask, features: readonly PartnerFeature[]) {
+  const partner = ask.get(`${TOLL_PARTNERS}/${ask.id.slice(PARTNER_PLOTS.length)}`) ?? {}
+  const stored = featuresOf(ask.doc)
+  const places = newPlaces(features, mapFault(stored) ? [] : stored, plotPrefix(partner))
+  const fault = placeFault(places)
+  insist(!fault, fault)
+  if (!partnerOf(ask) || !places.length) return true // the company's people are asked on the page
+  const garden = ask.get(`${APP_SETTINGS}/${GARDEN_MAP}`) as GardenMapDocument | null
+  const [taken] = onCompanyLand(places, garden ? (JSON.parse(garden.data) as GardenMap).features : [])
+  return insist(
+    !taken,
+    `Lô ${taken?.code} nằm trên vườn của công ty (lô ${taken?.lot}). Nếu là đất của đối tác: nhờ công ty nạp bản đồ này.`,
+  )
 }

@@ -15,12 +15,15 @@ import {
   withCodes,
   yearOf,
 } from '#eudr/toll/core/partner-plots'
+import { newPlaces, onCompanyLand } from '#eudr/toll/core/plot-places'
 import { EudrToll } from './toll'
 import { PLOT_OVERRIDE_HELD } from '#records/plots'
 import { faultOf } from '#utils/declared'
+import { readGardenMap } from '#utils/garden-map'
 import { meets, type Outline } from '#utils/geo'
+import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matches, normCode } from '#utils/text'
 import { heads, saving } from './toll-parts'
 
 const named = (codes: readonly string[]) => codes.slice(0, 8).join(', ') + (codes.length > 8 ? '…' : '')
@@ -61,6 +64,14 @@ export async function replacePlots(
     const question = `⚠ ${moved.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo nằm ở chỗ khác trên bản đồ mới: ${named(moved)}. Mủ đã nhập từ các lô đó sẽ được truy về khu đất mới. Vẫn lưu?`
     if (!(await showConfirm(question))) return false
   }
+  // The company's map is not for partners: the server looks for them.
+  const places = modules.eudrIsPartner ? [] : newPlaces(next, stored, prefix)
+  const taken = places.length ? onCompanyLand(places, (await readGardenMap()).features) : []
+  if (taken.length) {
+    const plots = named(taken.map(({ code, lot }) => `${code} (lô ${lot})`))
+    const question = `⚠ ${taken.length} lô của đối tác nằm trên vườn của công ty: ${plots}. Mủ của đối tác sẽ được khai là từ đất này. Vẫn lưu?`
+    if (!(await showConfirm(question))) return false
+  }
   await EudrToll.saveGeojson(id, features, changedFrom)
   return true
 }
@@ -98,6 +109,12 @@ export async function openPlotEditor(id: string) {
       showToast(wrong.slice(0, 5).join(' · '), 'error')
       return false
     }
+    const twin = rows.find(({ at, code, feature }) => {
+      const isSame = (other: string) => normCode(other) === normCode(code)
+      return !isSame(codeOf(feature, at, prefix)) && rows.some((other) => other.at !== at && isSame(other.code))
+    })
+    const question = `⚠ Mã ${twin?.code.trim()} đã có ở lô khác của đối tác: hai lô sẽ là một, phiếu nhập ghi mã này sẽ được truy về cả hai. Vẫn lưu?`
+    if (twin?.code.trim() && !(await showConfirm(question))) return false
     showToast('Đang lưu lô...', 'info')
     const changed = rows.map(({ feature, code, name, year }) => ({
       ...feature,

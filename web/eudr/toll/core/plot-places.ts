@@ -1,0 +1,62 @@
+// Where the plots of a partner's map lie: slips in their coordinates, and land that belongs to the company.
+import type { GardenFeature } from '#records/garden-map'
+import { boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/geo'
+import { codeOf, type PartnerFeature } from './partner-plots'
+
+interface Place {
+  code: string
+  outline: Outline
+}
+const placesOf = (features: readonly PartnerFeature[], prefix: string): Place[] =>
+  features.flatMap((feature, at) => {
+    const outline = feature.geometry as Outline | null
+    return partsOf(outline).length ? { code: codeOf(feature, at, prefix), outline: outline! } : []
+  })
+
+/** Plots whose outline the stored map does not have: what stood there was looked at, or is older than this. */
+export function newPlaces(features: readonly PartnerFeature[], stored: readonly PartnerFeature[], prefix: string) {
+  const known = new Set(stored.map(({ geometry }) => JSON.stringify(geometry)))
+  return placesOf(features, prefix).filter(({ outline }) => !known.has(JSON.stringify(outline)))
+}
+
+/** Degrees, some 55 km: no field is as wide. */
+const WIDEST = 0.5
+/** The first plot of which a corner was mistyped, or that has latitude before longitude. '' for none. */
+export function placeFault(places: readonly Place[]): string {
+  const isOff = (border: Outline) => {
+    const [west, south, east, north] = boundingBox(border)!
+    return west < -180 || south < -90 || east > 180 || north > 90 || east - west > WIDEST || north - south > WIDEST
+  }
+  const off = places.find(({ outline }) =>
+    partsOf(outline).some(([border]) => !!border?.length && isOff({ type: 'Polygon', coordinates: [border] })),
+  )
+  return off ? `GeoJSON: lô ${off.code} có đỉnh nằm cách xa các đỉnh khác, hoặc ngoài trái đất. Xem lại tọa độ.` : ''
+}
+
+const MOST_CORNERS = 12
+/** Some points all over the plot. */
+function pointsIn(outline: Outline): Point[] {
+  const middle = centroid(outline)
+  if (!middle) return []
+  const corners = partsOf(outline).flatMap(([border = []]) => border)
+  const step = Math.ceil(corners.length / MOST_CORNERS)
+  const halfway = corners
+    .filter((_, at) => at % step === 0)
+    .map(([lng = 0, lat = 0]) => ({ lng: (lng + middle.lng) / 2, lat: (lat + middle.lat) / 2 }))
+  return [middle, ...halfway].filter((point) => contains(outline, point))
+}
+
+/** Plots that lie for the most part in lots of the company. Neighbours' borders may cross a little. */
+export function onCompanyLand(places: readonly Place[], garden: readonly GardenFeature[]) {
+  const lots = placesOf(garden, '').map((lot) => ({ ...lot, box: boundingBox(lot.outline)! }))
+  const lotAt = ({ lng, lat }: Point) =>
+    lots.find(
+      ({ outline, box: [west, south, east, north] }) =>
+        lng >= west && lng <= east && lat >= south && lat <= north && contains(outline, { lng, lat }),
+    )
+  return places.flatMap(({ code, outline }) => {
+    const points = pointsIn(outline)
+    const found = points.flatMap((point) => lotAt(point)?.code ?? [])
+    return found.length * 2 > points.length ? { code, lot: found[0]! } : []
+  })
+}
