@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ACCESS_SWITCH } from '#records/channels'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { PERSONNEL } from '#records/personnel'
 import { PARTNER_SCOPED } from '#records/traceability'
 import { flagsOf } from '#sanxuat/core/rights'
 import { or } from 'firebase/firestore'
@@ -122,6 +123,12 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       'eudrOrders/company': { orderCode: 'HD-1', tollPartnerId: '' },
       'eudrDDS/mine': { status: 'submitted', ...own },
       'eudrDDS/approved': { status: 'approved', ...own },
+      // What the company packed, filed and attached for the partner
+      [`${PERSONNEL}/clerk`]: { email: 'clerk@x', department: 'VP' },
+      'eudrContainers/left': { containerCode: 'C-2', status: 'shipped', sealCode: 'S', createdBy: 'clerk@x', ...own },
+      'eudrDDS/filed': { status: 'submitted', diId: 'di', createdBy: 'clerk@x', ...own },
+      'eudrDDS/his': { status: 'submitted', diId: 'di', ...own },
+      'eudrDocuments/paper': { refType: 'dds', refId: 'filed', createdBy: 'clerk@x', ...own },
       'eudrTollDeliveries/r': { plotCodes: ['x'], ...own },
       'eudrTollDeliveries/r2': { plotCodes: ['x'], ...own },
       'eudrTollDeliveries/free': own,
@@ -158,6 +165,11 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => updateDoc(doc(db, 'eudrDDS/made'), { diId: '' })],
     [false, () => updateDoc(doc(db, 'eudrDDS/made'), { plotCodes: ['VA-1'], status: 'submitted' })],
     [false, () => updateDoc(doc(db, 'eudrDDS/made'), { operatorName: 'Công ty' })],
+    [true, () => updateDoc(doc(db, 'eudrDDS/his'), { euReferenceNumber: '25FR' })],
+    [false, () => updateDoc(doc(db, 'eudrDDS/filed'), { euReferenceNumber: '25FR' })],
+    [false, () => deleteDoc(doc(db, 'eudrDDS/filed'))],
+    [false, () => deleteDoc(doc(db, 'eudrDocuments/paper'))],
+    [false, () => updateDoc(doc(db, 'eudrContainers/left'), { sealCode: 'T' })],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
@@ -271,7 +283,7 @@ test('by no spelling, remark or later map does a partner’s rubber lead to the 
   await map(old, plot({ code: 'N' }, 'Polygon', 107.009)) // neighbours' borders cross a little
   const slip = plot({ code: 'S' })
   slip.geometry!.coordinates[0]![1]![0] = 16.01
-  await expect(map(old, slip)).rejects.toThrow('lô S có đỉnh nằm cách xa')
+  await expect(map(old, slip)).rejects.toThrow('Lô S có đỉnh nằm cách xa')
 })
 
 test('a partner’s rubber is sold under that partner’s contract, and the company’s under its own', async () => {

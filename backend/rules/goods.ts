@@ -32,7 +32,7 @@ import { failedLatex } from './latex-results'
 import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, slipsOf, storageOf, unitsThere } from './left-once'
 import { cameBeforeItsLots, feedsItsLots, feedsStorage } from './lot-stock'
 import { holdsItsBales } from './production-records'
-import { ofBoth, shared } from './partner-records'
+import { isByPartner, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
@@ -209,7 +209,7 @@ const ON_THE_WAY = 'containerNo sealCode billNo destination date'.split(' ')
 /** Buyers hold these against what arrives. What comes later is filled in; a slip is corrected by who packed or answers for it. */
 function keepsWay(ask: Ask) {
   const { doc, next } = ask
-  if (!doc || !next || !hasLeft(doc) || partnerOf(ask)) return true
+  if (!doc || !next || !hasLeft(doc) || (partnerOf(ask) && isByPartner(ask))) return true
   const isOther = changed(ask).some((name) => ON_THE_WAY.includes(name) && doc[name])
   return insist(
     !isOther || isEntrusted(ask) || isAuthor(ask, 'createdBy'),
@@ -324,7 +324,8 @@ function keepsBuyer(ask: Ask) {
   const channelOf = (order: Ask['doc']) => order?.channel || 'eudr'
   const isOther = (name: string) =>
     name === 'channel' ? channelOf(doc) !== channelOf(next) : !!doc?.[name] && doc[name] !== next?.[name]
-  if (!doc || (next && (!OF_BUYER.some(isOther) || partnerOf(ask) || isEntrusted(ask)))) return true
+  const answers = () => (partnerOf(ask) ? isByPartner(ask) : isEntrusted(ask))
+  if (!doc || (next && (!OF_BUYER.some(isOther) || answers()))) return true
   const left = (find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft)
   return insist(!left, 'Hợp đồng đã có container xuất: phải giữ lại, cùng với số, người mua và kênh bán.')
 }

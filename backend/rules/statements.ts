@@ -11,7 +11,7 @@ import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS } from '#records/toll'
 import type { Ask, Rules } from './index'
-import { isOwn, ofBoth } from './partner-records'
+import { isByPartner, isOwn, ofBoth } from './partner-records'
 import { changed, isJustNow, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked } from './settled'
@@ -127,7 +127,10 @@ function keepsTrail(ask: Ask) {
  */
 function filesForItself(ask: Ask) {
   const { doc, next } = ask
-  if (!next) return insist(doc?.status !== 'approved', 'Công ty đã ký duyệt tờ khai này: nhờ công ty xóa.')
+  if (!next) insist(doc?.status !== 'approved', 'Công ty đã ký duyệt tờ khai này: nhờ công ty xóa.')
+  // It stands in the company's name, with the EU's numbers that the company was given.
+  insist(!doc || isByPartner(ask), 'Tờ khai này do công ty lập: nhờ công ty sửa, nộp hoặc xóa.')
+  if (!next) return true
   const { name = '', eori = '' } = ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`) ?? {}
   return (
     (next.status !== 'approved' || doc?.status === 'approved') &&
@@ -160,5 +163,6 @@ export const rules: Rules = {
   },
   [EUDR_DOCUMENTS]: ofBoth(
     (ask) => worksInTraceability(ask) && insist(keepsPapers(ask, ask.doc?.refType, ask.doc?.refId), PAPER_OF_FILED),
+    (ask) => !ask.doc || insist(isByPartner(ask), 'Tài liệu này do công ty đính kèm: nhờ công ty sửa hoặc xóa.'),
   ),
 }

@@ -30,7 +30,7 @@ export function placeFault(places: readonly Place[]): string {
   const off = places.find(({ outline }) =>
     partsOf(outline).some(([border]) => !!border?.length && isOff({ type: 'Polygon', coordinates: [border] })),
   )
-  return off ? `GeoJSON: lô ${off.code} có đỉnh nằm cách xa các đỉnh khác, hoặc ngoài trái đất. Xem lại tọa độ.` : ''
+  return off ? `Lô ${off.code} có đỉnh nằm cách xa các đỉnh khác, hoặc ngoài trái đất. Xem lại tọa độ.` : ''
 }
 
 const MOST_CORNERS = 12
