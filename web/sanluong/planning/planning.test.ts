@@ -75,6 +75,8 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
   const withTotal = read([...rows, row('', 'Tổng cộng', '', 17.5)])
   expect([withTotal.stat.dtTong, withTotal.issues.boQua]).toEqual([17.5, [9]])
   expect(() => read([row('VA12007', '', '', 1)])).toThrow('Dòng 4: thiếu tên dự án')
+  for (const slip of ['4O', '1O,5', '-3'])
+    expect(() => read([{ ...rows[0]!, dienTich: slip as unknown as number }])).toThrow('không đọc được diện tích')
   expect(() => readPlanning([{ name: 'x', rows: [['a']] }], _loKeyOf, new Set())).toThrow('Không thấy bảng lộ trình')
 })
 

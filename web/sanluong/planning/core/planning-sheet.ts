@@ -41,8 +41,11 @@ export const handoverYear = (cell: unknown) =>
       ?.at(-1),
   ) || null
 
-/** "12,5", "1 234,5", "12,5 ha"; null for what is no number. */
-const areaOf = (cell: unknown) => readNumber(cell) ?? readNumber(/^[\d\s.,]+/.exec(String(cell ?? '').trim())?.[0])
+/** "12,5", "1 234,5", "12,5 ha"; null for what is no area: "4O" is not 4. */
+function areaOf(cell: unknown) {
+  const area = readNumber(cell) ?? readNumber(/^([\d\s.,]+)(ha\b|\s|$)/i.exec(textOf(cell))?.[1])
+  return area === null || area < 0 ? null : area
+}
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 
 export const SHEET = 'Lộ trình'

@@ -28,7 +28,15 @@ export function _ngay(cell: unknown) {
 export function _so(cell: unknown) {
   if (typeof cell === 'number') return Number.isFinite(cell) ? cell : null
   const text = String(cell ?? '').replace(/\s/g, '')
-  return readNumber(text) ?? readNumber(/^-?\d+(,\d+)?/.exec(text)?.[0])
+  return (
+    readNumber(text) ?? readNumber(/^(-?\d+(,\d+)?)(?![\da-z]|,\d+[a-z])/i.exec(text.replace(/(ha|kg|%)$/i, ''))?.[1])
+  )
+}
+/** An empty cell is no figure; "2O,5" is none either, and would be missing from what is reckoned with it. */
+function measured(cell: unknown, where: string) {
+  const number = _so(cell)
+  if (number === null && /\d/.test(textOf(cell))) throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
+  return number
 }
 /** As a text "1.234" is a thousand and more: nobody weighs a year's latex in grams. */
 function kg(cell: unknown, where: string) {
@@ -144,14 +152,15 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
       continue
     }
     const doi = DOI.find((code) => fold(code) === fold(record.doi)) ?? prefix
+    const where = `Sheet "SL lô", dòng ${record.line}`
     lo.push({
       loKey: lotKey,
       ma,
       doi,
       to: textOf(record.to),
-      dienTich: _so(record.dienTich),
-      tuoi: _so(record.tuoi),
-      thang: THANG.map((name) => round(kg(record[name], `Sheet "SL lô", dòng ${record.line}`), 1)),
+      dienTich: measured(record.dienTich, where),
+      tuoi: measured(record.tuoi, where),
+      thang: THANG.map((name) => round(kg(record[name], where), 1)),
     })
   }
   return { lo, skipped }
