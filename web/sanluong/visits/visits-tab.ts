@@ -272,14 +272,17 @@ function form(lot: DossierRecord, state: State) {
   const changed = () => keptOf(lot.key).keepSoon()
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
     <div class="row g-3">
-      ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date' })}
+      ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date', changed })}
       ${selectField(
         'gs_ketLuan',
         'Kết luận',
         Object.entries(SanluongMonitoring.results()).map(
           ([key, { i, n }]) => html`<option value=${key} ?selected=${key === draft.gs_ketLuan}>${i} ${n}</option>`,
         ),
-        (value) => (draft.gs_ketLuan = value),
+        (value) => {
+          draft.gs_ketLuan = value
+          changed()
+        },
         { look: 'col-6 col-md-4' },
       )}
       <div class="col-12" role="group" aria-label="Nội dung đã kiểm tra">
