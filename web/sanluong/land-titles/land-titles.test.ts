@@ -13,6 +13,7 @@ import { expiringOf, lotsUnder } from './core/title-rules'
 import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
 import { VN2000 } from './core/vn2000'
 import { SanluongSoDat } from './land-titles'
+import { doubtsOf, newDraft } from './title-draft'
 
 const title = { soHieu: ' CX 1 ', loai: 'gcn', dienTich: '12,345678', loCodes: ['VA-112 007', ' '], thoiHan: '' }
 
@@ -35,6 +36,10 @@ test('a title is checked, kept with its lots and boundary, and two people may ch
   expect(shown).toMatchObject({ soHieu: 'CX 1', dienTich: 12.3457, loKeys: ['VA112007'], createdByName: 'Quản' })
   expect(SanluongSoDat.forLot('va112007')).toHaveLength(1)
   expect(SanluongSoDat.clusters()[0]).toMatchObject({ label: 'CX 1', ring: { length: 4 } })
+  const form = newDraft(shown)
+  expect(doubtsOf(form)).toEqual([])
+  form.texts.toado = '1238500 585000'
+  expect(doubtsOf(form)).toEqual([expect.stringContaining('ranh đang có bị xoá')])
 
   documents.commit([
     { set: `${LAND_TITLES}/${id}`, merge: true, data: { coQuanCap: 'Sở', loCodes: ['VA-112 007', 'VA2'] } },

@@ -5,6 +5,8 @@ import type { Dialog } from '#components/dialog'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SanluongDossier } from '#sanluong/dossier'
 import type { Point, Position } from '#utils/geo'
+import { readNumber, showNumber, sum } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 import { typedNumber } from '#components/number-field'
 import { KINDS } from './core/title-rules'
 import { VN2000 } from './core/vn2000'
@@ -146,4 +148,37 @@ export function placeCheck({ chosen }: TitleDraft, latlngs: readonly Point[]) {
   const [code] = chosen.values()
   const check = code && VN2000.check(latlngs, SanluongDossier.resolve(code).center)
   return check ? { code: code!, ...check } : undefined
+}
+
+/** Hectares of the chosen lots together; 0 where none is known. */
+export function areaOfLots({ chosen }: TitleDraft) {
+  const areas = [...chosen.values()].map((code) => {
+    const lot = SanluongDossier.resolve(code)
+    return lot.mapArea || Number(lot.lo.dienTich) || 0
+  })
+  return sum(areas)
+}
+
+/** A title may hold more than its lots, or a part of them; ten times as much is a comma that went astray. */
+const ASTRAY = 5
+
+/** What is asked about once before the title is saved. */
+export function doubtsOf(form: TitleDraft) {
+  const { texts, start, record, chosen } = form
+  const doubts: string[] = []
+  // Typed in by two people, one title would count with its hectares twice.
+  const number = codeKey(texts.soHieu)
+  const twin = SanluongSoDat.all().find(
+    (one) => one.id !== record?.id && one.loai === texts.loai && !!number && codeKey(one.soHieu) === number,
+  )
+  if (twin && codeKey(record?.soHieu) !== number)
+    doubts.push(`Sổ ${twin.soHieu} đã có trong danh sách (${twin.loCodes.length} lô).`)
+  const [area, lots] = [readNumber(texts.dienTich), areaOfLots(form)]
+  if (texts.dienTich !== start.dienTich && area && lots && (area > lots * ASTRAY || area < lots / ASTRAY))
+    doubts.push(`Diện tích trên sổ ${showNumber(area, 2)} ha, ${chosen.size} lô đã chọn có ${showNumber(lots, 2)} ha.`)
+  if (texts.toado.trim() && !boundaryOf(form))
+    doubts.push(
+      `Bảng toạ độ chưa đủ 3 điểm: sổ sẽ không có ranh pháp lý${record?.ranh ? ', ranh đang có bị xoá' : ''}.`,
+    )
+  return doubts
 }

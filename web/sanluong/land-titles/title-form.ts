@@ -17,12 +17,12 @@ import { guardEdit } from '#sanluong/rights'
 import { chooseFiles } from '#utils/attachments'
 import { safeUrl } from '#utils/html'
 import { readNumber } from '#utils/numbers'
-import { codeKey } from '#utils/text'
 import { KINDS } from './core/title-rules'
 import { VN2000 } from './core/vn2000'
 import { SanluongSoDat, type StoredTitle } from './land-titles'
 import {
   boundaryOf,
+  doubtsOf,
   newDraft,
   outlineOf,
   placeCheck,
@@ -56,15 +56,8 @@ export function openTitleForm(record: StoredTitle | undefined, lot: string | und
 }
 
 async function save(form: TitleDraft, saved: () => Promise<unknown>) {
-  if (!guardEdit()) return false
+  if (!guardEdit() || !(await askOnce(doubtsOf(form), form))) return false
   const { texts, record, chosen } = form
-  // Typed in by two people, one title would count with its hectares twice.
-  const number = codeKey(texts.soHieu)
-  const twin = SanluongSoDat.all().find(
-    (one) => one.id !== record?.id && one.loai === texts.loai && !!number && codeKey(one.soHieu) === number,
-  )
-  const known = twin && `Sổ ${twin.soHieu} đã có trong danh sách (${twin.loCodes.length} lô).`
-  if (known && codeKey(record?.soHieu) !== number && !(await askOnce([known], form))) return false
   try {
     const count = form.pending.length
     while (form.pending.length) {

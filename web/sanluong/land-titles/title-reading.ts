@@ -4,11 +4,10 @@ import { showAlert } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { SanluongDossier } from '#sanluong/dossier'
 import { callFunction } from '#utils/functions'
 import { settings } from '#utils/settings'
 import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
-import { scansOf, type TextField, type TitleDraft, uploadNext } from './title-draft'
+import { areaOfLots, scansOf, type TextField, type TitleDraft, uploadNext } from './title-draft'
 
 export async function readWithAi(form: TitleDraft) {
   if (!form.pending.length && !scansOf(form).length)
@@ -84,16 +83,12 @@ function apply(form: TitleDraft, reading: TitleReading) {
 }
 
 /** The area on the paper beside that of the chosen lots. */
-function areaCheck({ chosen }: TitleDraft, paper: number) {
-  let total = 0
-  for (const code of chosen.values()) {
-    const lot = SanluongDossier.resolve(code)
-    total += lot.mapArea || Number(lot.lo.dienTich) || 0
-  }
+function areaCheck(form: TitleDraft, paper: number) {
+  const total = areaOfLots(form)
   if (!total) return nothing
   const { percent, far } = deviation(paper, total)
   return html`<p class="alert py-2 px-3 mb-2 ${far ? 'alert-warning' : 'alert-success'}">
-    ${far ? '⚠' : '✓'} Diện tích trên sổ <b>${paper.toFixed(4)} ha</b> · tổng ${chosen.size} lô đã chọn
+    ${far ? '⚠' : '✓'} Diện tích trên sổ <b>${paper.toFixed(4)} ha</b> · tổng ${form.chosen.size} lô đã chọn
     <b>${total.toFixed(2)} ha</b> — lệch
     ${percent.toFixed(1)}%.${far ? ' Kiểm lại số diện tích máy đọc, hoặc danh sách lô thuộc sổ.' : ''}
   </p>`
