@@ -5,6 +5,7 @@ import { _isSlAdmin, guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import type { PlanningReview } from './planning/core/planning-groups'
 import type { ParsedPlanning } from './planning/core/planning-sheet'
 import type { ParsedTracking } from './tracking/core/tracking-sheet'
 import { showNumber } from '#utils/numbers'
@@ -71,7 +72,12 @@ export function onTdImportFile(input: HTMLInputElement) {
 
 type Years = { nam?: number | string; soLo: number; dt: number; soDA: number }[]
 
-function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>, years: Years, file: string) {
+function planningSummary(
+  { stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>,
+  years: Years,
+  large: PlanningReview['apart'],
+  file: string,
+) {
   const { soDuAn, soLink, soLo, soLoKhop, dtTong, dtConLai } = stat
   const { khongCoLo: missing, gop: cut, boQua } = issues
   return lines(
@@ -86,6 +92,11 @@ function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues
     !!missing.length &&
       `\n⚠ ${missing.length} lô có trong file nhưng KHÔNG có trong danh mục: ${missing.slice(0, 6).join(', ')}`,
     !!cut.length && `⚠ ${cut.length} lô bị cắt nhiều mảnh rời cho cùng một dự án — diện tích ĐÃ CỘNG DỒN.`,
+    !!large.length &&
+      `⚠ ${large.length} lô có các phần cộng lại LỚN HƠN diện tích lô: ${large
+        .slice(0, 3)
+        .map(({ ma, parts, so }) => `${ma} ${two(parts)} ha, lô ${two(so)} ha`)
+        .join('; ')}`,
     !!boQua.length && `⚠ Bỏ qua ${boQua.length} dòng không có mã lô (dòng ${boQua.slice(0, 6).join(', ')}).`,
     '',
     'Ghi đè toàn bộ lộ trình cũ (nếu có) và lưu bản này?',
@@ -98,7 +109,7 @@ export function onQhImportFile(input: HTMLInputElement) {
     input,
     'Chỉ admin nhập lộ trình quy hoạch.',
     load,
-    (parsed, file, importer) => planningSummary(parsed, importer.theoNam(), file),
+    (parsed, file, importer) => planningSummary(parsed, importer.theoNam(), importer.tooLarge(), file),
     async (importer) => {
       const { duAn, links, xoa } = await importer.commit()
       changed('roadmap')

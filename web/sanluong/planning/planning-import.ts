@@ -18,6 +18,7 @@ import {
   SHEET,
   sheetRows,
 } from './core/planning-sheet'
+import { reviewOf } from './core/planning-groups'
 import { SanluongQuyHoach } from './planning'
 
 /** The tag by which an import finds the records of the one before. */
@@ -44,6 +45,12 @@ export const SanluongQhImport = {
   },
   parsed: () => parsed,
   theoNam: () => byYear(parsed?.links ?? []),
+  /** Lots of which the workbook hands over and keeps clearly more than they have, the worst first. */
+  tooLarge() {
+    const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
+    const links = parsed?.links ?? []
+    return reviewOf(links, links, catalog).apart.filter(({ lech, so }) => lech > so * 0.1)
+  },
 
   /** The new roadmap is written first; what only the old one had goes afterwards. `progress` hears of the lots' parts. */
   async commit(

@@ -121,6 +121,8 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   const ids = () => backend.documents.list(PLANNING_LINKS).map(({ id }) => id)
   refill(LOS, catalog as typeof LOS)
   await expect(SanluongQhImport.commit()).rejects.toThrow('Chưa đọc file.')
+  await SanluongQhImport.parse(await fileOf([row('VA12007', 'KCN Nam', '2030', 100)]))
+  expect(SanluongQhImport.tooLarge()).toMatchObject([{ ma: 'VA12007', parts: 100, so: 10 }])
   await SanluongQhImport.parse(await fileOf(rows))
   const heard: number[] = []
   expect(await SanluongQhImport.commit((done) => heard.push(done))).toMatchObject({ xoa: 0, duAn: 3, links: 4 })
