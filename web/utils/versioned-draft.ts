@@ -46,6 +46,8 @@ export class VersionedDraft<Doc extends object> {
     readonly delay = 1500,
     /** May what a colleague has saved stand beside what was changed here, in other fields? These are the names of all. */
     readonly goTogether: (names: string[]) => boolean = () => false,
+    /** A field that both have changed, with what each of them did; undefined where that cannot be. */
+    readonly putTogether: (name: string, shown: any, mine: any, stored: any) => unknown = () => undefined,
   ) {}
 
   /** There are changes that are not stored. */
@@ -119,9 +121,16 @@ export class VersionedDraft<Doc extends object> {
         return !(name in marks) && !saySame({ [name]: before && JSON.parse(before) }, { [name]: record[name] })
       })
     const [theirs, own] = [changedIn(newer), changedIn(here)]
-    if (!newer._ver || theirs.some((name) => own.includes(name)) || !this.goTogether([...theirs, ...own])) return false
-    for (const name of theirs) {
-      here[name] = newer[name]
+    if (!newer._ver || !this.goTogether([...theirs, ...own])) return false
+    const taken = new Map(theirs.map((name) => [name, newer[name]]))
+    for (const name of own.filter((one) => taken.has(one))) {
+      const shown = this.stored.get(name)
+      const both = shown && this.putTogether(name, JSON.parse(shown), here[name], newer[name])
+      if (!both) return false
+      taken.set(name, both)
+    }
+    for (const [name, value] of taken) {
+      here[name] = value
       this.stored.set(name, JSON.stringify(newer[name]))
     }
     this.version = Number(newer._ver)

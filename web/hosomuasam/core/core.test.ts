@@ -5,10 +5,11 @@ import { vanBanCuaGoi } from './document-sets'
 import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon, tyLeDeu } from './independence'
 import { docSo, doGiongTen, gonDaySo, tenThuong } from './names'
 import { dinhDangSo, so } from './numbers'
-import { cauTienDo, chiMucCuaGoi, goiMoi, lyDoMacDinh } from './package'
+import { cauTienDo, chiMucCuaGoi, dongTrong, goiMoi, lyDoMacDinh } from './package'
 import { tongPhanTram } from './document-sets'
 import { chiaDot, tinhDuToan, tinhHopDong } from './prices'
 import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
+import { gopDongHang } from './together'
 
 const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   ten: 'Máy in',
@@ -23,6 +24,22 @@ const priced = (price: number, more: Partial<Goi> = {}): Goi => ({
   ...goiMoi(undefined, 'u', '2026-10-01'),
   items: [line({ g: [price, price, price] })],
   ...more,
+})
+
+test('two clerks type the prices of two quotations into the same goods', () => {
+  const goods = (ten: string, g: GoodsLine['g'], more = {}) => ({ ...dongTrong(), ten, g, ...more })
+  const shown = [goods('Máy in', ['', '', '']), goods('Mực', ['', '', ''])]
+  const mine = [goods('Máy in', [5, '', '']), goods('Mực', [1, '', ''])]
+  expect(gopDongHang(shown, mine, [goods('Máy in', ['', 6, ''], { vat: 8 }), shown[1]!])).toEqual([
+    goods('Máy in', [5, 6, ''], { vat: 8 }),
+    mine[1],
+  ])
+  const others: [string, GoodsLine[]][] = [
+    ['the same price', [goods('Máy in', [7, '', '']), shown[1]!]],
+    ['a line taken out, and another one behind it', [goods('Mực', ['', '', '']), goods('Giấy', ['', '', ''])]],
+    ['a line more', [...shown, goods('Giấy', ['', '', ''])]],
+  ]
+  for (const [what, stored] of others) expect(gopDongHang(shown, mine, stored), what).toBeUndefined()
 })
 
 test('numbers are read as people here type them, and written so that they read back', () => {
