@@ -163,6 +163,9 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     }
     done.cot.push(cot)
     if (bg.ngoaiTe) done.ngoaiTe.push(at + 1)
+    // Its prices were converted by hand when it was read before.
+    const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
+    const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {
@@ -193,10 +196,11 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
         else if (so(item.vat) !== vat) done.khacVat++
       }
       // A price that could not be read leaves the cell empty: the one before it was another quotation's.
-      if (cot === 'nt') item.dg = price || ''
+      const written = (before: GoodsLine['dg'] = '') => price || (isConverted ? before : '')
+      if (cot === 'nt') item.dg = written(item.dg)
       else {
         const column = Number(cot)
-        item.g = [0, 1, 2].map((one) => (one === column ? price || '' : (item.g?.[one] ?? '')))
+        item.g = [0, 1, 2].map((one) => (one === column ? written(item.g?.[one]) : (item.g?.[one] ?? '')))
         if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
       }
       if (price) done.o++

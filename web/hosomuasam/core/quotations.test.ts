@@ -68,6 +68,10 @@ test('a price in dollars is none in dong', () => {
   expect(apDungBaoGia(pack, targets, choices)).toMatchObject({ o: 1, ngoaiTe: [1] })
   expect(pack.items).toMatchObject([{ ten: 'Máy photocopy', g: ['', 2450, ''] }])
   expect(pack.bao_gia[0]!.ten).toBe('Hưng Vạn')
+  pack.items[0]!.g[0] = 62_000_000 // converted by hand
+  const again = deXuat(pack, read)
+  apDungBaoGia(pack, again.targets, again.choices)
+  expect(pack.items[0]!.g).toEqual([62_000_000, 2450, ''])
 })
 
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
