@@ -143,7 +143,7 @@ export function doiChieuDaKy(
   pack: Goi,
   paper: PackageDocument,
   reading: SignedReading,
-  data: DocumentData = duLieuVanBan(pack),
+  data: Partial<DocumentData> = duLieuVanBan(pack),
 ): Difference[] {
   const code = paper.ngay ?? ''
   const all: Difference[] = []

@@ -9,6 +9,8 @@ import { ddmm } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
 import { type PackageDocument, vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
+import { dinhDangSo } from './numbers'
+import { duGiaNhaThau, tinhHopDong } from './prices'
 import { chuanHoaDaKy } from './signed-reading'
 
 /** Null for none, and for packages that were only marked as signed. */
@@ -155,7 +157,9 @@ export function kiemHopDongDaKy(pack: Goi): Finding[] {
   const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === 'hd')
   const copy = paper && banKyCua(pack, paper.khuon)
   if (!copy?.ai || !khopLoaiVb(paper!, docDuKy(copy.ai))) return []
-  const found = doiChieuDaKy(pack, paper!, docDuKy(copy.ai))
+  // It is asked at each key: all other printed values take longer than all checks together.
+  const hd_gia = duGiaNhaThau(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : SO_TRONG
+  const found = doiChieuDaKy(pack, paper!, docDuKy(copy.ai), { hd_gia })
   const changes = found.filter(({ muc }) => muc === 'khac')
   if (changes.length && banSauDaDoi(pack, paper!, changes)) return []
   const paid = found.filter(({ nhom, path = '' }) => nhom === 'Tiền' || PAYEE.includes(path))
