@@ -176,6 +176,8 @@ export interface SignedCopy {
   boi: string
   eoffice?: EOfficeDocument
   ai?: Partial<SignedReading>
+  /** Who had to sign it when it was read: a later document may be signed by somebody else. */
+  phai_ky?: string[]
   /** What was corrected in the package from it. */
   ap_dung?: { ds: AppliedChange[]; hoan_tac?: boolean }
   /** The company's leadership approved the request letter there; `vb` proves it. */

@@ -122,7 +122,9 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
     }
   } else {
     const leftEmpty = (name: string) => reading.o_ky_trong.some((place) => tenChuan(place).includes(tenChuan(name)))
-    missing = nguoiPhaiKy(pack, paper, data).filter((name) => !hasSigned(name) || leftEmpty(name))
+    const lacks = (name: string) => !hasSigned(name) || leftEmpty(name)
+    const wasComplete = !!copy.phai_ky?.length && !copy.phai_ky.some(lacks)
+    missing = wasComplete ? [] : nguoiPhaiKy(pack, paper, data).filter(lacks)
     if (paper.ngay === 'dn' && missing.includes(data.tgd)) {
       approval = duyetEoffice(pack, copy)
       if (approval) missing = missing.filter((name) => name !== data.tgd)

@@ -127,6 +127,19 @@ describe('status', () => {
   })
 })
 
+test('what one leader has signed stays signed when another one signs the next document', () => {
+  const purchase = pack()
+  Object.assign(purchase.nguoi_ky.tgd, { ten: 'Phan Quốc Trị' })
+  const phai_ky = nguoiPhaiKy(purchase, vb(purchase, 'qddt'))
+  expect(phai_ky).toContain('Phan Quốc Trị')
+  const copy = () => purchase.da_ky[vb(purchase, 'qddt').khuon] as SignedCopy
+  sign(purchase, 'qddt', {}, { phai_ky })
+  purchase.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm'
+  expect(trangThaiBanKy(purchase, vb(purchase, 'qddt')).ma).toBe('hop_le')
+  copy().ai!.nguoi_ky = signedBy('Ai Đó')
+  expect(trangThaiBanKy(purchase, vb(purchase, 'qddt')).thieu).toEqual(['Lý Thị Thanh Tâm'])
+})
+
 test('what would be paid otherwise than the signed contract says is told', () => {
   const purchase = pack({ vat_pct: 8 })
   Object.assign(purchase.ncc, { ten: 'CÔNG TY AN PHÁT', tk: '0011 0022' })
