@@ -48,10 +48,17 @@ function called({ documents }: Backend, { employeeId = '' }: Checkin) {
   const employeeCode = account ? account.employeeCode || account.code : worker?.idnhanvien
   return { ...(employeeName && { employeeName }), ...(employeeCode && { employeeCode }) }
 }
-onWrite(CHECKINS, ({ backend, path, after }) => {
-  if (!after || after.departmentId !== undefined) return
-  const checkin = after as Checkin
-  backend.documents.update(path, { ...placed(backend, checkin), ...called(backend, checkin) })
+onWrite(CHECKINS, ({ backend, path, before, after }) => {
+  const checkin = after as Checkin | null
+  const { lookalike } = checkin ?? {}
+  const isOther = !!lookalike && !!before && before.employeeId !== checkin!.employeeId
+  if (!checkin || (checkin.departmentId !== undefined && !isOther)) return
+  const { employeeName: name, employeeCode } = called(backend, { employeeId: lookalike?.id })
+  backend.documents.update(path, {
+    ...placed(backend, checkin),
+    ...called(backend, checkin),
+    ...(lookalike && { lookalike: { ...lookalike, ...(name && { name }), ...(employeeCode && { employeeCode }) } }),
+  })
 })
 
 /** Those of earlier days say it since then, too. */

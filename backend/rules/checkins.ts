@@ -1,4 +1,6 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
+import { isDeepStrictEqual } from 'node:util'
+import { asLookalike, decisionsOf } from '#diemdanh/checkin/core/record'
 import {
   type Checkin,
   CHECKINS,
@@ -70,7 +72,11 @@ const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, c
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
   const { adminVerifiedStatus, checkinMethod, employeeId, exceptionReason, evidencePhotoUrl } = checkin
-  const own = checkin.teamLeaderId === ask.caller?.uid && !checkin.verifiedBy && checkin.departmentId === undefined
+  const own =
+    checkin.teamLeaderId === ask.caller?.uid &&
+    !checkin.verifiedBy &&
+    !checkin.formerDecisions &&
+    checkin.departmentId === undefined
   if (ask.doc || !own || !isReadable(checkin)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
@@ -96,13 +102,33 @@ function mayKnow(ask: Ask, id: string) {
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
-/** Once, in one's own name, by those to whom the page shows the queue; nobody vouches for himself. */
+/** Of a decided one: taken back or approved after all, with a reason, and what was decided before stays in it. */
+const isAnotherDecision = (before: Checkin, next: Checkin) =>
+  next.adminVerifiedStatus !== before.adminVerifiedStatus &&
+  /^(APPROVED|REJECTED)$/.test(before.adminVerifiedStatus ?? '') &&
+  !!next.verifyNote?.trim() &&
+  isJustNow(next.verifiedAt) &&
+  isDeepStrictEqual(next.formerDecisions, decisionsOf(before))
+
+/**
+ * In one's own name, by those to whom the page shows the queue; nobody vouches for himself. Of two who look alike, it may
+ * be the other one.
+ */
 function isDecision(ask: Ask) {
-  const { adminVerifiedStatus, verifiedBy } = ask.next as Checkin
-  const open = ask.doc?.adminVerifiedStatus === 'PENDING' && /^(APPROVED|REJECTED)$/.test(adminVerifiedStatus ?? '')
-  const mine = verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field))
+  const [before, next] = [ask.doc, ask.next] as [Checkin | null, Checkin]
+  if (!before || next.verifiedBy !== ask.caller?.uid || !/^(APPROVED|REJECTED)$/.test(next.adminVerifiedStatus ?? ''))
+    return false
+  const open = before.adminVerifiedStatus === 'PENDING'
+  if (!open && !isAnotherDecision(before, next)) return false
+  const other = next.employeeId !== before.employeeId && asLookalike(before)
+  const ofOther = other && Object.entries(other).every(([field, value]) => isDeepStrictEqual(ask.next![field], value))
+  const mayChange = (field: string) =>
+    decision.has(field) || (!open && field === 'formerDecisions') || (ofOther && Object.hasOwn(other, field))
+  const places = [placeOf(ask), ...(other ? [departmentOf(ask, other.employeeId, before.teamLeaderId)] : [])]
   return (
-    open && mine && (isAdmin(ask) || !isCaller(ask, ask.doc?.employeeId)) && may(ask, `attendance.lead:${placeOf(ask)}`)
+    changed(ask).every(mayChange) &&
+    (isAdmin(ask) || ![before.employeeId, next.employeeId].some((id) => isCaller(ask, id))) &&
+    places.every((place) => may(ask, `attendance.lead:${place}`))
   )
 }
 

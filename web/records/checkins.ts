@@ -21,6 +21,23 @@ export type CheckinState = 'PENDING' | 'APPROVED' | 'REJECTED'
 /** The reason of a check-in by hand for people who refused the use of their face. */
 export const NO_FACE_REASON = 'khong_dong_y_khuon_mat'
 
+/** Somebody whose face is nearly as near as that of the person named. */
+export interface Lookalike {
+  id: string
+  name: string
+  employeeCode: string
+}
+/** A decision that somebody changed later. */
+export interface FormerDecision {
+  adminVerifiedStatus: CheckinState
+  /** Whom it was about. */
+  employeeId: string
+  /** Empty for a face that counted at once. */
+  verifiedBy: string
+  verifiedAt: StoredDate
+  verifyNote: string
+}
+
 /** Records of older pages lack fields. */
 export interface Checkin {
   employeeId?: string
@@ -53,6 +70,10 @@ export interface Checkin {
   verifiedBy?: string
   verifiedAt?: StoredDate
   verifyNote?: string
+  /** Where two people may be meant: the other one. A reviewer says which. */
+  lookalike?: Lookalike
+  /** Oldest first. */
+  formerDecisions?: FormerDecision[]
 }
 
 export const ROLL_STATUSES = ['present', 'absent', 'late', 'leave'] as const

@@ -1,4 +1,5 @@
 // Face enrolments: `diemdanh_employees`, by account id, or `nv_` and the worker's code for people without an account.
+import type { Lookalike } from './checkins'
 import type { StoredDate } from './values'
 
 export const FACES = 'diemdanh_employees'
@@ -43,6 +44,8 @@ export interface FaceMatch {
     code?: string
     department?: string
     assignedLot?: string
+    /** Nearly as near: a person has to say which of the two it is. */
+    lookalike?: Lookalike
   }
   /** Percent. */
   confidence?: number

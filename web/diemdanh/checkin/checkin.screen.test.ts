@@ -9,6 +9,7 @@ import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { compareClocks } from '#utils/server-clock'
+import { decisionsOf } from './core/record'
 import { sendCheckin, upload, uploadEvidence } from './evidence'
 import { saveCheckin } from './record'
 
@@ -175,4 +176,46 @@ test('heads of units decide and enrol, also those of the guards; the head of a g
   expect(await may('Đội trưởng bảo vệ')).toEqual([true, true])
   expect(await may('Tổ trưởng')).toEqual([false, true])
   expect(await may('Bảo vệ')).toEqual([false, false])
+})
+
+test('of two who look alike a person says who it is; what was approved can be taken back, and says so', async () => {
+  const position = { isPrimary: true, departmentId: '', departmentName: '', positionId: '', positionName: 'Đội trưởng' }
+  const backend = await withBackend(
+    {
+      [`${FACES}/nv_CN1`]: { name: 'Lành', status: 'active', faceDescriptor: [1] },
+      [`${PERSONNEL}/sau`]: { hoTen: 'Sáu', employeeCode: 'CN2', department: 'doi-veloa', status: 'active' },
+      [`${PERSONNEL}/xa`]: { hoTen: 'Xa', employeeCode: 'CN3', department: 'doi-sivoa', status: 'active' },
+    },
+    { as: { uid: 'head', role: 'user', department: 'doi-veloa', assignments: [position] } },
+  )
+  publish({ currentUser: { uid: 'head', name: 'Đội trưởng', positionName: 'Đội trưởng' } })
+  const only = () => backend.documents.list<Checkin>(CHECKINS)[0]!
+  const twin = (id: string) => ({ ...lanh, lookalike: { id, name: 'Ai đó', employeeCode: '' } })
+
+  expect(await saveCheckin(twin('sau'), 'FACE_ID_LIVE', photo, 70)).toBe('waits')
+  const { id, data } = only()
+  expect(data).toMatchObject({ adminVerifiedStatus: 'PENDING', employeeId: 'nv_CN1', lookalike: { name: 'Sáu' } })
+  const { decide } = await import('#diemdanh/review/review')
+  expect(await decide(id, { adminVerifiedStatus: 'APPROVED', employeeId: 'sau' })).toBe(true)
+  expect(only().data).toMatchObject({ employeeName: 'Sáu', employeeCode: 'CN2', lookalike: { id: 'nv_CN1' } })
+
+  const place = doc(db, CHECKINS, id)
+  const back = { adminVerifiedStatus: 'REJECTED', verifyNote: 'Nhầm người', verifiedBy: 'head' }
+  await expect(updateDoc(place, { ...back, verifiedAt: serverTimestamp() })).rejects.toMatchObject(refused) // no trace
+  expect(await decide(id, { adminVerifiedStatus: 'REJECTED', verifyNote: 'Nhầm người' }, 'APPROVED')).toBe(true)
+  expect(only().data).toMatchObject({
+    adminVerifiedStatus: 'REJECTED',
+    formerDecisions: [{ adminVerifiedStatus: 'APPROVED', employeeId: 'sau', verifiedBy: 'head' }],
+  })
+  await expect(updateDoc(place, { formerDecisions: [] })).rejects.toMatchObject(refused)
+  // Nobody else is put in his place.
+  const again = {
+    adminVerifiedStatus: 'APPROVED',
+    verifyNote: 'Đúng',
+    verifiedBy: 'head',
+    verifiedAt: serverTimestamp(),
+  }
+  const formerDecisions = decisionsOf(only().data)
+  await expect(updateDoc(place, { ...again, formerDecisions, employeeId: 'xa' })).rejects.toMatchObject(refused)
+  publish({ currentUser: undefined })
 })

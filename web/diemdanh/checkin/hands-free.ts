@@ -40,7 +40,10 @@ const many: Mode = { on: false, looking: false }
 /** When anybody was last recognised, and each person checked in; milliseconds. */
 let lastRecognitionTime = 0
 const recentlyCheckedInUsers = new Map<string, number>()
-const isRecent = (id: string) => Date.now() - (recentlyCheckedInUsers.get(id) ?? 0) < MULTIPLE_FACES_COOLDOWN
+/** A doubtful look is remembered apart: of two who look alike, the one does not keep the other from his check-in. */
+const keyOf = ({ id, lookalike }: Person) => (lookalike ? `${id}?` : id)
+const isRecent = (person: Person) =>
+  Date.now() - (recentlyCheckedInUsers.get(keyOf(person)) ?? 0) < MULTIPLE_FACES_COOLDOWN
 
 function run(mode: Mode, every: number, look: () => Promise<unknown>) {
   stop(mode)
@@ -70,8 +73,8 @@ async function record(
   method: 'FACE_ID_LIVE' | 'FACE_ID_MULTIPLE',
   frame: HTMLCanvasElement,
 ) {
-  if (isRecent(person.id)) return false // both ways of looking may have seen him
-  recentlyCheckedInUsers.set(person.id, Date.now())
+  if (isRecent(person)) return false // both ways of looking may have seen him
+  recentlyCheckedInUsers.set(keyOf(person), Date.now())
   try {
     const end = await saveCheckin(person, method, await addWatermark(await jpegOf(frame)), confidence)
     if (end === 'waits') return false // told by who sent it
@@ -83,7 +86,7 @@ async function record(
     if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi ${whenSent()}`, 'info')
     return true
   } catch (error) {
-    recentlyCheckedInUsers.delete(person.id)
+    recentlyCheckedInUsers.delete(keyOf(person))
     console.error('[hands-free]', error)
     showToast(`Chưa lưu được điểm danh của ${person.name}: ${reasonOf(error)}`, 'error')
     return false
@@ -137,7 +140,7 @@ async function performLiveDetection() {
   }
   if (!faces[0] || Date.now() - lastRecognitionTime < RECOGNITION_COOLDOWN) return
   const { employee, confidence = 0 } = await matchFaceWithDatabase(faces[0].descriptor)
-  if (!employee || isRecent(employee.id)) return // whoever stays before the camera is not checked in again and again
+  if (!employee || isRecent(employee)) return // whoever stays before the camera is not checked in again and again
   lastRecognitionTime = Date.now()
   if (await isOfTeam(employee.id)) void performAutoCheckin(employee, confidence, frame)
   else showToast(`⚠️ ${employee.name} không thuộc tổ đang điểm danh!`, 'warning')
@@ -175,7 +178,7 @@ async function performMultipleFacesDetection() {
       drawFaceBoxWithLabel(box, 'Không nhận diện được', 0)
       continue
     }
-    const recent = isRecent(employee.id)
+    const recent = isRecent(employee)
     drawFaceBoxWithLabel(box, employee.name, confidence, recent)
     if (!recent && (await isOfTeam(employee.id))) void record(employee, confidence, 'FACE_ID_MULTIPLE', frame)
   }

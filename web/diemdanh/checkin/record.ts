@@ -1,5 +1,5 @@
 // Records a check-in, whichever way it was made. Without a network it waits on the device, with its own time and place.
-import { here, isManager, me } from '#diemdanh/page'
+import { here, isManager, me, showToast } from '#diemdanh/page'
 import { keepCheckin, syncOfflineQueue, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { findNearestLot } from '#diemdanh/place/lots'
 import type { Checkin, CheckinMethod } from '#records/checkins'
@@ -41,8 +41,11 @@ export async function saveCheckin(
   const lot = place ? findNearestLot(place.latitude, place.longitude) : null
   const how = { method, confidence, reason: byHand.reason, manager: isManager() }
   const record = checkinRecord({ person: who, ...how, at, place, lot, by })
+  const { lookalike } = who
+  if (lookalike)
+    showToast(`${who.name} hay ${lookalike.name}? Hai khuôn mặt rất giống nhau: chờ người duyệt.`, 'warning')
   if (taken) {
-    return (await sendCheckin(documentId, record, photo, at)) === 'waits' ? 'waits' : 'stored'
+    return (await sendCheckin(documentId, record, photo, at)) === 'waits' || lookalike ? 'waits' : 'stored'
   }
   let sent: 'counts' | 'waits' | undefined
   const end = await sendOrKeep(
@@ -53,7 +56,7 @@ export async function saveCheckin(
     syncOfflineQueue,
   )
   if (end === 'kept') await updateOfflineBadge()
-  return end === 'stored' && sent === 'waits' ? 'waits' : end
+  return lookalike || (end === 'stored' && sent === 'waits') ? 'waits' : end
 }
 
 publish({ saveCheckin })

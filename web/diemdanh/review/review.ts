@@ -4,7 +4,7 @@ import { ask, askReason } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
-import { REASONS } from '#diemdanh/checkin/core/record'
+import { asLookalike, decisionsOf, REASONS } from '#diemdanh/checkin/core/record'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
   _laAdminToanCuc,
@@ -69,15 +69,28 @@ export async function loadReviewQueue() {
 
 const words: Record<CheckinState, string> = { PENDING: 'chờ duyệt', APPROVED: 'được duyệt', REJECTED: 'bị từ chối' }
 
-/** Refused when somebody else was first, with his name. */
-async function decide(id: string, decision: { adminVerifiedStatus: CheckinState; verifyNote?: string }) {
+interface Decision {
+  adminVerifiedStatus: CheckinState
+  verifyNote?: string
+  /** Whom the reviewer means, where two people look alike. */
+  employeeId?: string
+}
+
+/** Refused when somebody else was first, with his name. `from`: what the reviewer saw. */
+export async function decide(id: string, { employeeId, ...decision }: Decision, from: CheckinState = 'PENDING') {
   showLoading('Đang xử lý...')
   try {
     const place = doc(db, CHECKINS, id)
     const other = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(place)).data() as Checkin | undefined
-      if (stored?.adminVerifiedStatus !== 'PENDING') return stored ?? {}
-      transaction.update(place, { ...decision, verifiedBy: me()?.uid ?? '', verifiedAt: serverTimestamp() })
+      if (stored?.adminVerifiedStatus !== from) return stored ?? {}
+      transaction.update(place, {
+        ...decision,
+        ...(employeeId && employeeId !== stored.employeeId && asLookalike(stored)),
+        ...(from !== 'PENDING' && { formerDecisions: decisionsOf(stored) }),
+        verifiedBy: me()?.uid ?? '',
+        verifiedAt: serverTimestamp(),
+      })
       return undefined
     })
     if (other) {
@@ -97,11 +110,13 @@ async function decide(id: string, decision: { adminVerifiedStatus: CheckinState;
   }
 }
 
-export async function approveCheckin(id: string) {
-  const name = state.rows?.find((one) => one.id === id)?.employeeName
+/** `employeeId`: whom the reviewer sees in the photo, where two people look alike. */
+export async function approveCheckin(id: string, employeeId?: string) {
+  const row = state.rows?.find((one) => one.id === id)
+  const name = employeeId && employeeId === row?.lookalike?.id ? row.lookalike.name : row?.employeeName
   const title = name ? `Duyệt điểm danh: ${name}` : 'Duyệt điểm danh'
   if (!(await ask({ title, text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
-  if (await decide(id, { adminVerifiedStatus: 'APPROVED' })) changed('checkins')
+  if (await decide(id, { adminVerifiedStatus: 'APPROVED', employeeId })) changed('checkins')
 }
 
 export async function rejectCheckin(id: string) {
@@ -109,18 +124,35 @@ export async function rejectCheckin(id: string) {
   if (verifyNote !== null && verifyNote !== undefined) await decide(id, { adminVerifiedStatus: 'REJECTED', verifyNote })
 }
 
+/** Whom it may be approved for: one person, or two who look alike. */
+export const personsOf = ({ employeeId = '', employeeName = '', employeeCode = '', lookalike }: Checkin) => [
+  { id: employeeId, name: employeeName, employeeCode },
+  ...(lookalike ? [lookalike] : []),
+]
+
+/** Nobody vouches for himself. */
+export const isMine = (row: Checkin) =>
+  !_laAdminToanCuc() && personsOf(row).some(({ id }) => isFaceOf(id, me()?.uid, me() ?? {}))
+
 const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">No Photo</div>`
 
+/** Of the check-in, in words. */
+function reasonFor({ exceptionReason, offlineSyncNote, lookalike }: Checkin) {
+  const stored = exceptionReason || offlineSyncNote || (lookalike ? 'Hai người có khuôn mặt rất giống nhau' : '')
+  return Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
+}
+
 const entry = (row: Waiting) => {
-  const { id, employeeName, employeeCode, checkinTime, exceptionReason, offlineSyncNote, evidencePhotoUrl } = row
-  const stored = exceptionReason || offlineSyncNote || ''
-  const reason = Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
+  const { id, checkinTime, evidencePhotoUrl } = row
+  const persons = personsOf(row)
+  const reason = reasonFor(row)
   return html`<li class="card mb-2">
     <div class="card-body">
       <div class="d-flex gap-2">
         <span class="flex-fill">
-          <b>${employeeName || 'Chưa rõ người'}</b><br />
-          ${employeeCode || '--'} • ${checkinTime ? showDayTime(checkinTime) : '--'}
+          <b>${persons.map(({ name }) => name || 'Chưa rõ người').join(' hay ')}</b><br />
+          ${persons.map(({ employeeCode }) => employeeCode || '--').join(' / ')} •
+          ${checkinTime ? showDayTime(checkinTime) : '--'}
         </span>
         <span class="k-st warn align-self-start">Chờ duyệt</span>
       </div>
@@ -142,12 +174,19 @@ const entry = (row: Waiting) => {
       ${
         _laGiamSat()
           ? nothing
-          : isFaceOf(row.employeeId, me()?.uid, me() ?? {}) && !_laAdminToanCuc()
+          : isMine(row)
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
-            : html`<div class="d-flex gap-2 mt-2">
-                <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>
-                  ✓ Duyệt
-                </button>
+            : html`<div class="d-flex flex-wrap gap-2 mt-2">
+                ${persons.map(
+                  (one) =>
+                    html`<button
+                      type="button"
+                      class="btn btn-primary flex-fill"
+                      @click=${() => approveCheckin(id, one.id)}
+                    >
+                      ✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}
+                    </button>`,
+                )}
                 <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
                   ✗ Từ chối
                 </button>

@@ -1,6 +1,12 @@
 // What a check-in is stored as, and whether it counts at once or waits for a reviewer.
 import type { FoundLot } from '#diemdanh/place/core/lots'
-import { type Checkin, type CheckinMethod, NO_FACE_REASON } from '#records/checkins'
+import {
+  type Checkin,
+  type CheckinMethod,
+  type FormerDecision,
+  type Lookalike,
+  NO_FACE_REASON,
+} from '#records/checkins'
 import { dayOf, timeOf } from '#utils/dates'
 
 /** Who is checked in. */
@@ -9,6 +15,8 @@ export interface Person {
   name: string
   employeeCode?: string
   assignedLot?: string
+  /** Somebody else who may be meant: a reviewer says which of them it is. */
+  lookalike?: Lookalike
 }
 /** Why somebody is checked in by hand, by what the record holds; other reasons stand there in words. */
 export const REASONS: Record<string, string> = {
@@ -61,9 +69,31 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
     assignedLot: person.assignedLot ?? '',
     locationStatus: 'OK',
     exceptionReason,
-    adminVerifiedStatus: stateOf(method, exceptionReason, manager),
+    adminVerifiedStatus: person.lookalike ? 'PENDING' : stateOf(method, exceptionReason, manager),
+    ...(person.lookalike && { lookalike: person.lookalike }),
     noFace: exceptionReason === NO_FACE_REASON,
     teamLeaderId: by.uid,
     teamLeaderName: by.name,
   }
 }
+
+/** It was the other of the two who look alike. The record goes on naming both. */
+export const asLookalike = ({ employeeId = '', employeeName = '', employeeCode = '', lookalike }: Checkin) =>
+  lookalike && {
+    employeeId: lookalike.id,
+    employeeName: lookalike.name,
+    employeeCode: lookalike.employeeCode,
+    lookalike: { id: employeeId, name: employeeName, employeeCode },
+  }
+
+/** What a decided check-in keeps of its decisions when somebody changes the last one. */
+export const decisionsOf = (checkin: Checkin): FormerDecision[] => [
+  ...(checkin.formerDecisions ?? []),
+  {
+    adminVerifiedStatus: checkin.adminVerifiedStatus ?? 'APPROVED',
+    employeeId: checkin.employeeId ?? '',
+    verifiedBy: checkin.verifiedBy ?? '',
+    verifiedAt: checkin.verifiedAt ?? null,
+    verifyNote: checkin.verifyNote ?? '',
+  },
+]

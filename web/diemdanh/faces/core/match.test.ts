@@ -25,6 +25,15 @@ test.each([
   expect(other.success ? [other.employee!.id, Math.round(other.confidence! * 10) / 10] : undefined).toEqual(live)
 })
 
+test('of two who look alike both are named; the second enrolment of one person is no other', () => {
+  const coded = (id: string, distance: number, employeeCode: string) => ({ ...face(id, distance), employeeCode })
+  const other = (...faces: FaceRecord[]) =>
+    [matchStrictly, matchLive].map((match) => match(faces, looked).employee?.lookalike?.id)
+  expect(other(face('a', 0.44), face('b', 0.47), face('c', 0.46))).toEqual(['c', 'c'])
+  expect(other(face('a', 0.4), face('b', 0.46))).toEqual([undefined, undefined])
+  expect(other(coded('an', 0.4, 'CN1'), coded('nv_CN1', 0.41, 'cn1'))).toEqual([undefined, undefined])
+})
+
 test('a still picture must show the face well', () => {
   const look = (score: number, width: number, height = 60) => poorFace({ score, box: { width, height } })?.[1]
   expect([look(0.7, 60), look(0.69, 10), look(0.9, 59), look(0.9, 80, 59)]).toEqual([

@@ -1,5 +1,7 @@
 // Whose face it is: the nearest one of those that the device knows, when it is near enough.
+import type { Lookalike } from '#records/checkins'
 import type { FaceMatch } from '#records/faces'
+import { codeKey } from '#utils/text'
 
 /** A face on the device, by `employeeId`. */
 export interface FaceRecord {
@@ -36,6 +38,26 @@ export function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<numb
   return best
 }
 
+/** Who is not nearer than another by this much is not told from him. */
+const APART = 0.05
+
+/** One person may be enrolled under an account and under a number among the workers. */
+const isSame = (one: FaceRecord, other: FaceRecord) =>
+  one.employeeId === other.employeeId ||
+  (!!one.employeeCode && codeKey(one.employeeCode) === codeKey(other.employeeCode))
+
+/** Somebody else who may be meant as well. */
+function lookalikeOf(
+  faces: readonly FaceRecord[],
+  descriptor: ArrayLike<number>,
+  { face, distance }: { face: FaceRecord; distance: number },
+): { lookalike?: Lookalike } {
+  const others = faces.filter((one) => !isSame(one, face))
+  const other = nearest(others, descriptor, distance + APART)?.face
+  if (!other) return {}
+  return { lookalike: { id: other.employeeId, name: other.employeeName, employeeCode: other.employeeCode || '' } }
+}
+
 const NOBODY: FaceMatch = {
   success: false,
   message: 'Chưa có khuôn mặt nào được đăng ký',
@@ -50,7 +72,8 @@ export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLik
   const { employeeId: id, employeeName: name, employeeCode } = best.face
   const confidence = Math.round((1 - best.distance) * 1000) / 10
   const message = `Nhận diện: ${name} (${confidence.toFixed(1)}%)`
-  return { success: true, employee: { id, name, employeeCode: employeeCode || '' }, confidence, message }
+  const employee = { id, name, employeeCode: employeeCode || '', ...lookalikeOf(faces, descriptor, best) }
+  return { success: true, employee, confidence, message }
 }
 
 /** For a face in the moving picture. */
@@ -59,7 +82,8 @@ export function matchLive(faces: readonly FaceRecord[], descriptor: ArrayLike<nu
   const best = nearest(faces, descriptor, LIVE)
   if (!best) return { success: false, message: 'Không tìm thấy khuôn mặt khớp' }
   const { employeeId: id, employeeName: name, employeeCode: code } = best.face
-  return { success: true, employee: { id, name, code, employeeCode: code }, confidence: (1 - best.distance) * 100 }
+  const employee = { id, name, code, employeeCode: code, ...lookalikeOf(faces, descriptor, best) }
+  return { success: true, employee, confidence: (1 - best.distance) * 100 }
 }
 
 /** What is wrong with a face in a still picture, of which there is only the one. */

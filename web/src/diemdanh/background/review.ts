@@ -1,2 +1,3 @@
 import '#diemdanh/report/report'
+import '#diemdanh/review/decided'
 import '#diemdanh/review/review'

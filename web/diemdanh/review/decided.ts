@@ -1,0 +1,142 @@
+// What was decided, or counted at once by face, on one day: whoever decides may take a check-in back, or approve it after all.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { askReason } from '#components/dialog'
+import { personalPhoto } from '#components/personal-photo'
+import { failure, redraw, skeleton } from '#components/screens'
+import { searchField } from '#components/search-field'
+import { _laGiamSat, addCard, ofMyPeople, xemTatCaDD } from '#diemdanh/page'
+import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
+import { instantOf, showDayTime, today } from '#utils/dates'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { changed, onChanged } from '#utils/news'
+import { reasonOf } from '#utils/reason'
+import { fold } from '#utils/text'
+import { decide, isMine, personsOf } from './review'
+
+/** Rows that are drawn; a name or a code brings the others. */
+const MOST = 30
+type Row = Checkin & { id: string }
+const state = { open: false, day: '', words: '', rows: undefined as Row[] | undefined, problem: '' }
+
+let turn = 0
+async function load() {
+  if (!state.open || !xemTatCaDD()) return
+  const mine = ++turn
+  const day = (state.day ||= today())
+  try {
+    const found = await getDocs(query(collection(db, CHECKINS), ...ofMyPeople(), where('checkinDate', '==', day)))
+    if (mine !== turn) return
+    const time = ({ checkinTime }: Row) => instantOf(checkinTime)?.getTime() ?? 0
+    state.rows = answered(found)
+      .docs.map((one) => ({ ...(one.data() as Checkin), id: one.id }))
+      .filter(({ adminVerifiedStatus }) => adminVerifiedStatus === 'APPROVED' || adminVerifiedStatus === 'REJECTED')
+      .sort((a, b) => time(b) - time(a))
+    state.problem = ''
+  } catch (error) {
+    if (mine !== turn) return
+    state.rows = undefined
+    state.problem = reasonOf(error)
+  }
+  redraw()
+}
+
+async function change({ id, employeeName }: Row, from: CheckinState, employeeId?: string) {
+  const [title, adminVerifiedStatus] =
+    from === 'APPROVED' ? (['Thu hồi điểm danh', 'REJECTED'] as const) : (['Duyệt lại điểm danh', 'APPROVED'] as const)
+  const verifyNote = await askReason(`${title}: ${employeeName || 'Chưa rõ người'}`)
+  if (verifyNote && (await decide(id, { adminVerifiedStatus, verifyNote, employeeId }, from))) changed('checkins')
+}
+
+const entry = (row: Row) => {
+  const { employeeName, employeeCode, checkinTime, adminVerifiedStatus: from = 'APPROVED', verifyNote } = row
+  const button = (label: string, employeeId?: string) =>
+    html`<button type="button" class="btn btn-outline-secondary" @click=${() => change(row, from, employeeId)}>
+      ${label}
+    </button>`
+  const persons = personsOf(row)
+  return html`<li class="list-group-item">
+    <div class="d-flex gap-2">
+      <span class="flex-fill">
+        <b>${employeeName || 'Chưa rõ người'}</b><br />
+        ${employeeCode || '--'} • ${checkinTime ? showDayTime(checkinTime) : '--'}
+        ${row.teamLeaderName ? html`• ${row.teamLeaderName}` : nothing}
+        ${verifyNote ? html`<br />Lý do: ${verifyNote}` : nothing}
+      </span>
+      <span class=${from === 'APPROVED' ? 'k-st ok align-self-start' : 'k-st bad align-self-start'}>
+        ${from === 'APPROVED' ? 'Đã duyệt' : 'Không tính'}
+      </span>
+    </div>
+    ${
+      row.evidencePhotoUrl
+        ? html`<img
+            class="rounded mt-2"
+            style="max-height:8rem;max-width:100%"
+            src=${personalPhoto(row.evidencePhotoUrl)}
+            alt="Ảnh chụp"
+            loading="lazy"
+          />`
+        : nothing
+    }
+    ${
+      _laGiamSat() || isMine(row)
+        ? nothing
+        : html`<div class="d-flex flex-wrap gap-2 mt-2">
+            ${
+              from === 'APPROVED'
+                ? button('↩ Thu hồi')
+                : persons.map((one) => button(persons.length > 1 ? `✓ Duyệt lại: ${one.name}` : '✓ Duyệt lại', one.id))
+            }
+          </div>`
+    }
+  </li>`
+}
+
+function list() {
+  const { rows, problem, words } = state
+  if (problem) return failure('Chưa tải được các lượt của ngày này.', problem, () => void load())
+  if (!rows) return skeleton()
+  const found = rows.filter(({ employeeName, employeeCode }) =>
+    fold(`${employeeName ?? ''} ${employeeCode ?? ''}`).includes(fold(words)),
+  )
+  if (!found.length) return html`<p class="mt-3">Không có lượt nào.</p>`
+  return html`<ul class="list-group mt-3">
+      ${found.slice(0, MOST).map(entry)}
+    </ul>
+    ${found.length > MOST ? html`<p class="mt-2">… và ${found.length - MOST} lượt nữa: tìm theo tên hoặc mã.</p>` : nothing}`
+}
+
+addCard('review', 20, 'decidedCard', () =>
+  xemTatCaDD()
+    ? html`<details
+        class="card mt-3"
+        ?open=${state.open}
+        @toggle=${(event: Event) => {
+          const now = (event.target as HTMLDetailsElement).open
+          if (now === state.open) return
+          state.open = now
+          void load()
+        }}
+      >
+        <summary class="card-body">↩ Sửa lượt đã duyệt hoặc đã từ chối</summary>
+        <div class="card-body pt-0">
+          <label class="form-label" for="decidedDay">Ngày</label>
+          ${dateField({
+            id: 'decidedDay',
+            value: state.day || today(),
+            past: true,
+            change(day) {
+              Object.assign(state, { day, rows: undefined })
+              redraw()
+              void load()
+            },
+          })}
+          <div class="mt-2">
+            ${searchField('decidedSearch', 'Tên hoặc mã NV', state.words, (text) => (state.words = text))}
+          </div>
+          ${state.open ? list() : nothing}
+        </div>
+      </details>`
+    : nothing,
+)
+onChanged('checkins', load)
