@@ -3,7 +3,7 @@ import type { Panel } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import { daySummary } from './core/day'
-import { lacksFrom, liveMonth } from './core/month'
+import { lacksFrom, liveMonth, monthTable } from './core/month'
 import { leavers, panelPeriods } from './core/placement'
 import { notesOf, planCheck, statusName, substitutesOf, substitutionTexts } from './core/plan-check'
 
@@ -128,4 +128,30 @@ test('plan beside weighings: who was there, who tapped for whom, what nobody tap
   ])
   expect([found.bo, check(day).bo]).toEqual([[{ pc: 'P2', ten: 'Bình' }], []])
   expect([statusName('chuacan', day, day), statusName('chuacan', day, '2026-12-11')]).toEqual(['Chưa cân', 'Không cân'])
+})
+
+test('who is on leave was not at work because a colleague tapped for him; the colleague was', () => {
+  const table = monthTable('2026-12', {
+    periods: new Map(),
+    resigned: () => false,
+    nameOf: (id) => id,
+    today: '2026-12-20',
+  })
+  const on = (ngay: string, idnhanvien: string, more = {}) => ({ ngay, idnhanvien, ...more })
+  const plans = [
+    on('2026-12-01', 'AN', { nghi_cao: 1 }),
+    on('2026-12-01', 'BA'),
+    on('2026-12-02', 'AN'),
+    on('2026-12-03', 'AN', { nghi_cao: 1 }),
+  ]
+  const weighings = [
+    on('2026-12-01', 'AN', { nuoc: 9, idnhanvien_caochoang: 'BA' }),
+    on('2026-12-02', 'AN', { nuoc: 9, idnhanvien_caochoang: 'BA' }),
+    on('2026-12-03', 'AN', { nuoc: 9 }),
+  ]
+  table.add(plans as TappingPlan[], weighings as Weighing[])
+  expect(table.rows().map(({ idnhanvien, cells }) => [idnhanvien, cells])).toEqual([
+    ['AN', { 1: 'N', 2: 'X', 3: 'X' }],
+    ['BA', { 1: 'X', 2: 'X' }],
+  ])
 })

@@ -6,6 +6,7 @@ import type { Weighing } from '#records/weighings'
 import { dayOf, lastDay, type StoredDate } from '#utils/dates'
 import type { Attending } from './day'
 import { isOnLeave, isWorkers, type PanelPeriods, type Place, placeOf } from './placement'
+import { substitutesOf } from './plan-check'
 
 export type Marks = AttendanceMonth['cells']
 export interface MonthWorker {
@@ -68,9 +69,14 @@ export function liveMonth(
 interface Day {
   name?: string
   place: Place
+  /** Latex of his panels was weighed, and some that he tapped himself, also on a colleague's panel. */
   weighed?: boolean
+  tapped?: boolean
   leave?: boolean
 }
+
+/** Whoever is on leave has not come to work because a colleague tapped for him; the colleague has. */
+const isAtWork = ({ weighed, tapped, leave }: Day) => tapped || (weighed && !leave)
 
 /** Collects a month from its plans and weighings, some days after the other; both in the order of their days. */
 export function monthTable(
@@ -83,7 +89,7 @@ export function monthTable(
   }: { periods: PanelPeriods; resigned: Attending['resigned']; nameOf: (worker: string) => string; today: string },
 ) {
   const workers = new Map<string, Map<string, Day>>()
-  function dayOf(id: string, record: TappingPlan | Weighing, name: string | undefined) {
+  function dayOf(id: string, record: TappingPlan | Weighing, name?: string) {
     const days = workers.get(id) ?? new Map<string, Day>()
     workers.set(id, days)
     const day = days.get(record.ngay) ?? { place: placeOf(periods, record) }
@@ -99,15 +105,23 @@ export function monthTable(
         const day = dayOf(id, plan, ten_nhanvien)
         day.leave ||= isOnLeave(plan)
       }
-      for (const weighing of weighings)
-        if (isWorkers(weighing)) dayOf(weighing.idnhanvien!, weighing, weighing.ten_nvns).weighed = true
+      for (const weighing of weighings) {
+        if (!isWorkers(weighing)) continue
+        const { idnhanvien: id = '', ten_nvns, idnhanvien_caochoang } = weighing
+        const others = substitutesOf(idnhanvien_caochoang).filter((one) => one.id !== id)
+        const day = dayOf(id, weighing, ten_nvns)
+        day.weighed = true
+        day.tapped ||= !others.length
+        for (const other of others) dayOf(other.id, weighing, other.ten).tapped = true
+      }
     },
     /** Who is planned for today or later and has weighed nothing yet is not on leave. */
     rows(): Omit<AttendanceMonth, 'tinhLuc'>[] {
       return [...workers].flatMap(([id, days]) => {
         const cells: Marks = {}
-        for (const [day, { weighed, leave }] of days)
-          if (weighed || leave || day < today) cells[String(Number(day.slice(8)))] = weighed ? 'X' : 'N'
+        for (const [date, day] of days)
+          if (isAtWork(day) || day.leave || date < today)
+            cells[String(Number(date.slice(8)))] = isAtWork(day) ? 'X' : 'N'
         if (!Object.keys(cells).length) return []
         const inOrder = [...days].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, day]) => day)
         const { doi, to } = inOrder.at(-1)!.place
