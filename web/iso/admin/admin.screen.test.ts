@@ -73,6 +73,20 @@ test('a backup fills an empty back end with the same data, to the millisecond', 
   expect(first.documents.get('isoDocuments/new')).toBeTruthy()
 }, 30_000)
 
+test('a document that comes back in an earlier state has no approval or signature of a later one', async () => {
+  publish(admin)
+  const before = { docCode: 'TT-01', status: 'active', currentVersion: '00', pdfUrl: '/a.pdf' }
+  const plan = { name: 'Nhà máy', status: 'in_progress' }
+  const { documents } = await withBackend({ 'isoDocuments/d': before, 'isoAuditPlans/p': plan })
+  const data = await backup()
+  const signed = { approvedBy: 'tester', digitalSignature: { signedBy: 'tester' }, mergedFromRevision: 'd_01' }
+  documents.update('isoDocuments/d', { ...signed, currentVersion: '01', pdfUrl: '/b.pdf', pdfSize: 9, folderId: 'f' })
+  documents.update('isoAuditPlans/p', { status: 'completed', completedBy: 'tester', conclusion: 'Đạt' })
+  await restore(data)
+  expect(documents.get('isoDocuments/d')).toEqual({ ...before, folderId: 'f' })
+  expect(documents.get('isoAuditPlans/p')).toEqual(plan)
+}, 15_000)
+
 test('what cannot come back is counted and does not hold up the rest; no id leads to another place', async () => {
   publish(admin)
   const { documents } = await withBackend({ 'isoApprovalSteps/old': { comment: 'x' } })

@@ -2,6 +2,8 @@
 import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
+import { ROUND_FIELDS } from '#iso/documents/core/signatures'
+import { VERSION_FILES } from '#iso/documents/core/workflow'
 import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
@@ -10,7 +12,7 @@ import { ISO_RECORD_STEPS, ISO_RECORD_TEMPLATES, ISO_RECORD_VERSIONS, ISO_RECORD
 import { ISO_NCRS } from '#records/shared-register'
 import { inTransactionsThatGo } from '#utils/batches'
 import { thisMoment } from '#utils/dates'
-import { collection, db, doc, Timestamp } from '#utils/db'
+import { collection, db, deleteField, doc, Timestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { readMany } from '#utils/whole-collection'
@@ -31,6 +33,29 @@ export const ISO_BACKUP_COLLECTIONS = [
   ISO_NCRS,
   ISO_FOLDERS,
 ]
+
+/**
+ * What stands or falls with the state that comes back: a later approval or signature would stand for a file that it never
+ * saw. Entries that lack one of these had none.
+ */
+const OF_ITS_STATE: Record<string, readonly string[]> = {
+  [ISO_DOCUMENTS]: [
+    ...VERSION_FILES,
+    ...ROUND_FIELDS,
+    'drafterUid',
+    'reviewerUid',
+    'pendingFor',
+    'changeNote',
+    'mergedFromRevision',
+    'mergedInto',
+    'mergedAt',
+  ],
+  [ISO_AUDIT_PLANS]: ['conclusion', 'completedAt', 'completedBy'],
+}
+const withoutLater = (name: string, fields: object) => ({
+  ...Object.fromEntries((OF_ITS_STATE[name] ?? []).map((field) => [field, deleteField()])),
+  ...fields,
+})
 
 type Entry = Record<string, unknown> & { _id: string }
 type Backup = Record<string, unknown> & { _meta?: { createdAt?: string } }
@@ -123,7 +148,7 @@ export async function onRestoreIsoFilePicked({ target }: Event) {
 const isId = (id: unknown): id is string =>
   typeof id === 'string' && !!id && !/^\.\.?$|\/|^__.*__$/.test(id) && new TextEncoder().encode(id).length <= 1500
 
-/** Adds and overwrites field by field; nothing is deleted. */
+/** Adds and overwrites field by field; no document is deleted. */
 export async function restoreIsoData(data: Backup | null) {
   if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
   if (!data?._meta) return showToast('Tệp sao lưu không đúng định dạng', 'error')
@@ -169,7 +194,7 @@ export async function restoreIsoData(data: Backup | null) {
     const { written, refused } = await inTransactionsThatGo(
       db,
       all,
-      (batch, { id, fields }) => batch.set(doc(db, name, id), fields, { merge: true }),
+      (batch, { id, fields }) => batch.set(doc(db, name, id), withoutLater(name, fields), { merge: true }),
       { singly: true },
     )
     restored += written

@@ -50,12 +50,8 @@ export const mayDelete = (doc: Doc, { uid, isAdmin }: Actor) =>
 export const mayEdit = (doc: Doc, { uid, isAdmin }: Actor) =>
   !!isAdmin || ((doc.status === 'draft' || doc.status === 'rejected') && isDrafter(doc, uid))
 
-/** What an approved revision brings to the document that it revises; a field that it lacks leaves that, too. */
-export const REVISION_MERGE_FIELDS = [
-  ...REVISED,
-  'currentVersion',
-  'effectiveDate',
-  'changeNote',
+/** The official file and the editable one. */
+export const VERSION_FILES = [
   'pdfUrl',
   'pdfPath',
   'pdfFileName',
@@ -64,6 +60,15 @@ export const REVISION_MERGE_FIELDS = [
   'softPath',
   'softFileName',
   'softFileType',
+] as const satisfies (keyof IsoDocument)[]
+
+/** What an approved revision brings to the document that it revises; a field that it lacks leaves that, too. */
+export const REVISION_MERGE_FIELDS = [
+  ...REVISED,
+  'currentVersion',
+  'effectiveDate',
+  'changeNote',
+  ...VERSION_FILES,
   'drafterUid',
   'drafterSignedBy',
   'drafterSignedAt',
