@@ -10,7 +10,7 @@ import { lab17025SheetRows } from '#iso/laboratory/status-dialog'
 import { _labStatus } from '#iso/laboratory/status'
 import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName } from '#iso/names'
 import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
-import { NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
+import { EFFECTIVENESS, NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
 import {
   allAuditPlans,
   allDocs,
@@ -238,6 +238,9 @@ function certificationSheets(): PlainSheet[] {
         'Người phụ trách': getPersonName(ncr.assigneeUid),
         Hạn: showDay(deadlineOf(ncr)),
         'Trạng thái': NCR_STATUS_LABELS[statusOf(ncr)],
+        'Hiệu lực của khắc phục': EFFECTIVENESS[ncr.effectiveness ?? ''],
+        'Người kết luận': getPersonName(ncr.verifiedBy),
+        'Ngày kết luận': showDay(ncr.verifiedAtStr),
       })),
     },
     {

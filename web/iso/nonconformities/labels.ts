@@ -30,3 +30,6 @@ export const labChip = html`<span
   title="Phòng thí nghiệm 17025 — sửa ở app Chất lượng"
   >PTN</span
 >`
+
+/** Whether a correction has worked. */
+export const EFFECTIVENESS: Record<string, string> = { effective: '✅ Có hiệu lực', not_effective: '❌ Chưa hiệu lực' }

@@ -28,7 +28,7 @@ import {
   statusOf,
   STEPS,
 } from './core/register'
-import { labChip, NCR_ACTION_LABELS, NCR_SEVERITY, NCR_STATUS_LABELS } from './labels'
+import { EFFECTIVENESS, labChip, NCR_ACTION_LABELS, NCR_SEVERITY, NCR_STATUS_LABELS } from './labels'
 import { addNcr, changeNcr, type Field, removeNcr, type Source, type Values, valuesOf } from './store'
 
 interface Form {
@@ -165,9 +165,8 @@ function about({ ncr, source }: Form) {
 function conclusion({ ncr }: Form) {
   if (!ncr?.verifiedBy) return nothing
   const { effectiveness, verifiedBy, verifiedAtStr } = ncr
-  const result = { effective: '✅ Có hiệu lực', not_effective: '❌ Chưa hiệu lực', '': '' }[effectiveness ?? '']
   return html`<p class="col-12 mb-0">
-    ${result} Kết luận bởi
+    ${EFFECTIVENESS[effectiveness ?? '']} Kết luận bởi
     <b>${getPersonName(verifiedBy)}</b>${verifiedAtStr ? ` ngày ${showDay(verifiedAtStr)}` : nothing}
   </p>`
 }
