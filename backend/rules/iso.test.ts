@@ -391,6 +391,7 @@ test('what people have approved stays the file that they saw, in their own names
       () =>
         write('isoDocuments/d', { ...draft, attachments: [{ externalApp: { id: 'x', url: 'https://x.example' } }] }),
     ],
+    ['the folder in which the files of records lie', () => write('isoDocuments/records', draft)],
     ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
     ['the code of another with a blank', () => write('isoDocuments/d', { ...draft, docCode: 'TT -KT-01' })],
     [

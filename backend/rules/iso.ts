@@ -106,8 +106,12 @@ const maySetDepartment = (ask: Ask, { department }: IsoDocument) =>
 const isFreeCode = (ask: Ask, { docCode }: IsoDocument) =>
   !!docCode && isCode(docCode) && !withCode(ask, ISO_DOCUMENTS, 'docCode', docCode).length
 
+/** Folders of stored files beside those of documents: under such an id, a document's own files would be those of records. */
+const FOLDERS_OF_OTHERS = ['records', 'external']
+
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
+  if (FOLDERS_OF_OTHERS.includes(ask.id)) return noted(false, 'the folder of other files')
   if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid) return false
   if (['mergedInto', 'mergedFromRevision'].some((name) => ask.next![name] != null) || !isNow(next.createdAt))
     return false
