@@ -130,3 +130,36 @@ test('a station that is silent, or sends what nobody can read, keeps no other fr
   ])
   await expect(read({ tag: 'NT-Y' })).rejects.toThrow('không đọc được')
 })
+
+test('a minute sent twice counts once, what was measured outlives an error state, and a broken line’s days arrive later', async () => {
+  at('2026-12-30', '08:00')
+  const backend = await withBackend({})
+  const source: ReadingDay[] = []
+  vi.stubEnv('WATER_ADDRESS', 'http://stations.example')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubGlobal('fetch', (url: string) => {
+    const from = new URL(url).searchParams.get('from')
+    return Promise.resolve(Response.json(source.filter(({ date }) => date === from)))
+  })
+  const send = (date: string, ...points: ReadingDay['points']) => {
+    for (const one of [tag, 'NT-MORITH']) source.push({ tag: one, date, points })
+    return backend.runJob('waterStations')
+  }
+  const stored = (date: string) => backend.documents.get<ReadingDay>(`${READINGS}/${tag}_${date}`)?.points
+  await send('2026-12-30', { t: '07:50', COD: 100 }, { t: '07:51', COD: 50 })
+  await send('2026-12-30', { t: '07:50:00', COD: 'Lỗi', pH: 7 }, { t: '07:51:00', COD: 51 })
+  expect(stored('2026-12-30')).toEqual([
+    { t: '07:50', COD: 100, pH: 7 },
+    { t: '07:51', COD: 51 },
+  ])
+
+  at('2027-01-02', '08:00')
+  await send('2027-01-02', { t: '07:59', COD: 50 })
+  await send('2026-12-31', { t: '10:00', COD: 120 }) // all stations have newer readings by now
+  at('2027-01-03', '08:00')
+  await send('2027-01-03', { t: '07:59', COD: 50 })
+  await backend.runJob('waterBacklog')
+  expect(stored('2026-12-31')).toEqual([{ t: '10:00', COD: 120 }])
+  const late = backend.documents.list<EnvAlert>(ENV_ALERTS).filter(({ data }) => data.value === 120)
+  expect(new Set(late.map(({ data }) => data.tag))).toEqual(new Set(['NT-MORITH', tag]))
+})

@@ -1,6 +1,7 @@
 // The waste-water stations, quarter of an hour by quarter of an hour: their readings are stored, and whoever is in charge
 // hears when a station passes from normal to a violation.
 import { setImmediate as breathe } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { Operation } from '#backend/documents/admin'
 import { deleteField } from '#backend/documents/plain'
 import { sendMail } from '#backend/outside/mail'
@@ -22,6 +23,7 @@ import {
   ENV_ALERTS,
   ENV_CONFIG,
   type EnvAlert,
+  PARAM_KEYS,
   type ParamKey,
   type ReadingDay,
   type ReadingPoint,
@@ -34,7 +36,7 @@ import {
 } from '#records/environment'
 import { addDays, dayOf, daysFrom, showDayTime, timeOf, today } from '#utils/dates'
 import { documentId, fileName } from '#utils/text'
-import { every } from './index'
+import { daily, every } from './index'
 
 /** Days that "what is new" looks back at most, after a time without readings. */
 const BACK = 7
@@ -61,14 +63,22 @@ function firstNew(states: StationState[], now = Date.now()) {
 const dayPath = (tag: string, date: string) => `${READINGS}/${documentId(`${tag}_${date}`)}`
 const wallClock = (at: Date) => `${dayOf(at)} ${timeOf(at)}`
 
-/** What the source sends replaces the same minute; a minute that it no longer sends stays. */
+/** A station may send 10:00 at once and 10:00:00 with its history: one minute, counted once. */
+const atMinute = (point: ReadingPoint): ReadingPoint => ({ ...point, t: point.t.replace(/^(\d\d:\d\d):00$/, '$1') })
+
+/**
+ * What the source sends replaces the same minute; a minute that it no longer sends stays, and so does what was measured
+ * where it now sends the state of a sensor.
+ */
 function merged(stored: readonly ReadingPoint[], sent: readonly ReadingPoint[]) {
   const points = new Map(stored.map((point) => [point.t, point]))
   let written = 0
-  for (const point of sent) {
+  for (const point of sent.map(atMinute)) {
     const before = points.get(point.t)
-    if (before && Object.entries(point).every(([name, value]) => before[name as 't'] === value)) continue
-    points.set(point.t, { ...before, ...point })
+    const next = { ...before, ...point }
+    for (const p of PARAM_KEYS) if (typeof before?.[p] === 'number' && typeof next[p] !== 'number') next[p] = before[p]
+    if (before && isDeepStrictEqual(before, next)) continue
+    points.set(point.t, next)
     written++
   }
   return { written, points: [...points.values()].sort((a, b) => (a.t < b.t ? -1 : 1)) }
@@ -93,7 +103,7 @@ function tellLate({ documents }: Backend, { tag, date, points }: ReadingDay, kno
 }
 
 /** Fetches what is new, or so many past days, and gives the number of readings that it stored. */
-export async function syncReadings(backend: Backend, days = 0): Promise<number> {
+export async function syncReadings(backend: Backend, days = 0, tellsLate = !days): Promise<number> {
   const { documents } = backend
   const day = today()
   const from = days ? addDays(day, -days) : firstNew(storedStates(documents))
@@ -102,13 +112,15 @@ export async function syncReadings(backend: Backend, days = 0): Promise<number> 
     for (const sent of await stationReadings(backend, date, date)) {
       await breathe()
       const path = dayPath(sent.tag, sent.date)
-      const known = documents.get<ReadingDay>(path)?.points ?? []
+      const known = (documents.get<ReadingDay>(path)?.points ?? [])
+        .filter((point) => typeof point?.t === 'string')
+        .map(atMinute)
       const { written: more, points } = merged(known, sent.points)
       if (!more) continue
       const stored: ReadingDay = { tag: sent.tag, date: sent.date, points }
       documents.set(path, stored)
       // Days that somebody asks for are the past of before there were alerts.
-      if (!days) tellLate(backend, stored, known)
+      if (tellsLate) tellLate(backend, stored, known)
       written += more
     }
   return written
@@ -187,6 +199,9 @@ every('waterStations', 15, async (backend) => {
   }
   await checkStations(backend)
 })
+
+/** A station whose line was down for days sends the newest first, and the days before when it gets to them. */
+daily('waterBacklog', '02:40', (backend) => syncReadings(backend, BACK, true))
 
 /** A picture of each camera; one that does not answer holds up no other. */
 every('stationCameras', 5, async ({ files, documents }) => {
