@@ -57,6 +57,12 @@ function followRegister({ documents }: Backend, id: string) {
     documents.update(`${LAB_PROFILES}/${id}`, { ...Object.fromEntries(changes), updatedAt: new Date() })
 }
 
+/** The table of jobs prints the name as it was chosen there; another one that somebody has typed stays. */
+function renameJobs({ documents }: Backend, id: string, was: unknown, hoTen: unknown) {
+  const own = documents.list(LAB_ASSIGNMENTS, { where: [['userId', '==', id]] }).filter(({ data }) => data.name === was)
+  for (const one of own) documents.update(`${LAB_ASSIGNMENTS}/${one.id}`, { name: hoTen, updatedAt: new Date() })
+}
+
 daily('laboratory profiles', '02:10', (backend) => {
   for (const { id, data } of backend.documents.list(LAB_PROFILES)) {
     hideSalary(backend, id, data)
@@ -67,6 +73,7 @@ daily('laboratory profiles', '02:10', (backend) => {
 onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
 onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   followRegister(backend, id)
+  if (before?.hoTen && after?.hoTen && before.hoTen !== after.hoTen) renameJobs(backend, id, before.hoTen, after.hoTen)
   if (!before || !after || before.email !== after.email) return soon(backend)
 })
 daily('laboratory rights', '00:01', update)

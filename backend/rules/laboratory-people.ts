@@ -77,19 +77,22 @@ const supervises = (ask: Ask) =>
 const freesHimself = (ask: Ask) =>
   (isCaller(ask, ask.id) || isAboutCaller(ask)) && (supervises(ask) || (!!ask.doc?.supervisedFrom && isMoved(ask)))
 
+/** Older records lack what was left empty. */
+const said = (effect: unknown) => Object.values((effect as object | null) ?? {}).filter(Boolean)
 /** Whether a course has helped, somebody else judges. */
 function judgesOwnCourse(ask: Ask) {
   // One that was judged while it was nobody's is moved to him, too.
   const judged = [ask.doc, ask.next].map((one) => {
-    const said = Object.values((one?.danhGiaHieuQua as object | null) ?? {}).filter(Boolean)
-    return said.length ? [one!.userId || '', said] : null
+    const effect = said(one?.danhGiaHieuQua)
+    return effect.length ? [one!.userId || '', effect] : null
   })
   return isAboutCaller(ask) && !isDeepStrictEqual(judged[0], judged[1])
 }
 /** Who manages people files what others have judged on paper; a colleague judges in his own name. */
 function judgesAsHimself(ask: Ask) {
   const [before, now] = [ask.doc, ask.next].map((one) => (one as Partial<Training> | null)?.danhGiaHieuQua)
-  return isDeepStrictEqual(before, now) || managesPeople(ask) || isOwnWord(ask, now?.nguoiDanhGia)
+  const isSame = isDeepStrictEqual(said(before), said(now))
+  return isSame || managesPeople(ask) || isOwnWord(ask, now?.nguoiDanhGia)
 }
 const coursesOf = (ask: Ask) =>
   ask.next

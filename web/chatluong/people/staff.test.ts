@@ -63,14 +63,18 @@ test('an assignment shows its own indicators; without one all are seen', () => {
   expect(seesIndicator('svr', 'ML')).toBe(true)
 })
 
-test('a name that is corrected in the personnel register is corrected in the personal file', async () => {
+test('a name that is corrected in the personnel register is corrected in the personal file and the table of jobs', async () => {
   const backend = await withBackend({
     [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiên', employeeCode: 'NV0017' },
     [`${LAB_PROFILES}/hien`]: { userId: 'hien', hoTen: 'Cao Thị Hiên', employeeCode: 'NV0017', namSinh: '1980' },
+    [`${LAB_ASSIGNMENTS}/a`]: { userId: 'hien', name: 'Cao Thị Hiên' },
+    [`${LAB_ASSIGNMENTS}/b`]: { userId: 'hien', name: 'C. T. Hiền' },
   })
   backend.documents.update(`${PERSONNEL}/hien`, { hoTen: 'Cao Thị Hiền' })
   await backend.settled()
   expect(backend.documents.get(`${LAB_PROFILES}/hien`)).toMatchObject({ hoTen: 'Cao Thị Hiền', namSinh: '1980' })
+  const names = backend.documents.list(LAB_ASSIGNMENTS).map(({ data }) => data.name)
+  expect(names).toEqual(['Cao Thị Hiền', 'C. T. Hiền'])
 })
 
 test('salaries are for the person and for who manages people; nobody proves his own competence', async () => {
