@@ -110,6 +110,20 @@ test('a tab that the device has answered opens anew when the line is back, unles
   vi.useRealTimers()
 })
 
+test('a tab whose day people still work on after midnight is only read anew when the line is back', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  document.body.innerHTML = '<main id="night"></main>'
+  const [open, reread] = [vi.fn(), vi.fn()]
+  await openTab({ './tabs/night.ts': async () => ({ open, reread, view: () => html`` }) }, 'night', 'night')
+  answers.fromDevice = true
+  dispatchEvent(new Event('online'))
+  vi.advanceTimersByTime(20_000)
+  await Promise.resolve()
+  expect([open.mock.calls.length, reread.mock.calls.length]).toEqual([1, 1])
+  forget('night')
+  vi.useRealTimers()
+})
+
 test('a field follows the store, but keeps what somebody typed until the store has it', async () => {
   document.body.innerHTML = '<div id="form"></div>'
   const stored = { note: 'a', team: 'T2', teams: ['T1', 'T2'] }

@@ -11,6 +11,8 @@ import { nothing } from 'lit-html'
 export interface TabFile {
   view: View
   open?: (...args: never[]) => unknown
+  /** Reads it anew once the line is back, where `open` would turn to another day than the one that people work on. */
+  reread?: () => unknown
   /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
   prepare?: () => unknown
 }
@@ -31,11 +33,14 @@ const opened = new Map<string, Opened>()
 /** Phone pages hold a camera or a way, and have readings of their own. */
 const isAtWork = () =>
   !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') || isUnsaved()
-// What the device had answered is read anew when the line is back, as if the person came back to the tab.
+// What the device had answered is read anew when the line is back, mostly as if the person came back to the tab.
 whenLineReturns(() => {
   if (!answers.fromDevice || isAtWork()) return
   answers.fromDevice = false
-  for (const [box, { again }] of opened) if (!document.getElementById(box)?.closest('[hidden]')) again?.()
+  for (const [box, { again, file, state }] of opened)
+    if (!document.getElementById(box)?.closest('[hidden]'))
+      if (file?.reread && state !== 'failed') goesFirst(Promise.resolve(file.reread()).catch(again))
+      else again?.()
 })
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */

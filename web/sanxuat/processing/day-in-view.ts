@@ -11,8 +11,7 @@ import { loadTanks } from './tanks-in-view'
 const follow = following(today)
 
 export async function initMESDate() {
-  mes.date = follow(mes.date || today())
-  await onMESDateChange()
+  await onMESDateChange(follow(mes.date || today()))
 }
 
 /** For what is begun on a page that stayed open over night. */
@@ -26,8 +25,10 @@ export let chosenOn = ''
 
 export async function onMESDateChange(day = mes.date) {
   if (!day) return
-  follow(day) // chosen today, yesterday stays
-  chosenOn = today()
+  if (day !== mes.date || !chosenOn) {
+    follow(day) // chosen today, yesterday stays
+    chosenOn = today()
+  }
   mes.date = day
   // Treatment and coagulation belong to one day of reception: the tank board follows.
   const board = modules.EudrBlending

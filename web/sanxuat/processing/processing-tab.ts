@@ -86,6 +86,9 @@ export function open() {
   return TabMES.init()
 }
 
+/** The night shift stays with its day when the line comes back after midnight. */
+export const reread = () => TabMES.init(mes.date)
+
 /** A shift goes on without a line: what its tables are made of lies on the device, whether it was opened today or not. */
 export async function prepare() {
   if (lists.batches) return

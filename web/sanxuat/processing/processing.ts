@@ -46,10 +46,11 @@ import {
 import { onChanged } from '#utils/news'
 
 export const TabMES = {
-  async init() {
+  /** `shown`: stays there; else a page that stood open over night turns to the new day. */
+  async init(shown?: string) {
     initWorkspaceTabs()
     // The day first: what is asked for later also comes later.
-    const day = initMESDate()
+    const day = shown ? onMESDateChange(shown) : initMESDate()
     renderMESProcessChain()
     const year = loadBatches()
     void loadMaterialSources()
