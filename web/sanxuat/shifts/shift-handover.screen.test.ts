@@ -108,4 +108,11 @@ test('trolleys in the oven go on in one sheet of the next day, and keep their or
       },
     },
   })
+
+  // Its troughs had waited for two days: the next day is that after the rolling.
+  const late = { ...documents.get<LineRecord>('productionLineRecords/night')!, shiftStartDate: '2026-03-02' }
+  documents.set('productionLineRecords/late', late)
+  lineRecords.push({ ...late, id: 'late' })
+  expect(await carryOver('late', [3])).toBe('MN1-SX1-20260303')
+  expect(documents.get('productionLineRecords/late-qua-ngay')).toMatchObject({ date: '2026-03-03' })
 })

@@ -18,6 +18,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
 import { whileThere } from '#utils/outbox'
+import { runDay } from '#sanxuat/lines/core/line-days'
 import { lateSheets } from '#sanxuat/lines/late-sheets'
 import { readSheet } from '#sanxuat/processing/day-sheets'
 import { lateSheet } from '#sanxuat/processing/table-saving'
@@ -26,6 +27,7 @@ import { getScheduleForOven } from '#sanxuat/lines/form-plans'
 /** A row of the drying form, as far as shifts go. */
 export interface SheetRow {
   trolleyNo?: number | string | null
+  timeIn?: string | null
   timeOut?: string | null
   /** The shift that ended with the trolley out of the oven; stored with the trolley. */
   exitedByShift?: string
@@ -143,8 +145,8 @@ export async function endShift() {
   await refreshHandover()
   for (const row of out) row.locked = true
   redraw()
-  // Those that have their time leave on this sheet.
-  await checkOvernight(shift, numbersOf(inside.filter(({ timeOut }) => !timeOut?.trim())))
+  // Those that have their time leave on this sheet, and those that still wait enter on it: on two they could be dried twice.
+  await checkOvernight(shift, numbersOf(inside.filter(({ timeIn, timeOut }) => timeIn?.trim() && !timeOut?.trim())))
 }
 
 export async function acceptShift() {
@@ -203,7 +205,7 @@ async function checkOvernight(shift: string, trolleys: readonly number[]) {
 export async function carryOver(recordId: string, trolleys: readonly number[]): Promise<string> {
   const record = await readSheet(recordId)
   if (!record?.date) throw new Error('Không tìm thấy phiếu đang mở.')
-  const date = addDays(record.date, 1)
+  const date = addDays(runDay(record), 1)
   const line = record.productionLine ?? ''
   const planned = (await shiftsOfLine(line, date)) ?? []
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>

@@ -2,7 +2,7 @@
 import type { DryingTrolley, LineRecord, ShiftHandover } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
-import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, runDay } from '#sanxuat/lines/core/line-days'
 
 export interface HandoverState {
   /** The person's shift; people without one act for any. */
@@ -48,7 +48,7 @@ export function carriedOver(
   const trolleys = dryingTrolleys(record)
     .filter(({ trolleyNo, timeOut }) => numbers.includes(Number(trolleyNo)) && !timeOut)
     .map(({ exitedByShift: _by, ...trolley }): DryingTrolley => {
-      return { ...trolley, dateIn: trolley.dateIn || record.date, overnight: true }
+      return { ...trolley, dateIn: trolley.dateIn || runDay(record), overnight: true }
     })
   const troughs = new Set(trolleys.flatMap(({ muongNos = [] }) => muongNos))
   const { factory, productionLine, lineGroup, taodongDate, product, linkedBatches = [] } = record
