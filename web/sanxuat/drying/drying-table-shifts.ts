@@ -16,6 +16,7 @@ import {
 import { SxPerm } from '#sanxuat/perm'
 import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shifts/shift-plans'
 import { shiftChip } from '#sanxuat/processing/entry-table'
+import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { absoluteMinutes, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { isCoagulumLine } from '#sanxuat/stages'
@@ -60,8 +61,11 @@ export interface TimeChip {
   kind: 'vào' | 'ra'
 }
 
+/** Latex that had waited entered the oven long after its anchor: the plans around the day in view know that shift. */
 export const shiftOfTime = ({ line, anchor, time, minute }: Omit<TimeChip, 'id' | 'kind'>) =>
-  shiftAt(around.get(place(line, anchor)) ?? [], minute) ?? shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
+  shiftAt(around.get(place(line, coagulationDay())) ?? [], minute) ??
+  shiftAt(around.get(place(line, anchor)) ?? [], minute) ??
+  shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
 
 export function timeChip({ id, kind, ...of }: TimeChip) {
   const windows = dryingWindowsOf(of.line, of.anchor)
