@@ -9,6 +9,7 @@ import { everyPage } from './tools/every-page.ts'
 import { faceModels } from './tools/face-models.ts'
 import { noPipelines } from './tools/no-pipelines.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
+import { preloadInSlices } from './tools/preload-in-slices.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
 import { wordTemplates } from './tools/word-templates.ts'
 
@@ -191,6 +192,7 @@ export default defineConfig(({ command }) => ({
     everyPage(),
     faceModels(),
     noPipelines(),
+    preloadInSlices(),
     wordTemplates(),
     serviceWorkers([...behind, ...firstFiles].map(([, file]) => file)),
   ],

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { afterFrame } from '#utils/idle'
+import { breathe } from '#utils/slices'
 import { linkedTab, tabsInAddress } from './place'
 import { drawFrame, redraw, show, skeleton, type View } from './screens'
 import { openTab, type TabFiles } from './tab-files'
@@ -104,7 +105,11 @@ export async function goTo(key?: string, ...args: unknown[]) {
 }
 
 /** The tab that the address names, if the person has it, else the first one. Whoever has chosen one meanwhile stays there. */
-export const openLinked = () => goTo(current?.key ?? named(linkedTab()))
+export async function openLinked() {
+  const linked = named(linkedTab())
+  await breathe() // the frame has just been drawn
+  return goTo(current?.key ?? linked)
+}
 
 /** The key of the tab in front. */
 export const currentTab = () => current?.key

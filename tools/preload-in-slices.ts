@@ -1,0 +1,38 @@
+// A tab's first opening asks for up to a hundred files, and each request takes a phone half a millisecond. Vite sends them all
+// in one task, and looks again at those it knows: here the page answers the person's hand between them.
+import { resolve } from 'node:path'
+import type { Plugin } from 'vite'
+
+const HEAD = 'export const __vitePreload ='
+
+const inSlices = `
+import { inTurns } from ${JSON.stringify(resolve('web/utils/slices.ts'))}
+const pause = inTurns()
+const nothing = async () => {}
+const known = new Set()
+const unknown = (files) => files.filter((file) => !known.has(file))
+export const __vitePreload = async (load, files = [], importer) => {
+  const coming = []
+  const rest = unknown(files)
+  for (let at = 0; at < rest.length; at += 6) {
+    await pause()
+    const some = unknown(rest.slice(at, at + 6))
+    const there = preload(nothing, some, importer)
+    there.then(() => some.forEach((file) => known.add(file)), nothing) // a style sheet is there when it has come
+    coming.push(there)
+  }
+  await Promise.all(coming)
+  return preload(load, [], importer)
+}`
+
+export const preloadInSlices = (): Plugin => ({
+  name: 'preload-in-slices',
+  apply: 'build',
+  transform: {
+    filter: { id: /^\0vite\/preload-helper/ },
+    handler(code) {
+      if (!code.includes(HEAD)) this.error('Vite asks for files in another way now: see tools/preload-in-slices.ts')
+      return { code: code.replace(HEAD, 'const preload =') + inSlices, map: null }
+    },
+  },
+})
