@@ -14,8 +14,10 @@ const idOf = (row: unknown) => (row as { id?: unknown } | null)?.id
 
 export type Unrolled = ReturnType<typeof unroll>
 
-/** Rows that are drawn at once; the first time half of them, which fill the screen. On a phone each is a card. */
+/** Rows that are drawn at once. On a phone each is a card. */
 const STEP = narrow.matches ? 20 : 30
+/** The first time this part of them, which fills the screen: five cards, or fifteen lines. */
+const FIRST = narrow.matches ? 4 : 2
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
 
@@ -24,7 +26,7 @@ const AHEAD = '500px'
  * columns: 0 for cards in a grid.
  */
 export function unroll(step = STEP, byId = true) {
-  const few = Math.ceil(step / 2)
+  const few = Math.ceil(step / FIRST)
   let most = few
   const own = alone()
   /** Does the view read something for the rows that are drawn? */
@@ -59,8 +61,10 @@ export function unroll(step = STEP, byId = true) {
   /** What stood there last, by its id. */
   let before = new Set<unknown>()
   /** After another choice or order the list begins anew, however far somebody had scrolled; a new row on top leaves it as long. */
-  const isOther = (rows: readonly unknown[]) =>
-    most > few && rows.slice(0, few).filter((row) => !before.has(idOf(row))).length > few / 2
+  const isOther = (rows: readonly unknown[]) => {
+    const top = rows.slice(0, Math.ceil(step / 2))
+    return most > few && top.filter((row) => !before.has(idOf(row))).length > step / 4
+  }
 
   const first = <Row>(rows: readonly Row[]) => {
     if (search.anew) most = few
