@@ -1,7 +1,7 @@
 // The footprint's data interface on the web: rights first, then the store, the engine or the server.
 import type { DerivedFactor, EntryTemplate } from '#records/carbon'
 import { factorsOf, lineList, moduleList, productList, stageList, tuyChonEngine } from '#nortanegreen/engine-input'
-import { chayToanBo, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
+import { chayTungBuoc, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
 import { type CarbonRight, isLocked, LOCKED, quyenCua, REFUSALS } from '#nortanegreen/rights'
@@ -197,7 +197,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
       async chay(period, save = false) {
         mustBeOpen(period)
         const input = store.duLieuChoEngine()
-        const result = chayToanBo(input, tuyChonEngine(store.layDuAn()))
+        const result = await chayTungBuoc(input, tuyChonEngine(store.layDuAn()))
         if (!save) return result
         doiQuyen('sua_du_lieu')
         return { ...result, lan_tinh_id: await store.luuLanTinh(period, result) }

@@ -1,4 +1,5 @@
 // One complete calculation: footprint, uncertainty, sensitivity, data quality, hotspots, and the checks on all of them.
+import { breathe } from '#utils/slices'
 import { chayKiemTra, type CheckResult } from './checks'
 import { danhGiaChatLuong, type QualityOptions, type QualityResult } from './data-quality'
 import { type FootprintResult, tinhCFP } from './footprint'
@@ -27,13 +28,18 @@ export interface RunResult extends Omit<FootprintResult, 'meta'> {
   lan_tinh_id?: number
 }
 
-export function chayToanBo(data: EngineInput, tuyChon: RunOptions = {}): RunResult {
+/** It rests after each step: what `data` names must not change meanwhile. */
+function* steps(data: EngineInput, tuyChon: RunOptions): Generator<undefined, RunResult> {
   const start = Date.now()
   const footprint = tinhCFP(data)
+  yield
   const bat_dinh = danhGiaBatDinh(footprint, data.he_so, tuyChon.bat_dinh)
   const do_nhay = phanTichDoNhay(footprint, tuyChon.do_nhay)
+  yield
   const chat_luong = danhGiaChatLuong(footprint, data.he_so, data.cham_chat_luong, tuyChon.chat_luong?.khoa_bo)
+  yield
   const ra_soat = phanTichRaSoat(footprint, tuyChon.ra_soat)
+  yield
   const qa = chayKiemTra(footprint, data, { bat_dinh, do_nhay, chat_luong, ra_soat })
   return {
     ...footprint,
@@ -43,5 +49,23 @@ export function chayToanBo(data: EngineInput, tuyChon: RunOptions = {}): RunResu
     chat_luong,
     phan_tich_ra_soat: ra_soat,
     qa,
+  }
+}
+
+export function chayToanBo(data: EngineInput, tuyChon: RunOptions = {}): RunResult {
+  const run = steps(data, tuyChon)
+  for (;;) {
+    const { done, value } = run.next()
+    if (done) return value
+  }
+}
+
+/** The same on a page, which answers the person's hand between the steps. */
+export async function chayTungBuoc(data: EngineInput, tuyChon: RunOptions = {}): Promise<RunResult> {
+  const run = steps(data, tuyChon)
+  for (;;) {
+    await breathe()
+    const { done, value } = run.next()
+    if (done) return value
   }
 }

@@ -267,12 +267,13 @@ export async function tinhLai(save = false) {
   if (!id) return
   try {
     await cho(async () => {
+      const lines = await api.danhMuc.lci(id)
       const result = await api.tinh.chay(id, save)
       if (id !== ctx.duAnId) return
       ctx.ketQua = result
       ctx.lciDS = await api.danhMuc.lci(id)
-      tinhTu = JSON.stringify(ctx.lciDS)
-      khung.daDoi = false
+      tinhTu = JSON.stringify(lines)
+      khung.daDoi = JSON.stringify(ctx.lciDS) !== tinhTu // somebody wrote meanwhile
     })
     if (save) showToast('Đã lưu kết quả lần tính.')
   } catch (error) {
