@@ -1,5 +1,6 @@
 // Dialogs above the page, confirmations, and the question for a reason.
 import { html, nothing } from 'lit-html'
+import { afterFrame } from '#utils/idle'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
@@ -74,6 +75,8 @@ interface Open extends Dialog {
   level: number
   /** What the dialog is, until somebody has pressed something in it. */
   twin?: string
+  /** It has no main button, which Enter would press. */
+  isRead?: boolean
   /** Back closes it no more. */
   release?: () => void
   /** Complaints of its save in words of its own: each says itself as a message of the page. */
@@ -111,6 +114,7 @@ export function openDialog(options: DialogOptions): Dialog {
   if (twin && first?.twin === twin) close(first)
   const dialog = begin(options.closed)
   dialog.twin = twin
+  dialog.isRead = !save
   for (const type of ['pointerdown', 'keydown', 'click', 'input'])
     dialog.element.addEventListener(type, () => (dialog.twin = undefined), { capture: true, once: true })
   const { id: name } = dialog.element
@@ -480,12 +484,18 @@ function holdPage(isHeld: boolean) {
 
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
 
-function focusIn({ element }: Open) {
-  const first =
+/** Whatever takes the focus has everything laid out first. A list to be read waits for the frame, which does so anyway. */
+function focusIn(dialog: Open) {
+  const { element, isRead } = dialog
+  const button = () => element.querySelector<HTMLElement>('.modal-footer button, button')
+  const field =
     element.querySelector<HTMLElement>('[autofocus]') ??
-    element.querySelector<HTMLElement>(`.modal-body :is(${fields})`) ??
-    element.querySelector<HTMLElement>('.modal-footer button, button')
-  first?.focus()
+    element.querySelector<HTMLElement>(`.modal-body :is(${fields})`)
+  if (field || !isRead) return (field ?? button())?.focus()
+  ;(document.activeElement as HTMLElement | null)?.blur() // a letter that comes meanwhile belongs to no field below
+  afterFrame(() => {
+    if (stack.at(-1) === dialog && !element.contains(document.activeElement)) button()?.focus()
+  })
 }
 
 function focusLast(element: HTMLElement) {

@@ -1,5 +1,6 @@
 // The lists behind the figures of the overview, each row with the way to its record.
 import { html, nothing } from 'lit-html'
+import { inParts } from '#components/behind'
 import { type PlainColumn, table } from '#components/plain-table'
 import { type Container, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
@@ -52,15 +53,16 @@ const reason = (lot: FinishedLot) => {
 /** Ordered and counted once, however often it is drawn. */
 export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<string, Container>, go: Go) {
   if (!lots.length) return () => html`<p>Không có lô nào.</p>`
-  const newest = [...lots].sort((one, other) => ((one.productionDate ?? '') < (other.productionDate ?? '') ? 1 : -1))
+  const day = ({ productionDate }: FinishedLot) => productionDate ?? ''
+  const newest = [...lots].sort((one, other) => (day(one) < day(other) ? 1 : day(one) > day(other) ? -1 : 0))
   // One text each: years of stock have hundreds of them.
   const labels = groupsOfLots(lots).map(
     ({ factory, month, product, count }) =>
       `NM ${factory} · ${product} · T${month === '?' ? '?' : `${month.slice(5)}/${month.slice(0, 4)}`}: ${count}`,
   )
   return () =>
-    html`<div class="d-flex flex-wrap gap-1 mb-2">
-        ${labels.map((label) => html`<span class="badge text-bg-light border">${label}</span>`)}
+    html`<div class="k-scroll d-flex flex-wrap gap-1 mb-2" style="max-height:20vh">
+        ${inParts(labels, (some) => some.map((label) => html`<span class="badge text-bg-light border">${label}</span>`), 40)}
       </div>
       ${list(
         newest.slice(0, MOST),
