@@ -175,6 +175,8 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
     [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
     [false, () => add('eudrPlotOverrides', { team: 'X' })],
+    [true, () => setDoc(doc(db, 'eudrPlotOverrides/p1~HT-1'), { team: 'X', ...own })],
+    [false, () => updateDoc(doc(db, 'eudrPlotOverrides/p1~HT-1'), { geometryJson: '{}' })],
     [false, () => updateDoc(doc(db, 'eudrTollTransship/t'), other)],
     [false, () => updateDoc(doc(db, 'eudrTollShipments/s'), other)],
     [false, () => deleteDoc(doc(db, 'eudrTollShipments/s'))],

@@ -16,7 +16,7 @@ import type { Ask, Rule, Rules } from './index'
 import { keepsSources, mayInLaboratory } from './laboratory'
 import { isPartnerMap } from './partner-plots'
 import { OF_PARTNER, ofBoth, shared } from './partner-records'
-import { isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
+import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
 
@@ -40,7 +40,11 @@ export const rules: Rules = {
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: {
     holds: PLOT_OVERRIDE_HELD,
-    ...shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),
+    ...shared(
+      isAdmin,
+      // Where they lie says their map, which is looked through.
+      (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`)) && !changed(ask).includes('geometryJson'),
+    ),
   },
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty') && keepsSources(ask)),
