@@ -126,6 +126,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       // What the company packed, filed and attached for the partner
       [`${PERSONNEL}/clerk`]: { email: 'clerk@x', department: 'VP' },
       'eudrContainers/left': { containerCode: 'C-2', status: 'shipped', sealCode: 'S', createdBy: 'clerk@x', ...own },
+      'eudrOrders/planned': { orderCode: 'HD-9', createdBy: 'clerk@x', ...own },
       'eudrDDS/filed': { status: 'submitted', diId: 'di', createdBy: 'clerk@x', ...own },
       'eudrDDS/his': { status: 'submitted', diId: 'di', ...own },
       'eudrDocuments/paper': { refType: 'dds', refId: 'filed', createdBy: 'clerk@x', ...own },
@@ -170,6 +171,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => deleteDoc(doc(db, 'eudrDDS/filed'))],
     [false, () => deleteDoc(doc(db, 'eudrDocuments/paper'))],
     [false, () => updateDoc(doc(db, 'eudrContainers/left'), { sealCode: 'T' })],
+    [false, () => deleteDoc(doc(db, 'eudrOrders/planned'))],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],

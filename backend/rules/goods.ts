@@ -347,6 +347,10 @@ const keepsOrder = (ask: Ask) =>
   keepsOwner(ask, 'orderId') &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
+/** What the company planned and packed of a partner's goods is not gone one morning. */
+const byPartner = (keeps: (ask: Ask) => boolean) => (ask: Ask) =>
+  (!!ask.next || insist(isByPartner(ask), 'Công ty đã lập hồ sơ này: nhờ công ty xóa.')) && keeps(ask)
+
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
   [BLENDING]: {
@@ -368,11 +372,14 @@ export const rules: Rules = {
   },
   [CONTAINERS]: {
     holds: CONTAINER_HELD,
-    ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
+    ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), byPartner(keepsContainer)),
   },
-  [ORDERS]: { holds: ORDER_HELD, ...ofBoth((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder) },
+  [ORDERS]: {
+    holds: ORDER_HELD,
+    ...ofBoth((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), byPartner(keepsOrder)),
+  },
   [INSTRUCTIONS]: {
     holds: INSTRUCTION_HELD,
-    ...ofBoth((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
+    ...ofBoth((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), byPartner(keepsInstruction)),
   },
 }
