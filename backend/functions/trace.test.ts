@@ -63,6 +63,12 @@ test('strangers get no plot that any container of the lot withholds, by whatever
     expect(JSON.stringify(trace(documents, { ...asked, own: true }))).toContain('coordinates')
   }
   expect(trace(documents, ask('VA-2'))).toMatchObject({ kind: 'found', plots: [{ code: 'VA-2' }] })
+
+  // The company's lot beside a partner's
+  const toll = { tollPartnerId: 'p' }
+  documents.set('eudrFinishedLots/his', lot('9HT', 'HT-1', toll))
+  documents.set('eudrContainers/mixed', { containerCode: 'C-3', lotIds: ['his', 'b'], publicTraceGeo: false, ...toll })
+  expect(trace(documents, ask('C-3')).plots).toBeUndefined()
 })
 
 test('a lot number that several lots carry is a question; an id with a package is an answer', async () => {

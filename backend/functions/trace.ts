@@ -350,7 +350,10 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   answer.tanks = tanksOf(lots, source)
   answer.points = pointsOf(lots, source)
   answer.results = lots.flatMap((lot) => resultsOfLot(documents, lot))
-  const shown = own ? lots : lots.filter((lot) => !isWithheld(source, lot))
+  // What a container withholds, it withholds of all its lots: also of the company's beside a partner's.
+  const open = found.filter((container) => container.publicTraceGeo !== false)
+  const isOpen = (lot: FinishedLot) => !found.length || open.some((container) => holds(container, lot.id))
+  const shown = own ? lots : lots.filter((lot) => isOpen(lot) && !isWithheld(source, lot))
   if (shown.length || !lots.length) answer.plots = plotsOfLots(shown, source, own)
   answer.trips = tripsOfLots(lots, source)
   return answer

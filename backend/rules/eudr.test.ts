@@ -171,6 +171,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => deleteDoc(doc(db, 'eudrDDS/filed'))],
     [false, () => deleteDoc(doc(db, 'eudrDocuments/paper'))],
     [false, () => updateDoc(doc(db, 'eudrContainers/left'), { sealCode: 'T' })],
+    [false, () => updateDoc(doc(db, 'eudrContainers/left'), { publicTraceGeo: false })],
     [false, () => deleteDoc(doc(db, 'eudrOrders/planned'))],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],

@@ -196,6 +196,8 @@ function showsAsChannel(ask: Ask) {
   const decides = ['publicTraceGeo', 'orderId', 'diId', 'channel']
   // Its contract may have changed the channel since it was packed.
   const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
+  if (next && doc && partnerOf(ask) && changed(ask).includes('publicTraceGeo'))
+    return insist(isByPartner(ask), 'Công ty đã đóng container này: vườn hiện hay ẩn theo kênh bán của công ty.')
   if (!next || partnerOf(ask) || (doc && !leaves && !changed(ask).some((name) => decides.includes(name)))) return true
   const rule = channelRuleOf(ask, next)
   const left = doc && hasLeft(doc) && doc.channel ? profileOf(get(CHANNELS) as ChannelConfig | null, doc.channel) : rule
