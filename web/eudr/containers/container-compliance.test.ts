@@ -3,7 +3,9 @@ import { withBackend } from '#backend/testing'
 import { EudrPlots } from '#eudr/plots/plots'
 import { book, lots } from '#eudr/lots/lot-store'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { lotCompliance, readSources } from './container-compliance'
+import { shapesOf } from '#eudr/plots/core/screening'
+import { EudrToll } from '#eudr/toll/toll'
+import { lotCompliance, readScreeningAnew, readSources } from './container-compliance'
 
 const plot = (MALO: string, at: number) => ({
   type: 'Feature',
@@ -33,4 +35,24 @@ test('many lots of the same plots look each up once; their verdicts follow the p
   backend.documents.update('app_settings/gardenGeoJson', { data })
   await EudrPlots.ensureLoaded(true)
   expect(missing()).toBe(0)
+})
+
+test("a partner's lots go into a container as soon as its plots are screened, by whomever", async () => {
+  const own = plot('S-1', 106)
+  const shape = shapesOf([{ id: 'S-1', geometry: own.geometry as never }]).get('S-1')!
+  const backend = await withBackend({
+    'eudrTollPartners/screened': { name: 'Một' },
+    'app_settings/eudrTollGeo_screened': { geojson: JSON.stringify([own]) },
+    [`${FINISHED_LOTS}/his`]: { tollPartnerId: 'screened', declaredSource: { plotCodes: ['S-1'] } },
+  })
+  await Promise.all([EudrPlots.ensureLoaded(true), EudrToll.load(), book.refresh()])
+  await readSources(lots)
+  expect(lots.map((lot) => lotCompliance(lot).ok)).toEqual([false])
+  backend.documents.set('app_settings/eudrTollWhisp_screened', {
+    results: { 'S-1': { risk: 'low', shape } },
+    summary: { checkedAt: '2026-12-26T05:00:00Z' },
+  })
+  await readScreeningAnew(lots)
+  await readSources(lots)
+  expect(lots.map((lot) => lotCompliance(lot).ok)).toEqual([true])
 })

@@ -5,6 +5,7 @@ import type { Plot } from '#records/plots'
 import { lots } from '#eudr/lots/lot-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
+import { EudrToll } from '#eudr/toll/toll'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { mapInSlices } from '#utils/slices'
@@ -65,6 +66,14 @@ export async function readSources(named: readonly FinishedLot[]) {
     elsewhere.set(tollPartnerId, await sourcePlots({ plotCodes: [...codes], tollPartnerId }))
   if (wanted.size) places = new Map()
   await judgeLots()
+}
+
+/** A page stays open all day: before it turns partners' lots away, it asks whether their plots were screened meanwhile. */
+export async function readScreeningAnew(named: readonly FinishedLot[]) {
+  const partners = new Set(named.filter((lot) => !lotCompliance(lot).ok).map(partnerOf))
+  partners.delete('')
+  await Promise.all([...partners].map((id) => EudrToll.readScreeningAnew(id)))
+  if (partners.size) await EudrPlots.ensureLoaded()
 }
 
 const judge = (lot: FinishedLot): Judged => ({ of: lot, by: places, verdict: judgeLot(lot, placesOf(lot)) })

@@ -27,7 +27,7 @@ import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { lotCompliance, readSources, whyNot } from './container-compliance'
+import { lotCompliance, readScreeningAnew, readSources, whyNot } from './container-compliance'
 import { doubtsOf } from './container-doubts'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
@@ -391,7 +391,9 @@ export const packing = {
     try {
       const declared = await settledNow(deliverySettled, { diId: instruction.id })
       if (declared && drafts.some(({ settled }) => !settled)) return declaredFault(declared.by)
-      await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
+      const picked = drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? []))
+      await readScreeningAnew(picked)
+      await readSources(picked)
     } catch (error) {
       return reasonOf(error)
     }

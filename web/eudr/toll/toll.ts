@@ -201,6 +201,15 @@ export const EudrToll = {
       return undefined
     }
   },
+  /** Somebody else may have had its plots screened since this page read them. */
+  async readScreeningAnew(id: string) {
+    const before = verdicts.get(id)?.summary?.checkedAt
+    verdicts.delete(id)
+    const now = await EudrToll.loadWhisp(id)
+    if (now?.summary?.checkedAt === before) return
+    files.delete(id)
+    forget(id)
+  },
   /** What of it is known on this page now. */
   screeningOf: (id: string) => ({ running: running.has(id), summary: verdicts.get(id)?.summary }),
 
