@@ -19,6 +19,7 @@ import { saveFile } from '#utils/save-file'
 import { asShown, reckonAnew, refuseOther, signerName } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
 import { book, containersNow, plotsOf } from './statement-store'
+import { EudrToll } from '#eudr/toll/toll'
 
 async function loadStamp(): Promise<CompanyStamp | undefined> {
   for (const name of COMPANY_STAMPS) {
@@ -56,8 +57,15 @@ async function containerCodes(statement: Statement): Promise<ContainerQr[]> {
 }
 
 async function paperOf(statement: Statement, assets: SignAssets) {
-  await Promise.all([containerBook.ensureLoaded(), orderBook.ensureLoaded()])
-  const [find, codes] = await Promise.all([plotsOf(statement), containerCodes(statement)])
+  await Promise.all([containerBook.ensureLoaded(), orderBook.ensureLoaded(), EudrToll.ensureLoaded()])
+  const [plotOf, codes] = await Promise.all([plotsOf(statement), containerCodes(statement)])
+  const { tollPartnerId, tollPartnerName } = statement
+  const nameOf = (owner: string) => (owner === tollPartnerId && tollPartnerName) || EudrToll.nameOf(owner)
+  /** Maps of partners name no teams. */
+  const find = (code: string) => {
+    const plot = plotOf(code)
+    return plot && { ...plot, team: plot.team || nameOf(plot.owner) }
+  }
   return buildPdf({ statement, order: orderBook.byId(statement.orderId), find, codes, assets })
 }
 
