@@ -156,13 +156,16 @@ export const teamsByName = () => [...DOIS].sort(byText(({ ten_doi }) => ten_doi)
 
 type DateId = 'yFrom' | 'yTo' | 'eNgay' | 'ktNgay' | 'nkNgay' | 'bbNgay' | 'bcThang'
 export const dates = {} as Record<DateId, string>
+/** The day on which somebody began the finding that stands in the form: midnight does not take it along. */
+export const begunOn: { eNgay?: string; ktNgay?: string } = {}
 // Findings are of today until another day is chosen, also when the page stays open over midnight.
 for (const id of ['eNgay', 'ktNgay'] as const) {
   let chosen = ''
   Object.defineProperty(dates, id, {
-    get: () => chosen || today(),
+    get: () => chosen || begunOn[id] || today(),
     set(day: string) {
       chosen = day === today() ? '' : day
+      delete begunOn[id]
     },
   })
 }

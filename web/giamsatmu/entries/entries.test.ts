@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { cnList, loadMaster } from '#giamsatmu/page'
+import { cnList, dates, loadMaster } from '#giamsatmu/page'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
+import { keptFinding } from './kept-finding'
 import { addEntry, common, newestEntries } from './save'
 
 const newest = async () => {
@@ -28,6 +29,16 @@ test('who left on the last day of December can be chosen in January for a day of
   await withBackend({ 'cansanluong_workers/a': worker })
   await loadMaster()
   expect([cnList('VA'), cnList('VA', '', '2026-12-31')]).toMatchObject([[], [{ idnhanvien: 'A1' }]])
+})
+
+test('a finding that was begun before midnight stays on its day, and the next one is of the new day', () => {
+  vi.setSystemTime('2026-12-26T16:58:00Z')
+  const kept = keptFinding('x', {}, {} as never, 'eNgay', () => true)
+  kept.changed()
+  vi.setSystemTime('2026-12-26T17:02:00Z')
+  expect(dates.eNgay).toBe('2026-12-26')
+  kept.drop()
+  expect(dates.eNgay).toBe('2026-12-27')
 })
 
 test('findings are added in one’s own name, and never change', async () => {

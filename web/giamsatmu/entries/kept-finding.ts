@@ -1,6 +1,6 @@
 // A finding's form stands in its page: what is typed comes back when Android has dropped the page meanwhile.
 import { keptForm, takenBack } from '#components/field-form'
-import { dates } from '#giamsatmu/page'
+import { begunOn, dates } from '#giamsatmu/page'
 import type { unitChoice } from '#giamsatmu/unit-choice'
 
 type Units = ReturnType<typeof unitChoice>
@@ -24,15 +24,24 @@ export function keptFinding<Form extends object>(
       Object.assign(form, state.form)
       units.set(state.units)
       dates[day] = state.day
+      begunOn[day] = state.day
     },
   })
   let since = ''
+  const drop = () => {
+    delete begunOn[day]
+    kept.drop()
+  }
   return {
     /** Of everything in the form, behind its own listeners. */
-    changed: () => (isTyped() ? kept.keepSoon() : kept.drop()),
+    changed() {
+      if (!isTyped()) return drop()
+      begunOn[day] = dates[day]
+      kept.keepSoon()
+    },
     drop() {
       since = ''
-      kept.drop()
+      drop()
     },
     async takeBack() {
       since = (await kept.takeBack(() => !!isTyped())) || since
