@@ -17,7 +17,7 @@ import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
-import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({
@@ -28,6 +28,7 @@ const blank = () => ({
   lot: '',
   lan: '' as '' | '1' | '2',
   ngay: undefined as string | undefined,
+  begun: undefined as string | undefined,
   bao: ['', '', '', ''],
   dt: '',
   ketLuan: 'dat',
@@ -269,6 +270,7 @@ export async function sua(id: string) {
     lot: one.loKey,
     lan: lanOf(one.lan) === 2 ? '2' : '1',
     ngay: one.ngay,
+    begun: undefined,
     bao: _arr4(one.bao).map(String),
     dt: one.dtBon ? typedNumber(one.dtBon, { decimals: 2 }) : '',
     ketLuan: one.ketLuan || 'dat',
@@ -290,6 +292,7 @@ export function tim() {
 // ---- the form
 
 export function formCard() {
+  holdDay(form, [...form.bao, form.dt, form.ghiChu])
   if (isBegun()) kept.keepSoon()
   else since = ''
   const plan = chosenPlan()

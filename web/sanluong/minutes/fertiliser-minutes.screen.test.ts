@@ -4,6 +4,7 @@ import { drawNow } from '#components/screens'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { VISITS } from '#records/lot-visits'
 import { SanluongBpGS } from './fertiliser-minutes'
+import { dayIn, type DayOfWork, holdDay } from './form-parts'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 function choose(id: string, value: string) {
@@ -11,6 +12,17 @@ function choose(id: string, value: string) {
   field(id).dispatchEvent(new Event('change', { bubbles: true }))
   drawNow()
 }
+
+test('minutes that were begun in the evening are of that day on the next morning, the next ones of the new day', () => {
+  vi.setSystemTime('2026-12-26T11:00:00Z')
+  const form: DayOfWork = {}
+  holdDay(form, ['', '12'])
+  vi.setSystemTime('2026-12-27T01:00:00Z')
+  holdDay(form, ['5', '12'])
+  expect(dayIn(form)).toBe('2026-12-26')
+  holdDay(form, [' '])
+  expect(dayIn(form)).toBe('2026-12-27')
+})
 
 test('in January minutes of December are written and corrected beside the plan of their year', async () => {
   vi.setSystemTime('2027-01-01T23:00:00Z')

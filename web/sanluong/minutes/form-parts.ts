@@ -87,8 +87,13 @@ export const closingFields = (prefix: string, form: Closing, remarks: string) =>
 /** Until another day is chosen it is today's, also when the page stays open over midnight. */
 export interface DayOfWork {
   ngay?: string
+  /** On which somebody began to type: the next morning the minutes are still of that day. */
+  begun?: string
 }
-export const dayIn = ({ ngay }: DayOfWork) => ngay ?? today()
+export const dayIn = ({ ngay, begun }: DayOfWork) => ngay ?? begun ?? today()
+export function holdDay(form: DayOfWork, typed: readonly string[]) {
+  form.begun = typed.some((text) => text.trim()) ? (form.begun ?? today()) : undefined
+}
 
 /** The day of the work; `look`: how wide; `chosen`: what follows a new day. */
 export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK, chosen: () => unknown = redraw) =>
@@ -100,6 +105,7 @@ export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK
       max: today(),
       change(day) {
         form.ngay = day === today() ? undefined : day
+        form.begun = undefined
         chosen()
       },
     })}

@@ -17,7 +17,7 @@ import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
-import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { filter, held, type WorkLot } from './work-state'
 
@@ -28,6 +28,7 @@ const blank = () => ({
   point: '',
   lot: '',
   ngay: undefined as string | undefined,
+  begun: undefined as string | undefined,
   /** As typed, by the fields of the kind. */
   so: {} as Record<string, string>,
   ketLuan: 'dat',
@@ -66,8 +67,9 @@ const kept = keptForm({
     proof.begin(state.proof)
   },
 })
+const typed = () => [...Object.values(form.so), form.ghiChu]
 /** Lot and members stay for the next minutes: they alone are nothing typed. */
-const isBegun = () => !!form.first || [...Object.values(form.so), form.ghiChu].some((text) => text.trim())
+const isBegun = () => !!form.first || typed().some((text) => text.trim())
 let since = ''
 export const takeBack = async () => (since = await kept.takeBack(isBegun))
 
@@ -216,6 +218,7 @@ export async function sua(id: string): Promise<void> {
     point: '',
     lot: loKey,
     ngay: one.ngay,
+    begun: undefined,
     so: Object.fromEntries(
       Object.entries(one.so).map(([key, value]) => [
         key,
@@ -298,6 +301,7 @@ function kindFields() {
 }
 
 export function formCard() {
+  holdDay(form, typed())
   if (isBegun()) kept.keepSoon()
   else since = ''
   const lots = offered()
