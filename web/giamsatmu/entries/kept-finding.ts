@@ -34,7 +34,7 @@ export function keptFinding<Form extends object>(
   }
   return {
     /** Of everything in the form, behind its own listeners. */
-    changed() {
+    changed: () => {
       if (!isTyped()) return drop()
       begunOn[day] = dates[day]
       kept.keepSoon()
