@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { describePlace } from '#diemdanh/checkin/watermark'
+import { GPS_SETTINGS } from '#diemdanh/constants'
 import { addCard, here, type Place } from '#diemdanh/page'
 import { readGardenMap } from '#utils/garden-map'
 import { whenIdle } from '#utils/idle'
@@ -32,14 +33,36 @@ export function initGPS() {
     signal.status = 'Thiết bị không hỗ trợ GPS'
     return redraw()
   }
-  navigator.geolocation.watchPosition(
+  follow()
+  // A refusal ends the watch for good: who allows it later need not open the page anew.
+  navigator.permissions
+    ?.query({ name: 'geolocation' })
+    .then((permission) => permission.addEventListener('change', () => permission.state === 'granted' && follow()))
+    .catch(console.warn)
+}
+
+const DENIED = 1 // of a position error
+let watch: number | undefined
+/** The last fix of this watch; others may have set the page's position since. */
+let fix: { place: Place; at: number } | undefined
+
+function follow() {
+  if (watch !== undefined) navigator.geolocation.clearWatch(watch)
+  watch = navigator.geolocation.watchPosition(
     ({ coords: { latitude, longitude, accuracy } }) => {
-      here.position = { latitude, longitude, accuracy }
+      fix = { place: { latitude, longitude, accuracy }, at: Date.now() }
+      here.position = fix.place
       updateGPSDisplay()
     },
-    (error) => {
-      console.warn('[gps]', error.message)
-      Object.assign(signal, { status: `Lỗi GPS: ${reasons[error.code] ?? error.message}`, icon: '⚠️' })
+    ({ code, message }) => {
+      console.warn('[gps]', message)
+      // Nobody is checked in where his leader stood an hour ago.
+      const isOld = !!fix && Date.now() - fix.at > GPS_SETTINGS.offlineThreshold * 60_000
+      if (here.position && here.position === fix?.place && (code === DENIED || isOld)) {
+        here.position = null
+        signal.coords = '--'
+      }
+      Object.assign(signal, { status: `Lỗi GPS: ${reasons[code] ?? message}`, icon: '⚠️' })
       redraw()
     },
     { enableHighAccuracy: true, timeout: 10_000, maximumAge: 0 },
