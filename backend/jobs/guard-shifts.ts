@@ -71,7 +71,10 @@ function signsOf({ documents }: Backend, id: string, day: string): Sign[] {
   return [
     ...of<GuardPoint>(GUARD_POINTS, 'employeeId').map((point) => {
       const fix = fixAt(point, point.timestamp)
-      return { time: time(point), place: fix ? { lat: fix.latitude, lng: fix.longitude } : undefined }
+      return {
+        time: time(point),
+        place: fix ? { lat: fix.latitude, lng: fix.longitude, accuracy: fix.accuracy } : undefined,
+      }
     }),
     ...of<GuardEvent>(GUARD_EVENTS, 'odoo_id').map((event) => ({
       time: time(event),

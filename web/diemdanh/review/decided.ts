@@ -48,6 +48,13 @@ async function change({ id, employeeName }: Row, from: CheckinState, employeeId?
   if (verifyNote && (await decide(id, { adminVerifiedStatus, verifyNote, employeeId }, from))) changed('checkins')
 }
 
+/** Hours after which somebody may ask where it had been. */
+const LATE = 3
+function arrivedLate({ checkinTime, createdAt }: Checkin) {
+  const [taken, sent] = [instantOf(checkinTime), instantOf(createdAt)]
+  return !!taken && !!sent && +sent - +taken > LATE * 3_600_000
+}
+
 const entry = (row: Row) => {
   const { employeeName, employeeCode, checkinTime, adminVerifiedStatus: from = 'APPROVED', verifyNote } = row
   const button = (label: string, employeeId?: string) =>
@@ -61,6 +68,7 @@ const entry = (row: Row) => {
         <b>${employeeName || 'Chưa rõ người'}</b><br />
         ${employeeCode || '--'} • ${checkinTime ? showDayTime(checkinTime) : '--'}
         ${row.teamLeaderName ? html`• ${row.teamLeaderName}` : nothing}
+        ${arrivedLate(row) ? html`<br />Máy gửi lên lúc ${showDayTime(row.createdAt)}` : nothing}
         ${verifyNote ? html`<br />Lý do: ${verifyNote}` : nothing}
       </span>
       <span class=${from === 'APPROVED' ? 'k-st ok align-self-start' : 'k-st bad align-self-start'}>

@@ -28,6 +28,22 @@ test('the night shift belongs to the evening on which it began', () => {
   expect(shiftOf('2026-12-24', night)).toBeNull()
 })
 
+test('a telephone that lies in the guardhouse walks no way', () => {
+  const fix = (metres: number) => ({ place: { ...place(metres).place, accuracy: 25 } })
+  const begins = at('22T22:00').time
+  const metresOf = (metresAt: (minute: number) => number, first = 25) => {
+    const signs = Array.from({ length: 200 }, (_, minute) => ({
+      time: begins + minute * 60_000,
+      ...fix(metresAt(minute)),
+    }))
+    signs[0]!.place.accuracy = first
+    return shiftOf('2026-12-22', signs)!.m
+  }
+  expect(metresOf((minute) => (minute % 3) * 9)).toBe(0)
+  expect(metresOf((minute) => minute * 10)).toBe(1980)
+  expect(metresOf((minute) => minute * 10, 3000)).toBe(1980) // under trees the first fix may be a guess
+})
+
 test('a shift that was ended is not gone on with', () => {
   const signs = [at('22T23:50', place(0)), at('23T00:10', { event: 'tracking_stopped' }), at('23T02:00', place(0))]
   expect(shiftOf('2026-12-22', signs)!.last).toBe(signs[1]!.time)

@@ -2,7 +2,8 @@
 // it began: the one from 22:00 to 06:00 is not cut at midnight.
 import type { ShiftReport, ShiftRow } from '#records/guards'
 import { dayOf } from '#utils/dates'
-import { distance, type Point } from '#utils/geo'
+import { pacer } from '#diemdanh/watch/core/route'
+import type { Point } from '#utils/geo'
 
 const HOUR = 3_600_000
 /** After so long without any sign another shift has begun, in ms: who rests sends nothing for a while. */
@@ -17,7 +18,8 @@ const LOOK = HOUR / 6
 export interface Sign {
   /** Milliseconds. */
   time: number
-  place?: Point
+  /** `accuracy` in metres. */
+  place?: Point & { accuracy?: number }
   /** Type of an event. */
   event?: string
   why?: string
@@ -39,23 +41,20 @@ const begin = (time: number): Row => ({
 export function shiftOf(day: string, signs: readonly Sign[]): Row | null {
   const shifts: Row[] = []
   let row: Row | undefined
-  let place: Point | undefined
+  let pace = pacer()
   let endedAt = Infinity
   let isOff = false
   for (const sign of [...signs].sort((a, b) => a.time - b.time)) {
     const isNext = row && sign.time - row.last > PAUSE && sign.time - row.first > SHIFT
     if (!row || isNext || sign.time - endedAt > (sign.event === 'tracking_started' ? 0 : LATE)) {
       shifts.push((row = begin(sign.time)))
-      place = undefined
+      pace = pacer()
       endedAt = Infinity
       isOff = false
     }
     row.last = sign.time
     if (sign.event === 'tracking_stopped') endedAt = sign.time
-    if (sign.place) {
-      if (place) row.m += distance(place, sign.place)
-      ;({ place } = sign)
-    }
+    if (sign.place) row.m += pace(sign.place)
     // One refusal may be told twice, by the permission and by the test of location, until a place comes again.
     if (sign.place || sign.event === 'enabled') isOff = false
     if ((sign.event === 'denied' || sign.event === 'gps_off') && !isOff) {

@@ -7,7 +7,7 @@ const at = (seconds: number, metres = 0): RoutePoint => ({
   lat: 11 + metres / 111_195.08,
   lng: 106,
   time: start + seconds * 1000,
-  accuracy: 5,
+  accuracy: 0,
   synced: false,
 })
 const stretch = (count: number, from = 0) => Array.from({ length: count }, (_, one) => at(from + one * 10, from + one))

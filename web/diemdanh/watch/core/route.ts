@@ -90,9 +90,27 @@ export interface RouteSummary {
   mat: number
 }
 
+/**
+ * Tells of each place of a way how many metres it adds. None while it may be the same one: a telephone that lies still
+ * reports places all around itself.
+ */
+export function pacer() {
+  let last: (Point & { accuracy?: number }) | undefined
+  return (next: Point & { accuracy?: number }) => {
+    const [sure, unsure] = [last?.accuracy ?? 0, next.accuracy ?? 0]
+    const metres = last ? distance(last, next) : 0
+    const isAway = metres > Math.max(sure, unsure)
+    if (!last || isAway || unsure < sure) last = next
+    return isAway ? metres : 0
+  }
+}
+
 export function summaryOf(points: readonly RoutePoint[], { lines, gaps }: Drawing): RouteSummary {
   let metres = 0
-  for (const line of lines) for (let at = 1; at < line.length; at++) metres += distance(line[at - 1]!, line[at]!)
+  for (const line of lines) {
+    const pace = pacer()
+    for (const point of line) metres += pace(point)
+  }
   return { diem: points.length, tu: points[0]?.time, den: points.at(-1)?.time, km: metres / 1000, mat: gaps.length }
 }
 
