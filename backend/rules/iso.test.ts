@@ -361,7 +361,8 @@ test('what people have approved stays the file that they saw, in their own names
   const [own, elsewhere] = [await store('iso/d/a.pdf'), await store('iso/nowhere/a.pdf')]
   const draft = { docCode: 'TT-KT-03', createdBy: 'an', status: 'draft', ...own }
   const write = (path: string, data: object) => setDoc(doc(db, path), data)
-  const numbered = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p', pdfUrl: null, pdfPath: null }
+  const fileless = { ...draft, pdfUrl: null, pdfPath: null }
+  const numbered = { ...fileless, docCode: 'TT-KT-01', revisionOfDocId: 'p' }
   const step = { documentId: 'mine', step: 'update', fromUid: 'an' }
   const approve = (data: object, told = 'approve') => {
     const batch = writeBatch(db)
@@ -391,7 +392,7 @@ test('what people have approved stays the file that they saw, in their own names
       () =>
         write('isoDocuments/d', { ...draft, attachments: [{ externalApp: { id: 'x', url: 'https://x.example' } }] }),
     ],
-    ['the folder in which the files of records lie', () => write('isoDocuments/records', draft)],
+    ['the folder in which the files of records lie', () => write('isoDocuments/records', fileless)],
     ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
     ['the code of another with a blank', () => write('isoDocuments/d', { ...draft, docCode: 'TT -KT-01' })],
     [
