@@ -77,12 +77,16 @@ test('a document that comes back in an earlier state has no approval or signatur
   publish(admin)
   const before = { docCode: 'TT-01', status: 'active', currentVersion: '00', pdfUrl: '/a.pdf' }
   const plan = { name: 'Nhà máy', status: 'in_progress' }
-  const { documents } = await withBackend({ 'isoDocuments/d': before, 'isoAuditPlans/p': plan })
+  const record = { recordCode: 'BM-01_202612_001', fileUrl: '/r1.pdf', filePath: 'iso/d/records/r/1.pdf' }
+  const stored = { 'isoDocuments/d': before, 'isoAuditPlans/p': plan, 'isoRecords/r': record }
+  const { documents } = await withBackend(stored)
   const data = await backup()
   const signed = { approvedBy: 'tester', digitalSignature: { signedBy: 'tester' }, mergedFromRevision: 'd_01' }
   documents.update('isoDocuments/d', { ...signed, currentVersion: '01', pdfUrl: '/b.pdf', pdfSize: 9, folderId: 'f' })
   documents.update('isoAuditPlans/p', { status: 'completed', completedBy: 'tester', conclusion: 'Đạt' })
+  documents.update('isoRecords/r', { fileUrl: '/r2.pdf', filePath: 'iso/records/r/v2.pdf', versionCount: 2 })
   await restore(data)
+  expect(documents.get('isoRecords/r')).toEqual(record)
   expect(documents.get('isoDocuments/d')).toEqual({ ...before, folderId: 'f' })
   expect(documents.get('isoAuditPlans/p')).toEqual(plan)
 }, 15_000)

@@ -50,6 +50,18 @@ const OF_ITS_STATE: Record<string, readonly string[]> = {
     'mergedInto',
     'mergedAt',
   ],
+  [ISO_RECORDS]: [
+    'versionCount',
+    'lastUpdatedNote',
+    'lastUpdatedBy',
+    'lastUpdatedAt',
+    'dispositionRequestedBy',
+    'dispositionRequestedAt',
+    'dispositionReason',
+    'dispositionApprovedBy',
+    'dispositionApprovedAt',
+    'disposedAt',
+  ],
   [ISO_AUDIT_PLANS]: ['conclusion', 'completedAt', 'completedBy'],
 }
 const withoutLater = (name: string, fields: object) => ({
