@@ -7,9 +7,10 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, me, readOnly } from '#iso/page'
+import { docOf, me, personOf, readOnly } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
+import { inVain } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step } from './core/workflow'
@@ -157,7 +158,12 @@ export function renderWorkflowRoles(document: IsoDocument) {
     ['✅', approverUid, 'Người phê duyệt'],
   ].filter(([, uid]) => uid)
   return lines.length
-    ? lines.map(([sign, uid, label]) => html`<div title=${label!}>${sign} ${getPersonName(uid)}</div>`)
+    ? lines.map(
+        ([sign, uid, label]) =>
+          html`<div title=${label!}>
+            ${sign} ${getPersonName(uid)}${uid === document.pendingFor ? inVain(personOf(uid)) : nothing}
+          </div>`,
+      )
     : html`<span class="text-secondary">—</span>`
 }
 
