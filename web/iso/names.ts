@@ -1,6 +1,7 @@
 // People, departments, standards and levels as the screens of the management system name them.
 import type { Department } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
+import { inVain } from '#records/personnel'
 import { STANDARDS, TYPE_LEVEL } from './constants'
 import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, personOf } from './page'
@@ -12,6 +13,9 @@ export function getPersonName(id: string | null | undefined): string {
   const person = personOf(id)
   return person ? personLabel(person) : (id ?? '')
 }
+
+/** Of somebody for whom work waits: says so when it waits in vain. */
+export const getDoerName = (id: string | null | undefined) => `${getPersonName(id)}${inVain(personOf(id)) ?? ''}`
 
 const nameOf = ({ tenPhongBan, name }: Department) => tenPhongBan || name
 /** Each factory has its "Ca 1": what stands above them tells those apart. */

@@ -4,7 +4,7 @@ import { tabBar } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll, type Unrolled } from '#components/unroll'
-import { getDeptName, getPersonName } from '#iso/names'
+import { getDeptName, getDoerName, getPersonName } from '#iso/names'
 import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, me, readOnly } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
 import { renderCAList, renderNCRsList } from '#iso/nonconformities/lists'
@@ -87,7 +87,7 @@ export function renderAuditPlansList() {
         >
       </td>
       <td>${getDeptName(plan.department)}</td>
-      <td>${getPersonName(plan.auditorUid) || '—'}</td>
+      <td>${(plan.status === 'completed' ? getPersonName : getDoerName)(plan.auditorUid) || '—'}</td>
       <td>${showDay(plan.plannedDate)}</td>
       <td class="text-nowrap">${badge(plan)}</td>
       <td data-label="" class="text-nowrap">

@@ -5,12 +5,11 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
-import { getPersonName } from '#iso/names'
+import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, me, personOf, readOnly } from '#iso/page'
+import { docOf, me, readOnly } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
-import { inVain } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step } from './core/workflow'
@@ -161,7 +160,7 @@ export function renderWorkflowRoles(document: IsoDocument) {
     ? lines.map(
         ([sign, uid, label]) =>
           html`<div title=${label!}>
-            ${sign} ${getPersonName(uid)}${uid === document.pendingFor ? inVain(personOf(uid)) : nothing}
+            ${sign} ${uid === document.pendingFor ? getDoerName(uid) : getPersonName(uid)}
           </div>`,
       )
     : html`<span class="text-secondary">—</span>`

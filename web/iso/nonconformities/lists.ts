@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
-import { getPersonName } from '#iso/names'
+import { getDoerName, getPersonName } from '#iso/names'
 import { allNCRs, failed, loaded, me, readOnly } from '#iso/page'
 import { subscribeNCRs } from '#iso/mirrors'
 import type { Nonconformity } from '#records/iso-audits'
@@ -126,7 +126,9 @@ function row(ncr: Nonconformity, day: string) {
         }</span
       >
     </td>
-    <td>${getPersonName(ncr.assigneeUid) || html`<span class="k-st warn">Chưa giao</span>`}</td>
+    <td>
+      ${(statusOf(ncr) === 'closed' ? getPersonName : getDoerName)(ncr.assigneeUid) || html`<span class="k-st warn">Chưa giao</span>`}
+    </td>
     <td class="text-nowrap">
       ${showDay(deadlineOf(ncr)) || '—'}
       ${_ncrOverdue(ncr, day) ? html`<span class="k-st bad">quá hạn</span>` : nothing}
@@ -188,7 +190,7 @@ export function renderCAList() {
               html`<tr>
                 <td class="k-wrap" data-label="">${(ncr.description ?? '').slice(0, 50)}</td>
                 <td class="k-wrap">${(ncr.correctiveAction ?? '').slice(0, 100) || '—'}</td>
-                <td>${getPersonName(ncr.assigneeUid)}</td>
+                <td>${getDoerName(ncr.assigneeUid)}</td>
                 <td class="text-nowrap">
                   ${showDay(ncr.dueDate)} ${late(ncr) ? html`<b class="text-danger">⚠️ QUÁ HẠN</b>` : nothing}
                 </td>
