@@ -3,7 +3,7 @@
 import { copiedCells } from '#utils/clipboard'
 import { completeTime, dayOf } from '#utils/dates'
 import { notify } from '#utils/notify'
-import { readNumber } from '#utils/numbers'
+import { pastedAmounts, readNumber } from '#utils/numbers'
 import { saves } from './busy-button'
 import { drawNow } from './screens'
 
@@ -188,15 +188,16 @@ export function pasteCells(event: ClipboardEvent) {
   let row: HTMLTableRowElement | undefined = cell.parentElement as HTMLTableRowElement
   let filled = 0
   const place = cell.cellIndex
+  const amounts = cells[0]!.map((_, at) => pastedAmounts(cells.map((texts) => texts[at] ?? '')))
   const inputsAt = (at: number) => [...(row?.cells[at]?.querySelectorAll<HTMLInputElement>('input') ?? [])]
-  for (const texts of cells) {
+  for (const [line, texts] of cells.entries()) {
     while (row && !inputsAt(place).length) row = rowBeside(row, 1)
     if (!row) break
     texts.forEach((text, at) => {
       const next = inputsAt(place + at).find(
         (one) => !one.disabled && !one.readOnly && !/^(checkbox|radio|file)$/.test(one.type),
       )
-      if (next && write(next, text)) filled += 1
+      if (next && write(next, (next.inputMode === 'decimal' && amounts[at]?.[line]) || text)) filled += 1
     })
     row = rowBeside(row, 1)
   }

@@ -32,6 +32,12 @@ export function amountsOf(column: readonly unknown[]): (value: unknown) => numbe
   return (value) => (typeof value === 'string' && decimal.test(value.trim()) ? readNumber(value) : readAmount(value))
 }
 
+/** The cells of a pasted column, so that each says by itself what it was there: beside "12,5" a "12,125" is "12,1250". */
+export function pastedAmounts(column: readonly string[]): string[] {
+  const readHere = amountsOf(column)
+  return column.map((text) => (readHere(text) === readAmount(text) ? text : `${text}0`))
+}
+
 function read(value: unknown, grouped: boolean): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
   if (typeof value !== 'string') return null

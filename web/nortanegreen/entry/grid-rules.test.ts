@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListedLine } from '#nortanegreen/api/contract'
+import { TI } from '#nortanegreen/ui/tools'
 import { bangNhau, dan, dongBo, go, laySoCuaHo, moLuoi, thayDoi } from './grid-rules'
 
 const lines = (...amounts: (number | null)[]) =>
@@ -28,6 +29,8 @@ test('a block from a spreadsheet goes down from its cell; empty lines clear thei
   expect(dan(grid, 0, '7\t8\t9')).toEqual({ dan: 1, vuot: 0 })
   expect(cells(grid)).toEqual(['7', '2', '12', '0', '1'])
   expect(dan(grid, 0, '7')).toBeNull()
+  dan(grid, 0, '12,5\n12,125\n1.234,5')
+  expect(thayDoi(grid).map(({ id }) => TI.docSo(grid.nhap.get(id)))).toEqual([12.5, 12.125, 1234.5, 0, 1])
 })
 
 test('what others write flows into untouched cells and is marked in the others', () => {

@@ -2,6 +2,7 @@
 import type { ListedLine } from '#nortanegreen/api/contract'
 import { TI } from '#nortanegreen/ui/tools'
 import { copiedCells } from '#utils/clipboard'
+import { pastedAmounts } from '#utils/numbers'
 
 type Amount = number | null
 
@@ -65,8 +66,9 @@ export function go(grid: LuoiNhap, id: number, typed: string) {
 export function dan(grid: LuoiNhap, from: number, block: string) {
   if (!/[\n\t]/.test(block)) return null
   const rows = copiedCells(block)
+  const column = pastedAmounts(rows.map(([first = '']) => first))
   const cells = grid.dong.slice(from, from + rows.length)
-  for (const [at, { id }] of cells.entries()) dat(grid, id, rows[at]![0]!)
+  for (const [at, { id }] of cells.entries()) dat(grid, id, column[at]!)
   return { dan: cells.length, vuot: rows.length - cells.length }
 }
 
