@@ -59,6 +59,22 @@ function softwareChange(before: Program[] | undefined, now: Program[] | undefine
   return change.installed.length || change.removed.length || change.updated.length ? change : null
 }
 
+/** What agents say in a summary; the console's own judgements stand beside it. */
+const REPORTED = [
+  'cpu',
+  'osName',
+  'osCaption',
+  'osBuild',
+  'antivirus',
+  'windowsActivated',
+  'ramBytes',
+  'diskTotalBytes',
+  'diskFreeBytes',
+  'lastLoginTs',
+  'uptimeSeconds',
+  'loggedInUsers',
+] as const satisfies (keyof DeviceSummary)[]
+
 /** Stores a report. What the IT staff wrote about the computer stays. */
 export function receiveReport(documents: Admin, report: Report, at = new Date()) {
   const {
@@ -83,11 +99,14 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
     updated: change?.updated.filter((one) => !isSysApp(one)).length ?? 0,
   }
   const openThreats = groups.defender?.threats?.filter((one) => !_threatHandled(one)).length ?? 0
+  // An antivirus that is gone protects no longer: what a report leaves out is not what an earlier one said.
+  const judged = { ...known?.summary }
+  for (const name of REPORTED) delete judged[name]
   const data: ItDevice = {
     ...(!known?.department && department && { department }),
     ...(agentKeyHash && { agentKeyHash }),
     windowsHostname,
-    summary: { ...known?.summary, ...summary, openThreats, ...judgedFields(groups, watchlist) },
+    summary: { ...judged, ...summary, openThreats, ...judgedFields(groups, watchlist) },
     ...(own.installed + own.removed + own.updated > 0 && { swChange: own, swChangedAt: at }),
     lastSeenAt: at,
   }
@@ -160,7 +179,7 @@ function readReport(data: Data): Report {
     typeof summary[name] === 'string' ? (summary[name] as string).slice(0, 200) : undefined
   const number = (name: string) =>
     Number(summary[name]) >= 0 && Number.isFinite(summary[name]) ? (summary[name] as number) : undefined
-  const fields: DeviceSummary = {
+  const fields: Record<(typeof REPORTED)[number], unknown> = {
     cpu: word('cpu'),
     osName: word('osName'),
     osCaption: word('osCaption'),

@@ -2,6 +2,7 @@ import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { digestOf } from '#backend/functions/it-assets'
 import { type Person, withBackend } from '#backend/testing'
+import type { ItDevice } from '#records/it-assets'
 import { collection, db, deleteDoc, doc, getDoc, getDocs, query, setDoc, updateDoc, where } from '#utils/db'
 import { postFunction } from '#utils/functions'
 
@@ -76,7 +77,8 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   expect((await send('một khóa khác', [])).status).toBe(403)
   expect((await send(key, [], { deviceId: '../x' })).status).toBe(400)
   expect(documents.list('itamDevices')).toEqual([])
-  expect(await (await send(key, [{ name: 'Zalo', version: '1' }, { name: 'Gone' }])).json()).toEqual({
+  const isProtected = { summary: { cpu: 'i5', antivirus: 'Good' } }
+  expect(await (await send(key, [{ name: 'Zalo', version: '1' }, { name: 'Gone' }], isProtected)).json()).toEqual({
     ok: true,
     watchlist: ['zalo'],
   })
@@ -88,6 +90,7 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
     swChange: { installed: 1, removed: 1, updated: 1 },
     summary: { cpu: 'i5', watchHits: ['Zalo 2'], crackVerdict: 'clean' },
   })
+  expect(documents.get<ItDevice>('itamDevices/may-0001')?.summary).not.toHaveProperty('antivirus') // it is gone
   expect(documents.list('itamInventory/may-0001/history')).toHaveLength(2)
   expect(documents.list('itamInventory/may-0001/changes').map(({ data }) => data)).toMatchObject([
     { removed: [{ name: 'Gone' }], updated: [{ name: 'Zalo', from: '1', to: '2' }] },
