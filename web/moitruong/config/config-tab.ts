@@ -25,7 +25,7 @@ import {
 } from '#moitruong/core/limits'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName, toast } from '#moitruong/page'
-import { loadConfigData, readAudit, save, takeRecipients, takeStations, writeAudit } from './store'
+import { LIMITS_CHANGED, loadConfigData, readAudit, save, takeRecipients, takeStations, writeAudit } from './store'
 
 /** What the fields hold, by their names. `shown` is what the page knew when it filled them. */
 type Typed = Record<string, string>
@@ -161,7 +161,7 @@ export async function saveThresholds() {
   const { COEF, RAW_TH, prePct } = page.judge
   const own = LIMITED.filter((p) => RAW_TH[p]!.pre).map((p) => `${PARAMS[p].label} ${prePct(p)}%`)
   const detail = `Kq=${COEF.Kq} Kf=${COEF.Kf} pre-alarm=${prePct()}%${own.length ? ` · riêng: ${own.join(', ')}` : ''}`
-  await writeAudit('Sửa ngưỡng/hệ số', detail)
+  await writeAudit(LIMITS_CHANGED, detail)
   toast('Đã lưu ngưỡng', 'success')
   forms.limits = limitsForm()
   renderConfig()

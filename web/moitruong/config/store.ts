@@ -101,4 +101,6 @@ export async function writeAudit(action: string, detail = '') {
   }).catch((error: unknown) => console.error('[auditLog]', error))
 }
 
+/** How the log names a change of what readings are judged by. */
+export const LIMITS_CHANGED = 'Sửa ngưỡng/hệ số'
 export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]

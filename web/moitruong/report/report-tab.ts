@@ -4,11 +4,12 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { periodFields, periodOf, stationWords } from '#moitruong/charts/period'
+import { LIMITS_CHANGED, readAudit } from '#moitruong/config/store'
 import { stats } from '#moitruong/core/analytics'
 import { normPt, PARAMS } from '#moitruong/core/limits'
 import { loadReadings, page, type ReportRow, stName, toast } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey, type ReadingDay } from '#records/environment'
-import { showDay } from '#utils/dates'
+import { dayOf, showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { round, showNumber } from '#utils/numbers'
 import { mapInSlices } from '#utils/slices'
@@ -30,13 +31,24 @@ export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
   return { name: stName(tag), date, tag, points: known, cells }
 }
 
+/** All days are judged by the limits of today: who reads the counts must know that others held when it was measured. */
+async function formerLimits(from: string) {
+  const changes = (await readAudit()).filter(
+    ({ action, ts }) => action === LIMITS_CHANGED && dayOf(new Date(ts)) >= from,
+  )
+  const days = [...new Set(changes.map(({ ts }) => showDay(new Date(ts))))]
+  return days.length
+    ? `Ngưỡng/hệ số đã sửa ngày ${days.join(', ')}: số lần vượt của cả kỳ tính theo ngưỡng hiện nay, không theo ngưỡng lúc đo.`
+    : ''
+}
+
 export async function loadReport() {
   const mine = ++run
   const { from, to, tag } = periodOf('report')
   Object.assign(state, { body: 'loading', problem: '' })
   redraw()
   try {
-    const docs = await loadReadings(from, to, tag)
+    const [docs, limits] = await Promise.all([loadReadings(from, to, tag), formerLimits(from)])
     if (mine !== run) return
     const key = (one: ReadingDay) => one.tag + one.date
     state.judge = page.judge
@@ -45,7 +57,7 @@ export async function loadReport() {
       rowOf,
     )
     if (mine !== run) return
-    page.reportData = rows.length ? { rows, columns: PARAM_KEYS, from, to } : null
+    page.reportData = rows.length ? { rows, columns: PARAM_KEYS, from, to, limits } : null
     state.period = `${showDay(from)} → ${showDay(to)} · ${stationWords(tag)}`
   } catch (error) {
     console.error('[report]', error)
@@ -65,7 +77,7 @@ export const open = () => {
 export async function exportReportExcel() {
   const { reportData } = page
   if (!reportData) return toast('Chưa có dữ liệu báo cáo', 'error')
-  const { rows, columns, from, to } = reportData
+  const { rows, columns, from, to, limits } = reportData
   const cot: ReportColumn[] = [
     { ten: 'STT', rong: 4.5, kieu: 'stt' },
     { ten: 'Trạm', rong: 16, kieu: 'chu' },
@@ -91,6 +103,7 @@ export async function exportReportExcel() {
     dong: rows.map((row, at) => [at + 1, row.name, showDay(row.date), ...columns.flatMap((p) => cells(row, p))]),
     ghiChu: [
       'TB / Min / Max: trung bình, nhỏ nhất, lớn nhất các lần đo trong ngày (đã loại giá trị bất thường của thiết bị). Vượt: số lần đo vượt ngưỡng QCVN.',
+      ...(limits ? [limits] : []),
     ],
   })
 }
@@ -109,7 +122,7 @@ function cell(row: ReportRow, at: number, p: ParamKey) {
   </td>`
 }
 
-function table({ rows, columns, from, to }: NonNullable<typeof page.reportData>) {
+function table({ rows, columns, from, to, limits }: NonNullable<typeof page.reportData>) {
   return html`<p class="d-none d-print-block">Kỳ báo cáo: ${state.period}</p>
     <p class="m-0">
       Kỳ báo cáo: <b>${showDay(from)}</b> → <b>${showDay(to)}</b> · Cột hiển thị Min / Trung bình / Max. Số
@@ -117,6 +130,7 @@ function table({ rows, columns, from, to }: NonNullable<typeof page.reportData>)
       độ âm) khỏi thống kê và số lần vượt.
       <span class="no-print">👉 Bấm vào ô số liệu để xem chi tiết từng thời điểm & giá trị ghi nhận.</span>
     </p>
+    ${limits ? html`<p class="m-0 text-danger">${limits}</p>` : nothing}
     <section class="card">
       <div class="k-scroll">
         <table class="table k-table k-tight k-stack">

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { LIMITS_CHANGED } from '#moitruong/config/store'
+import { page } from '#moitruong/page'
+import { addDays, today } from '#utils/dates'
+import { loadReport } from './report-tab'
+
+test('a report says when some of its days were measured under other limits', async () => {
+  const day = addDays(today(), -3)
+  const { documents } = await withBackend({
+    [`envReadings/A_${day}`]: { tag: 'A', date: day, points: [{ t: '10:00', COD: 80 }] },
+    'envConfig/auditLog': { entries: [{ ts: Date.now() - 30 * 86_400_000, action: LIMITS_CHANGED }] },
+  })
+  await loadReport()
+  expect(page.reportData).toMatchObject({ limits: '', rows: [{ cells: { COD: { exceed: 1 } } }] })
+  documents.set('envConfig/auditLog', { entries: [{ ts: Date.now(), action: LIMITS_CHANGED }] })
+  await loadReport()
+  expect(page.reportData?.limits).toContain('không theo ngưỡng lúc đo')
+})
