@@ -95,3 +95,19 @@ test('a saved run that the records do not give is told from those that they give
     expect.stringContaining('0,6700 kgCO₂e/kg'),
   ])
 })
+
+test('of two people who add the same product, the later one is told', async () => {
+  const { documents: stored } = await withBackend(documents, { as: person('NHAP_LIEU') })
+  const add = (id: number, ma: string) => {
+    const sau = { ma, ten: ma, san_luong: 1 }
+    const [entry, told] = logEntry({ bang: 'san_pham', id, hanh_dong: 'THEM', sau, nguoi: 'Người nhập' })
+    return writeBatch(db)
+      .set(doc(db, `cfpDuAn/7/san_pham/${id}`), sau)
+      .set(doc(db, `cfpDuAn/7/nhat_ky/${entry}`), told)
+      .commit()
+  }
+  await Promise.allSettled([add(1, 'SVR10'), add(2, 'svr10')])
+  await add(3, 'SVR20')
+  expect(stored.count('cfpDuAn/7/san_pham')).toBe(2)
+  await expect(add(4, 'SVR10')).rejects.toThrow('Mã này đã có sản phẩm khác')
+})

@@ -21,6 +21,7 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/rights'
 import { codeKey } from '#utils/text'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { areFew, type Asker, changed, isLight, staff } from './people'
 import { insist } from './refusal'
@@ -104,6 +105,15 @@ const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.p
 const LONGEST = 20_000
 const table = (name: string) => (ask: Ask) => edits(ask) && isLight(ask, LONGEST) && isTold(ask, name)
 
+/** Two products under one code share one figure, also when two people add them at the same time. */
+const product = (ask: Ask) =>
+  table('san_pham')(ask) &&
+  insist(
+    !isRenamed(ask, 'ma') ||
+      !withCode(ask, `${CARBON_PERIODS}/${ask.above.period}/san_pham`, 'ma', ask.next!.ma, true).length,
+    'Mã này đã có sản phẩm khác',
+  )
+
 /** A record points at a file of its own period. */
 const attachment = (ask: Ask) => {
   const next = ask.next as EvidenceFile | null
@@ -180,6 +190,7 @@ export const rules: Rules = {
       },
     ]),
   ),
+  [below('san_pham')]: { holds: CARBON_HOLDS.san_pham, read, write: product },
   [below('tep_dinh_kem')]: { read, write: attachment },
   [below(KEPT_FACTORS)]: { read, write: () => false },
   [below('lan_tinh')]: {

@@ -9,6 +9,7 @@ import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
+import { codeKey } from '#utils/text'
 import { chonDiaDiem, hoiNeuLech, idDaChon, napDanhMuc, xoaBanGhi } from './records'
 
 const LOAI_DIA_DIEM: Record<string, string> = {
@@ -48,7 +49,7 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
         // Two products under one code would share one figure. Older ones that do are still corrected otherwise.
         kiemTra: (code) =>
           code !== product?.ma &&
-          ctx.sanPhamDS?.some((one) => one.ma === code && one.id !== id) &&
+          ctx.sanPhamDS?.some((one) => codeKey(one.ma) === codeKey(code) && one.id !== id) &&
           'Mã này đã có sản phẩm khác',
       },
       { ma: 'ten', nhan: 'Tên sản phẩm', batBuoc: true, giaTri: product?.ten },
