@@ -5,6 +5,7 @@ import { CANH_BAO, CHUA_DAT } from '#nortanegreen/engine/checks'
 import { khoaRaSoat } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
 import { NHAN_MUC } from '#nortanegreen/review/review-labels'
+import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
 import { center, gap, p, table, text, wordFile } from '#hosomuasam/templates/word'
 import { xmlText } from '#kiemsoatvanban/docx/xml'
 import { showDay, today } from '#utils/dates'
@@ -71,6 +72,8 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
         ['Đơn vị công bố', meta.don_vi_cong_bo],
         ['Ranh giới hệ thống', du_an.ranh_gioi],
         ['Loại công bố', meta.loai_cfp],
+        // Figures of a period that is open may still change after this paper has left.
+        ['Trạng thái số liệu', NHAN_TRANG_THAI[du_an.trang_thai || 'DANG_LAM'] ?? du_an.trang_thai],
         ['Thời điểm tính', `${gioViet(meta.tinh_luc)} (engine ${meta.phien_ban_engine})`],
       ].map(([name, value]) => [cell(name), cell(value)]),
       { grid: true },
