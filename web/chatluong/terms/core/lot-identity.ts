@@ -50,28 +50,38 @@ function distance(sample: Numbered, at: number, day: string, time: number) {
 }
 
 export class LotBook<Sample extends Numbered> {
-  private readonly byNumber = new Map<string, Sample[]>()
-  /** When the samples of a number were prepared: ten years of rows ask for it a million times. */
-  private readonly prepared = new Map<string, number[]>()
+  /** Most numbers have one sample: thousands of lists for them would take longer to make than the rest of the book. */
+  private readonly byNumber = new Map<string, Sample | Sample[]>()
+  /** The samples of a number, and when they were prepared: ten years of rows ask for it a million times. */
+  private readonly asked = new Map<string, { same: Sample[]; prepared: number[] }>()
   /** Rows of one lot stand together on a sheet. */
   private last: { day: string; lot: unknown; sample?: Sample; key?: LotKey } = { day: '', lot: undefined }
 
   /** Hidden samples belong to it: their rows are still theirs. */
   constructor(samples: Iterable<Sample>) {
+    const shared = new Set<Sample[]>()
     for (const sample of samples) {
       const number = String(sample.batchPKN ?? '')
       if (!number) continue
       const same = this.byNumber.get(number)
-      if (same) same.push(sample)
-      else this.byNumber.set(number, [sample])
+      if (!same) this.byNumber.set(number, sample)
+      else if (Array.isArray(same)) same.push(sample)
+      else {
+        const both = [same, sample]
+        shared.add(both)
+        this.byNumber.set(number, both)
+      }
     }
-    for (const same of this.byNumber.values())
-      if (same.length > 1) same.sort((a, b) => Number(!!a.deletedAt) - Number(!!b.deletedAt)) // living ones first
+    for (const same of shared) same.sort((a, b) => Number(!!a.deletedAt) - Number(!!b.deletedAt)) // living ones first
+  }
+  private numbered(number: string): Sample[] {
+    const same = this.byNumber.get(number) ?? []
+    return Array.isArray(same) ? same : [same]
   }
 
   /** All samples of a lot: older books hold some twice. The living ones come first. */
   all(key: LotKey): Sample[] {
-    return (this.byNumber.get(numberOf(key)) ?? []).filter((sample) => lotKey(sample) === key)
+    return this.numbered(numberOf(key)).filter((sample) => lotKey(sample) === key)
   }
   get = (key: LotKey): Sample | undefined => this.all(key)[0]
 
@@ -80,12 +90,13 @@ export class LotBook<Sample extends Numbered> {
     if (!testDate) return undefined
     if (this.last.day === testDate && this.last.lot === lot) return this.last.sample
     const number = String(lot ?? '')
-    const same = this.byNumber.get(number) ?? []
-    let prepared = this.prepared.get(number)
-    if (!prepared) {
-      prepared = same.map(({ prepDate, sampleDate }) => timeOf(prepDate || sampleDate || ''))
-      this.prepared.set(number, prepared)
+    let asked = this.asked.get(number)
+    if (!asked) {
+      const all = this.numbered(number)
+      asked = { same: all, prepared: all.map(({ prepDate, sampleDate }) => timeOf(prepDate || sampleDate || '')) }
+      this.asked.set(number, asked)
     }
+    const { same, prepared } = asked
     const time = timeOf(testDate)
     let nearest: Sample | undefined
     let least = Infinity
@@ -106,7 +117,7 @@ export class LotBook<Sample extends Numbered> {
 
   /** For a number that comes without a year: its latest lot. What was said on a day (`by`) is about a lot made until then. */
   latest(number: unknown, by = ''): Sample | undefined {
-    const living = (this.byNumber.get(String(number ?? '')) ?? []).filter(({ deletedAt }) => !deletedAt)
+    const living = this.numbered(String(number ?? '')).filter(({ deletedAt }) => !deletedAt)
     const known = by ? living.filter((sample) => madeOn(sample) <= by) : living
     return (known.length ? known : living).reduce<Sample | undefined>(
       (latest, one) => (latest && productionYear(latest) >= productionYear(one) ? latest : one),
