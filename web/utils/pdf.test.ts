@@ -1,6 +1,18 @@
 import { readFile } from 'node:fs/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { cutPages, jpegTurn, mergeFiles, newPdf, pageOf, pageTexts, pdfTable, stampPdf } from './pdf'
+import {
+  cutPages,
+  isScan,
+  jpegTurn,
+  mergeFiles,
+  newPdf,
+  openPdf,
+  pageOf,
+  pageText,
+  pageTexts,
+  pdfTable,
+  stampPdf,
+} from './pdf'
 import { pdfItemsToText } from './pdf-text'
 
 beforeEach(() => {
@@ -72,6 +84,31 @@ test('letters that a file puts into the gaps of a line afterwards are read where
   write((letter) => late.test(letter))
   pdf.text('Điều 1', 20, 30)
   expect((await pageTexts(pdf.output('arraybuffer')))[0]!.trim()).toBe(`${line}\nĐiều 1`)
+})
+
+test('a scanned page among others is known, also with a stamp on it', async () => {
+  const pdf = await newPdf()
+  const dot =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  pdf.text('Căn cứ Luật Đấu thầu số 22/2023/QH15', 20, 20)
+  pdf.addPage()
+  pdf.addImage(dot, 'PNG', 0, 0, 210, 297)
+  pdf.text('Ký bởi: Công ty', 20, 20)
+  pdf.addPage()
+  pdf.addImage(dot, 'PNG', 20, 20, 10, 10)
+  pdf.text(
+    Array.from({ length: 10 }, () => 'Điều 1. Hồ sơ dự thầu.'),
+    20,
+    40,
+  )
+  const read = await openPdf(pdf.output('arraybuffer'))
+  const scans: boolean[] = []
+  for (let number = 1; number <= 3; number++) {
+    const page = await read.getPage(number)
+    scans.push(await isScan(page, await pageText(page)))
+  }
+  expect(scans).toEqual([false, true, false])
+  await read.destroy()
 })
 
 test('a long sheet is cut after a row, never in the middle of one where that can be helped', () => {

@@ -276,6 +276,16 @@ export async function pagePieces(page: PDFPageProxy): Promise<TextPiece[]> {
   return fillsGaps(items) ? wordsOf(page) : items
 }
 
+/** Signs of a page; a scan has none, or the stamp of the scanner and of a digital signature. */
+const FEW_SIGNS = 150
+/** Is it a picture of a page, whose text nobody can read here? */
+export async function isScan(page: PDFPageProxy, text: string) {
+  if (text.replace(/\s/g, '').length > FEW_SIGNS) return false
+  const { OPS } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const pictures: number[] = [OPS.paintImageXObject, OPS.paintInlineImageXObject, OPS.paintImageMaskXObject]
+  return (await page.getOperatorList()).fnArray.some((drawn) => pictures.includes(drawn))
+}
+
 export const pageText = async (page: PDFPageProxy) => pdfItemsToText(await pagePieces(page))
 
 /** The text of each page; scanned pages have none. */

@@ -56,10 +56,15 @@ async function take(analysis: Analysis, document: typeof page.analysedDocument) 
   await saveAnalysis()
 }
 
+/** Goes with the analysis: whoever approves the document must know of it. */
+export const unreadWords = () =>
+  page.unreadPages.length ? `⚠️ Chưa đối chiếu trang ${page.unreadPages.join(', ')}: là ảnh scan, không có chữ.` : ''
+
 export async function runAIAnalysis() {
   if (running) return
   const { extractedText: text, currentFile } = page
   if (!text) return showToast('Chưa có văn bản để phân tích', 'warning')
+  const unread = unreadWords()
   running = true
   redraw()
   try {
@@ -85,7 +90,8 @@ export async function runAIAnalysis() {
     updateAnalysisStep(1, 'done', `${merged.items.length} mục`)
 
     updateAnalysisStep(2, 'active')
-    const analysis = { ...merged, items: cleanFindings(merged.items, text, selection.sent) }
+    const summary = [unread, merged.summary].filter(Boolean).join(' ')
+    const analysis = { ...merged, summary, items: cleanFindings(merged.items, text, selection.sent) }
     updateAnalysisStep(2, 'done', `${analysis.items.length} mục`)
 
     updateAnalysisStep(3, 'active')

@@ -9,7 +9,7 @@ import { page } from '#kiemsoatvanban/page'
 import { detectLegalReferences, updateRefStats } from '#kiemsoatvanban/references/detect'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
-import { openPdf, pagePieces } from '#utils/pdf'
+import { isScan, openPdf, pagePieces } from '#utils/pdf'
 import { pdfItemsToText } from '#utils/pdf-text'
 import { forgetPages, pdf, renderPdfPages, switchViewerTab } from './pdf-view'
 import { intake } from './state'
@@ -50,6 +50,7 @@ export async function handleFile(file: File) {
 function forgetText() {
   endMarks()
   page.extractedText = ''
+  page.unreadPages = []
   page.detectedReferences = []
   page.pdfBlobUrl = ''
   forgetPages()
@@ -109,8 +110,11 @@ export async function extractPDF(file: File) {
   pdf.pdfDocObj = opened
   pdf.pdfPageTexts = []
   for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
-    const items = await pagePieces(await opened.getPage(pageNum))
-    pdf.pdfPageTexts.push({ pageNum, text: plainText(pdfItemsToText(items)), items })
+    const sheet = await opened.getPage(pageNum)
+    const items = await pagePieces(sheet)
+    const text = plainText(pdfItemsToText(items))
+    pdf.pdfPageTexts.push({ pageNum, text, items })
+    if (await isScan(sheet, text)) page.unreadPages.push(pageNum)
   }
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
 }

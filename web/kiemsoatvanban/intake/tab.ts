@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/upload-zone'
-import { runOCRAndAnalysis, showAnalysisActions } from '#kiemsoatvanban/analysis/run'
+import { runOCRAndAnalysis, showAnalysisActions, unreadWords } from '#kiemsoatvanban/analysis/run'
 import { formatFileSize } from '#kiemsoatvanban/core/format'
 import { extensionOf } from '#kiemsoatvanban/file-text'
 import { page, readOnly } from '#kiemsoatvanban/page'
@@ -27,7 +27,14 @@ export function view() {
         pick: ([file]) => handleFile(file!),
       })}
     </div>
-    ${fileLine()} ${step === 'scan' ? scanOffer() : nothing}
+    ${fileLine()}
+    ${
+      step === 'scan'
+        ? scanOffer('Tệp này là ảnh hoặc bản scan, không có chữ để đọc thẳng. AI có thể đọc và đối chiếu nội dung.')
+        : shown && page.unreadPages.length
+          ? scanOffer(`${unreadWords()} AI có thể đọc cả tệp, kể cả những trang này.`)
+          : nothing
+    }
     <div id="refStats" ?hidden=${!shown}></div>
     <nav class="k-tabs nav nav-pills" id="viewerTabs" aria-label="Cách xem" ?hidden=${!shown || !page.pdfBlobUrl}>
       ${viewerTab('tabOriginal', 'original', '📕 File gốc')} ${viewerTab('tabAnalysis', 'analysis', '📝 Văn bản')}
@@ -72,11 +79,9 @@ const viewerTab = (id: string, tab: string, label: string) =>
     ${label}
   </button>`
 
-const scanOffer = () =>
+const scanOffer = (text: string) =>
   html`<div class="alert alert-info m-0 k-bar align-items-center" id="ocrOption">
-    <span class="flex-fill" style="flex-basis:14rem"
-      >Tệp này là ảnh hoặc bản scan, không có chữ để đọc thẳng. AI có thể đọc và đối chiếu nội dung.</span
-    >
+    <span class="flex-fill" style="flex-basis:14rem">${text}</span>
     ${
       readOnly()
         ? nothing
