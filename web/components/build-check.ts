@@ -1,5 +1,6 @@
 // Field pages stay open for days: they notice a newly deployed build and move to it without losing what is being typed.
 import { html, render } from 'lit-html'
+import { isUnsaved } from '#utils/leaving'
 import { pageBuild } from '#utils/line'
 
 const GAP = 60_000 // between unforced checks
@@ -21,7 +22,7 @@ let ticking: ReturnType<typeof setInterval> | undefined
 function isBusy() {
   const field = document.activeElement
   const typing = field?.matches('textarea, select, [contenteditable=true], input:not([type=button], [type=submit])')
-  return !!typing || !!document.querySelector('[role=dialog], [aria-busy=true]')
+  return !!typing || isUnsaved() || !!document.querySelector('[role=dialog], [aria-busy=true]')
 }
 
 async function deployed(): Promise<string> {
