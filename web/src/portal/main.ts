@@ -85,7 +85,8 @@ async function askForOwnPassword(account: User) {
   const [{ openPassword }, { db }] = await Promise.all([import('#profile/password-dialog'), import('#utils/db')])
   const why =
     'Người lập tài khoản có thể còn biết mật khẩu này. Hãy chọn mật khẩu của riêng bạn: trước đó có thể một số quyền chưa mở.'
-  await openPassword({ auth, db, getCurrentUser: () => null }, why)
+  const me = { id: account.uid, uid: account.uid, name: displayName(account) }
+  await openPassword({ auth, db, getCurrentUser: () => me }, why)
   await knowsPassword(account)
 }
 
