@@ -16,6 +16,7 @@ import { safeUrl } from '#utils/html'
 import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/identity'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { reasonOf } from '#utils/reason'
 
 function setUser(user: SignedInUser | null) {
   page.currentUser = user
@@ -51,7 +52,10 @@ export function waitForAuthReady(): Promise<User | null> {
     let first = true
     onAuthStateChanged(auth, (account) => {
       if (!first) {
-        if (!account && page.currentUser) forget() // signed out on another page
+        // Signed out on another page, or somebody else in.
+        if (!page.currentUser || account?.uid === page.currentUser.uid) return
+        forget()
+        if (account) setUser({ email: account.email ?? '', id: account.uid, uid: account.uid })
         return
       }
       first = false
@@ -115,6 +119,7 @@ const reasons: Record<string, string> = {
   'auth/invalid-credential': 'Mật khẩu không đúng',
   'auth/invalid-email': 'Tên đăng nhập không hợp lệ',
   'auth/too-many-requests': 'Quá nhiều lần thử, vui lòng đợi',
+  'auth/user-disabled': 'Tài khoản đang bị khóa. Nhập sai mật khẩu 5 lần thì khóa 15 phút.',
 }
 
 /** Answers false while the dialog stays open. */
@@ -132,8 +137,8 @@ async function handleLogin() {
     void noteSignIn(account.uid, name)
     void takeAccountOver(account.uid)
   } catch (error) {
-    const { code, message } = error as AuthError
-    problem = reasons[code] ?? (message || 'Lỗi đăng nhập')
+    const { code } = error as AuthError
+    problem = reasons[code] ?? (reasonOf(error) || 'Lỗi đăng nhập')
     return false
   }
   hideLoginModal()
