@@ -13,6 +13,7 @@ import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { whenSaved } from '#utils/when-saved'
+import { isForeign } from '#utils/whose-page'
 import { readConsents, saveItemConsent } from './item-consent'
 import { policyKey, savePolicyConsent } from './policy-consent'
 
@@ -110,8 +111,8 @@ function askPolicy({ uid }: User, before: Consents) {
 
 /** After a sign-in: asks whoever has not agreed to the present version. Failures stay quiet; the next page asks again. */
 async function kiem(account: User | null | undefined) {
-  if (!account || deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen(account.uid) || !navigator.onLine)
-    return
+  if (!account || isForeign() || !navigator.onLine) return
+  if (deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen(account.uid)) return
   try {
     const consents = await readConsents(account.uid)
     if (agreedNow(consents)) keepOnDevice(policyKey(account.uid), PHIEN_BAN)

@@ -10,6 +10,7 @@ import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
 import { onChanged } from './news'
 import { askFirst, drawn, type Options, storeOnce, type Write } from './once'
 import { notHeld } from './when-saved'
+import { checkWhose } from './whose-page'
 
 export type { Write }
 
@@ -99,8 +100,13 @@ export function addFields(write: Write, fields: Fields) {
     write.options = { mergeFields: [...new Set([...options.mergeFields, ...Object.keys(fields)])] }
 }
 
+const inOwnName = (work: () => unknown) => async () => {
+  checkWhose()
+  return work()
+}
+
 function run(call: Call, work: () => unknown) {
-  let next = work
+  let next = call.kind === 'save' ? inOwnName(work) : work
   for (const { around } of [...hooks].reverse()) {
     if (!around) continue
     const inner = next

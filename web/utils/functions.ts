@@ -4,6 +4,7 @@ import { app, auth, whenEmbedded } from './backend'
 import { newCode } from './codes'
 import { doubtLine, lineIsSilent, noAnswer, whileLine } from './line'
 import { settings } from './settings'
+import { checkWhose } from './whose-page'
 
 const { plainRegion, callableRegion } = settings
 
@@ -59,6 +60,7 @@ export async function callFunction<Answer>(
   region: string = callableRegion,
   timeout = LONGEST,
 ) {
+  checkWhose()
   const { service, httpsCallable } = await callables(region)
   const id = (unanswered.size && unanswered.get(textOf(name, data))) || newCode()
   const address = knowsCalls ? `${name}?call=${id}` : name
@@ -123,6 +125,7 @@ const unheard = () => new TypeError('Máy chủ không trả lời. Kiểm tra m
 
 /** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
 export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
+  checkWhose()
   if (!auth.currentUser) throw new Error('User not authenticated')
   const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
   const answer = (await whileLine(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }

@@ -24,6 +24,7 @@ import { sentAgain } from './once'
 import { beforePortal } from './signed-in'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
+import { checkWhose, isForeign } from './whose-page'
 
 /** A photo that has not been sent, and where it goes. */
 export interface Picture {
@@ -76,7 +77,7 @@ const ways = new Map<string, (data: never) => Promise<unknown>>()
 export const waiting: WaitingEntry[] = []
 /** A record that lies on this device alone: nobody can correct or delete it yet. */
 export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
-const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
+const isMine = ({ by }: Entry) => by === auth.currentUser?.uid && !isForeign()
 /** Refusals for which a full device had no room, by the entry. */
 const unnoted = new Map<number, string>()
 const withRefusal = (entry: WaitingEntry) => ({ ...entry, problem: entry.problem ?? unnoted.get(entry.id) })
@@ -236,6 +237,7 @@ export function entryOf<Data extends object>(
   }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
   async function save(data: Data, { title, says = [], photos = [], place }: How<Data>): Promise<boolean> {
+    checkWhose()
     await fieldStoreReady
     const by = auth.currentUser?.uid ?? ''
     const textOf = (said: Data) => (typeof says === 'function' ? says(said) : says).filter(Boolean).join(' · ')

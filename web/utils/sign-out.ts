@@ -14,7 +14,7 @@ export const CLOSED_ACCOUNT = 'closedAccount'
 /** On the device: the portal's menu of the last visit. */
 export const PORTAL_MENU = 'portalMenu'
 
-/** On the device: the account whose documents the portal takes away (`utils/left-documents`). */
+/** On the device: the accounts whose documents the portal takes away (`utils/left-documents`). */
 export const LEFT_DOCUMENTS = 'leftDocuments'
 
 async function tryTo(work: () => unknown) {
@@ -42,7 +42,8 @@ export async function signOutHere() {
   const copies = await import('./catalog-store').catch(() => undefined) // at hand: the sign-in opens while they go
   leaveForGood()
   await auth.signOut()
-  keepOnDevice(LEFT_DOCUMENTS, uid)
+  const left = new Set(deviceText(LEFT_DOCUMENTS)?.split(' ')).add(uid ?? '')
+  keepOnDevice(LEFT_DOCUMENTS, [...left].join(' ').trim() || undefined)
   forgetIdentity()
   keepOnDevice(PORTAL_MENU, undefined)
   await tryTo(() => copies?.forgetCopies())

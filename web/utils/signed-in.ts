@@ -2,6 +2,7 @@
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import { auth } from './backend'
 import { whenIdle } from './idle'
+import { takePage } from './whose-page'
 
 let leaving = false
 /** Who signs out wants the portal itself. */
@@ -26,6 +27,7 @@ export function whenSignedIn(begin: (account: User) => unknown) {
       // Somebody signed in anew in another tab. Where typed text is left the browser asks, and the page goes on with it.
       if (uid) return self.location.reload()
       uid = account.uid
+      takePage(uid)
       void whenIdle(5000)
         .then(() => Promise.all([import('./leavers'), import('./partners')]))
         .then(([{ watchLeaving }, { keepPartnersOut }]) => {
