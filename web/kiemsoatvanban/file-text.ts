@@ -5,11 +5,15 @@ import { pageTexts } from '#utils/pdf'
 
 export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 
-/** '' for other kinds, and for scans. A damaged file is an error, and so is a Word file of before 2007. */
-export async function fileText(file: File, { betweenPages = '\n' } = {}): Promise<string> {
+/** What is said of pages that nobody could read. */
+export const scansIn = (scans: readonly number[]) =>
+  scans.length ? ` ⚠️ Trang ${scans.join(', ')} là ảnh scan, chưa có trong nội dung: hãy nhập thêm.` : ''
+
+/** '' for other kinds, and for scans, whose pages stand in `scans`. A damaged file is an error, and so is a Word file of before 2007. */
+export async function fileText(file: File, { betweenPages = '\n', scans = [] as number[] } = {}): Promise<string> {
   const kind = extensionOf(file)
   if (kind === 'txt') return plainText(await file.text())
   if (kind === 'docx' || kind === 'doc') return wordText(new Uint8Array(await file.arrayBuffer()))
-  if (kind === 'pdf') return plainText((await pageTexts(file)).join(betweenPages))
+  if (kind === 'pdf') return plainText((await pageTexts(file, scans)).join(betweenPages))
   return ''
 }

@@ -288,12 +288,17 @@ export async function isScan(page: PDFPageProxy, text: string) {
 
 export const pageText = async (page: PDFPageProxy) => pdfItemsToText(await pagePieces(page))
 
-/** The text of each page; scanned pages have none. */
-export async function pageTexts(file: Bytes): Promise<string[]> {
+/** The text of each page; scanned pages have none, and stand in `scans` by their numbers. */
+export async function pageTexts(file: Bytes, scans?: number[]): Promise<string[]> {
   const pdf = await openPdf(file)
   try {
     const texts: string[] = []
-    for (let number = 1; number <= pdf.numPages; number++) texts.push(await pageText(await pdf.getPage(number)))
+    for (let number = 1; number <= pdf.numPages; number++) {
+      const page = await pdf.getPage(number)
+      const text = await pageText(page)
+      texts.push(text)
+      if (scans && (await isScan(page, text))) scans.push(number)
+    }
     return texts
   } finally {
     await pdf.destroy()

@@ -6,7 +6,7 @@ import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
-import { fileText } from '#kiemsoatvanban/file-text'
+import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
@@ -279,11 +279,13 @@ export async function extractInternalFileText(input: HTMLInputElement) {
   }
   say(`Đang xử lý ${file.name}...`)
   try {
-    const found = await fileText(file)
+    const scans: number[] = []
+    const found = await fileText(file, { scans })
     if (dialog !== mine) return
+    if (!found.trim()) return say('⚠️ Không trích xuất được text. Hãy paste thủ công.')
     field('intFullText')!.value = found
     changed()
-    say(`✓ Đã trích xuất ${found.length.toLocaleString()} ký tự`)
+    say(`✓ Đã trích xuất ${found.length.toLocaleString()} ký tự${scansIn(scans)}`)
   } catch (error) {
     console.error(error)
     say(`✗ Lỗi: ${reasonOf(error)}`)

@@ -4,7 +4,7 @@ import { page } from '#kiemsoatvanban/page'
 import { setCurrentUser } from '#utils/current-user'
 import { deleteInternalDoc } from './detail'
 import { loadInternalDocs } from './documents'
-import { openInternalDocModal, saveInternalDoc, searchRefLaws, selectRefLaw } from './editor'
+import { extractInternalFileText, openInternalDocModal, saveInternalDoc, searchRefLaws, selectRefLaw } from './editor'
 
 const at = new Date('2026-01-05T01:00:00Z')
 const type = (id: string, value: string) => ((document.getElementById(id) as HTMLInputElement).value = value)
@@ -34,6 +34,8 @@ test('a document is made, edited by two persons, and deleted by its maker alone'
   page.legalDocsCache = [{ id: 'x', number: '2/2020/QH14', title: 'Luật B', hasFullText: false }]
   await openInternalDocModal('a')
   backend.documents.update('internal_documents/a', { department: '', referencedLaws: [] })
+  // A file without any text, as a scan, takes nothing away.
+  await extractInternalFileText({ files: [new File([' '], 'scan.txt')] } as unknown as HTMLInputElement)
   type('intTitle', ' Mới ')
   searchRefLaws('luật b 2/2020')
   selectRefLaw('x', '2/2020/QH14', 'Luật B')

@@ -12,7 +12,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
-import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
+import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
@@ -242,12 +242,13 @@ export async function extractLegalFileText(input: HTMLInputElement) {
   const mine = dialog
   say('Đang trích xuất...')
   try {
-    const found = await fileText(file, { betweenPages: '\n\n' })
+    const scans: number[] = []
+    const found = await fileText(file, { betweenPages: '\n\n', scans })
     if (dialog !== mine) return
     if (!found.trim()) return say('⚠️ Không trích xuất được text. Hãy paste thủ công.')
     field('ldFullText')!.value = found
     changed()
-    say(`✅ Trích xuất thành công (${found.length.toLocaleString('vi-VN')} ký tự)`)
+    say(`✅ Trích xuất thành công (${found.length.toLocaleString('vi-VN')} ký tự)${scansIn(scans)}`)
   } catch (error) {
     console.error(error)
     if (dialog !== mine) return
