@@ -167,6 +167,7 @@ function preview() {
               `${p.loCode}: ${thay.map(({ k, tu, den }) => `${k} ${tu || '∅'} → ${den || '∅'}`).join('; ')}`,
           )}
           ${list('Dòng không đọc được', res.boQua, (why) => why)}
+          ${list('⚠ Dòng có thể gõ nhầm — xem lại trước khi nạp', res.nghi, (why) => why)}
         </div>`,
     cancel: 'Huỷ',
     save: { label: '➕ Nạp bổ sung', busy: 'Đang ghi…', run: _napBoSungOk },

@@ -104,6 +104,27 @@ test('a workbook with mistakes: each row is told, and no table with one takes th
   expect(boQua).toHaveLength(7)
 })
 
+test('a lot that the catalogue does not know, and ten times its area, stay out; a lot is found by its former code', () => {
+  const lots = new Map([['VA1', { idvc_danhmuc_lo: 'VA1', dienTich: 4 }]])
+  const renamed = { idvc_danhmuc_lo: 'VA3', maCu: ['VA2'], dienTich: 4 }
+  for (const key of ['VA2', 'VA3']) lots.set(key, renamed)
+  const applied = [
+    ['Mã lô', 'Ngày bón', 'U (bao)', 'DT đã bón (ha)'],
+    ['VA1', '2026-05-03', 8, 40],
+    ['VA1', '2026-05-04', 800, 4],
+    ['VAI', '2026-05-03', 8, 4],
+    ['VA2', '2026-05-03', 8, 4],
+  ]
+  const sheets = [
+    { name: SHEETS.chung, rows: [['Năm', 2026]] },
+    { name: SHEETS.plans, rows: [['Mã lô'], ['VAI'], ['VA2']] },
+    { name: SHEETS.diary, rows: applied },
+  ]
+  const { plans, nk, boQua, nghi } = docWorkbook(sheets as never, lots)
+  expect([plans, nk].map((rows) => rows.map(({ loKey }) => loKey))).toEqual([['VA3'], ['VA1', 'VA3']])
+  expect([boQua.length, nghi.length]).toEqual([3, 1])
+})
+
 test('what a team wrote itself is not added once more; plans that differ stay as they are', () => {
   const row = { id: 'f', loKey: 'A', ngay: '2026-05-03', lan: 1, bao: [1, 0, 0, 0] } as unknown as DiaryRow
   const own = { ...row, id: 'app', bao: [1] }

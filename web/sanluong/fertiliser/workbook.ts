@@ -1,9 +1,19 @@
 // The workbook in which the technical department follows the programme: its sheets as rows of the programme, and what of
 // them this application does not have yet. `workbook-template` writes the same sheets.
-import type { DiaryRow, DoseRow, GardenClass, HistoryChange, LotPlan, YearConfig } from '#records/fertiliser'
+import {
+  DIARY_HELD,
+  type DiaryRow,
+  type DoseRow,
+  type GardenClass,
+  type HistoryChange,
+  type LotPlan,
+  type YearConfig,
+} from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { dayOf, instantOf, today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import { type ReadSheet, readTable } from '#utils/excel'
 import { readAmount, readNumber, round } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
@@ -83,6 +93,8 @@ export interface ParsedWorkbook {
   cfg: Partial<YearConfig>
   /** Rows that could not be read, in words. */
   boQua: string[]
+  /** Rows that were read, but probably hold a slip. */
+  nghi: string[]
 }
 
 const text = (cell: unknown) => String((cell ?? '') as string).trim()
@@ -98,6 +110,8 @@ type Lots = ReadonlyMap<string, Lot>
 /** `lots`: the catalog by lot keys, which knows team and point. */
 export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWorkbook {
   const skipped: string[] = []
+  const doubted: string[] = []
+  const isUnknown = (code: string) => lots.size > 0 && !lots.has(_loKeyOf(code))
   const rowsOf = (key: keyof typeof SHEETS) =>
     sheets.find(({ name }) => fold(name) === fold(SHEETS[key]))?.rows ?? undefined
   const table = <Key extends string>(
@@ -115,9 +129,11 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
   const year = Number(general.get(fold('Năm')))
   if (!(year >= 2000 && year <= 2100))
     throw new Error(`Không thấy năm ở trang "${SHEETS.chung}" — dùng file mẫu của chương trình bón phân.`)
-  const place = (loCode: string, typed: unknown = '') => {
+  const place = (written: string, typed: unknown = '') => {
+    const lot = lots.get(_loKeyOf(written))
+    // The file may have the lot under its former code.
+    const loCode = lot?.maCu?.some((code) => _loKeyOf(code) === _loKeyOf(written)) ? lot.idvc_danhmuc_lo : written
     const lotKey = _loKeyOf(loCode)
-    const lot = lots.get(lotKey)
     const doi = text(typed).toUpperCase() || /^[A-Z]+/.exec(lotKey)?.[0] || ''
     return { loCode, loKey: lotKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
   }
@@ -131,17 +147,19 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const where = place(code, row.doi)
     const wrong = !code
       ? 'thiếu mã lô'
-      : planned.has(where.loKey)
-        ? `lô ${code} đã có ở dòng trên`
-        : area === null || area < 0 || reduced === null || reduced < 0
-          ? `diện tích lô ${code} không phải là số`
-          : reduced > area
-            ? `DT không bón của lô ${code} lớn hơn diện tích lô`
-            : !CLASSES.includes(vc)
-              ? `vườn cây "${text(row.vc)}" của lô ${code}`
-              : !cd1 || !cd2
-                ? `số bao thêm/bớt của lô ${code} không đọc được`
-                : ''
+      : isUnknown(code)
+        ? `lô ${code} không có trong danh mục lô`
+        : planned.has(where.loKey)
+          ? `lô ${code} đã có ở dòng trên`
+          : area === null || area < 0 || reduced === null || reduced < 0
+            ? `diện tích lô ${code} không phải là số`
+            : reduced > area
+              ? `DT không bón của lô ${code} lớn hơn diện tích lô`
+              : !CLASSES.includes(vc)
+                ? `vườn cây "${text(row.vc)}" của lô ${code}`
+                : !cd1 || !cd2
+                  ? `số bao thêm/bớt của lô ${code} không đọc được`
+                  : ''
     if (wrong) skipped.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
     else
       planned.set(where.loKey, {
@@ -179,11 +197,19 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     if (day > today()) return skip(`ngày bón "${text(row.ngay)}" sau hôm nay`)
     if (!bags.every((count) => Number.isInteger(count)) || !bags.some(Boolean))
       return skip(`số bao của lô ${code} phải là số nguyên, ít nhất một loại`)
-    const where = place(code, planned.get(_loKeyOf(code))?.doi)
+    if (isUnknown(code)) return skip(`lô ${code} không có trong danh mục lô`)
+    const beyond = beyondLot(area, lots.get(_loKeyOf(code))?.dienTich)
+    const faults = faultsOf(DIARY_HELD, { bao: bags, dtBon: area })
+    const fault = beyond?.impossible ? beyond : faults.find(({ unlikely }) => !unlikely)
+    if (fault) return skip(`lô ${code}: ${fault.text}`)
+    for (const { text: why } of [...(beyond ? [beyond] : []), ...faults])
+      doubted.push(`${SHEETS.diary}, dòng ${row.line}: lô ${code}: ${why}`)
+    const named = place(code)
+    const where = { ...named, doi: planned.get(named.loKey)?.doi ?? named.doi }
     const lan = lanOf(row.lan)
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
     // The same line is known again when its bags were corrected or the sheet was sorted.
-    const key = [year, where.loKey, formAt ?? `${day}_${lan}`].join('__')
+    const key = [year, _loKeyOf(code), formAt ?? `${day}_${lan}`].join('__')
     const times = (seen.get(key) ?? 0) + 1
     seen.set(key, times)
     return [
@@ -208,7 +234,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     ]
   })
 
-  return { nam: year, nk, plans, cfg: configIn(table, general, skipped), boQua: skipped }
+  return { nam: year, nk, plans, cfg: configIn(table, general, skipped), boQua: skipped, nghi: doubted }
 }
 
 type Tables = (
