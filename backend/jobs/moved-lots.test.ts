@@ -1,21 +1,39 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FARMING_PLANS } from '#records/farming-calendar'
+import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import { today } from '#utils/dates'
 
-test('a lot that goes to another team takes its farming year along, not those of before', async () => {
+test('a lot that goes to another team, or gets another code, takes its year along, not those of before', async () => {
   const year = Number(today().slice(0, 4))
-  const va = { idphongban: 'VA', idbophan: 'VA1' }
-  const sv = { idphongban: 'SV', idbophan: 'SV2' }
-  const plan = (nam: number) => ({ nam, loCode: 'VA1.12014', loKey: 'VA1.12014', ...va, vc: 'KD', viec: [] })
+  const [va, sv] = [
+    { idphongban: 'VA', idbophan: 'VA1' },
+    { idphongban: 'SV', idbophan: 'SV2' },
+  ]
+  const ofLot = (nam: number) => ({ nam, loCode: 'VA1.12014', loKey: 'VA1.12014', ...va })
+  const lot = { idvc_danhmuc_lo: 'VA1.12014', ...va }
   const { documents, settled } = await withBackend({
-    [`${COL.lo}/VA1.12014`]: { idvc_danhmuc_lo: 'VA1.12014', ...va },
-    [`${FARMING_PLANS}/now`]: plan(year),
-    [`${FARMING_PLANS}/before`]: plan(year - 1),
+    [`${COL.lo}/VA1.12014`]: lot,
+    [`${FARMING_PLANS}/${year}__VA1.12014`]: ofLot(year),
+    [`${FARMING_PLANS}/${year - 1}__VA1.12014`]: ofLot(year - 1),
+    [`${FERTILISER_PLANS}/${year}__VA1.12014`]: { ...ofLot(year), cocau: 'VC' },
+    [`${FERTILISER_DIARY}/row`]: ofLot(year),
   })
   documents.update(`${COL.lo}/VA1.12014`, sv)
   await settled()
-  expect(documents.get(`${FARMING_PLANS}/now`)).toMatchObject(sv)
-  expect(documents.get(`${FARMING_PLANS}/before`)).toMatchObject(va)
+  expect(documents.get(`${FARMING_PLANS}/${year}__VA1.12014`)).toMatchObject(sv)
+  expect(documents.get(`${FARMING_PLANS}/${year - 1}__VA1.12014`)).toMatchObject(va)
+
+  documents.commit([
+    { set: `${COL.lo}/SV1.12014`, data: { ...lot, ...sv, idvc_danhmuc_lo: 'SV1.12014', maCu: ['VA1.12014'] } },
+    { delete: `${COL.lo}/VA1.12014` },
+  ])
+  await settled()
+  const named = { loCode: 'SV1.12014', loKey: 'SV1.12014' }
+  expect(documents.get(`${FARMING_PLANS}/${year}__SV1.12014`)).toMatchObject({ ...named, ...sv })
+  expect(documents.get(`${FERTILISER_PLANS}/${year}__SV1.12014`)).toMatchObject({ ...named, cocau: 'VC' })
+  expect(documents.list(FERTILISER_PLANS)).toHaveLength(1)
+  expect(documents.get(`${FERTILISER_DIARY}/row`)).toMatchObject(named)
+  expect(documents.get(`${FARMING_PLANS}/${year - 1}__VA1.12014`)).toMatchObject({ loKey: 'VA1.12014' })
 })

@@ -1,19 +1,57 @@
-// A lot that goes to another team or reception point takes the rest of its farming year along: its new people see the tasks
-// and report them.
-import { FARMING_PLANS, type FarmingPlan } from '#records/farming-calendar'
+// A lot that goes to another team or reception point, or whose code is corrected, takes its year along: its people of now go
+// on with the farming tasks and the fertiliser plan. Former years, minutes and weighings stay as they were.
+import type { Operation } from '#backend/documents/admin'
+import type { Data } from '#backend/services'
+import { FARMING_PLANS } from '#records/farming-calendar'
+import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { planId } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
-import { onWrite } from './index'
+import { type Written, onWrite } from './index'
 
-const placeOf = ({ idphongban = '', idbophan = '' }: Lot) => ({ idphongban, idbophan })
+const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
 
-onWrite(COL.lo, ({ backend: { documents }, id, before, after }) => {
-  if (!before || !after) return
-  const [was, is] = [placeOf(before as unknown as Lot), placeOf(after as unknown as Lot)]
-  if (!is.idphongban || (was.idphongban === is.idphongban && was.idbophan === is.idbophan)) return
-  const lotKey = _loKeyOf((after as unknown as Lot).idvc_danhmuc_lo || id)
-  for (const plan of documents.list<FarmingPlan>(FARMING_PLANS, { where: [['loKey', '==', lotKey]] }))
-    if (plan.data.nam >= Number(today().slice(0, 4))) documents.update(`${FARMING_PLANS}/${plan.id}`, is)
+/** Of this year and those to come. */
+const ofLot = ({ documents }: Written['backend'], name: string, lotKey: string) =>
+  documents
+    .list<Data>(name, { where: [['loKey', '==', lotKey]] })
+    .filter(({ data }) => Number(data.nam) >= Number(today().slice(0, 4)))
+
+function moved({ backend, id }: Written, was: Lot, is: Lot) {
+  const { idphongban = '', idbophan = '' } = is
+  if (!idphongban || (was.idphongban === idphongban && (was.idbophan ?? '') === idbophan)) return
+  for (const plan of ofLot(backend, FARMING_PLANS, keyOf(id, is)))
+    backend.documents.update(`${FARMING_PLANS}/${plan.id}`, { idphongban, idbophan })
+}
+
+function renamed({ backend, id }: Written, lot: Lot) {
+  const former = lot.maCu?.at(-1)
+  if (!former) return
+  const { documents } = backend
+  const [old, loKey] = [_loKeyOf(former), keyOf(id, lot)]
+  const isTaken = documents.list<Lot>(COL.lo).some((one) => keyOf(one.id, one.data) === old)
+  if (isTaken) return
+  const named = { loCode: lot.idvc_danhmuc_lo || id, loKey }
+  const { idphongban, idbophan = '' } = lot
+  const place = idphongban && { idphongban, idbophan }
+  const operations: Operation[] = ofLot(backend, FERTILISER_DIARY, old).map((row) => ({
+    update: `${FERTILISER_DIARY}/${row.id}`,
+    data: named,
+  }))
+  for (const name of [FARMING_PLANS, FERTILISER_PLANS])
+    for (const plan of ofLot(backend, name, old)) {
+      const path = `${name}/${planId(Number(plan.data.nam), loKey)}`
+      if (documents.get(path)) continue
+      const data = { ...plan.data, ...named, ...(name === FARMING_PLANS && place) }
+      operations.push({ set: path, data }, { delete: `${name}/${plan.id}` })
+    }
+  if (operations.length) documents.commit(operations)
+}
+
+onWrite(COL.lo, (written) => {
+  const [was, is] = [written.before, written.after] as unknown as (Lot | null)[]
+  if (was && is) moved(written, was, is)
+  else if (is) renamed(written, is)
 })

@@ -5,6 +5,8 @@ import type { Declaration } from './declaration'
 export interface Lot {
   /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `_loKeyOf`. */
   idvc_danhmuc_lo: string
+  /** Codes that it had before. */
+  maCu?: string[]
   /** The lot's number within its team: "10.1". */
   ten_lo?: string
   /** Team. */

@@ -1,5 +1,6 @@
 // The records of a collection that belong to a lot, read once for the life of the page.
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { keyNow, keysOfLot } from './lots/lot-codes'
 import type { Row } from './page'
 
 /** `newest` names the field by which they stand, the newest first. A failure is kept by nobody. */
@@ -12,7 +13,7 @@ export function keptByLot<Stored extends { loKey: string }>(
   const kept = new Map<string, { coming: Promise<Row<Stored>[]>; rows?: Row<Stored>[] }>()
 
   async function read(key: string) {
-    const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', '==', key))))
+    const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', 'in', keysOfLot(key)))))
     const rows = docs.map((one) => ({ ...whole(one.data()), id: one.id }))
     const day = (row: Stored) => String(row[newest] ?? '')
     return rows.sort((one, other) => (day(one) === day(other) ? 0 : day(one) < day(other) ? 1 : -1))
@@ -34,7 +35,7 @@ export function keptByLot<Stored extends { loKey: string }>(
     /** One lot, or all. */
     forget(key?: string) {
       if (key === undefined) kept.clear()
-      else kept.delete(key)
+      else for (const one of [key, keyNow(key)]) kept.delete(one)
     },
   }
 }

@@ -14,6 +14,7 @@ import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
+import { keyNow, keysOfLot } from '#sanluong/lots/lot-codes'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
@@ -65,7 +66,7 @@ const changed = () => {
 async function readYear(year: number, lotKey?: string) {
   const missing = missingParts()
   let refused = false
-  const ofLot: Where = lotKey ? [['loKey', '==', lotKey]] : []
+  const ofLot: Where = lotKey ? [['loKey', 'in', keysOfLot(lotKey)]] : []
   const inYear: Where = [['ngay', '>=', `${year}-01-01`], ['ngay', '<=', `${year}-12-31`], ...ofLot]
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
@@ -140,7 +141,7 @@ export const loadOnce = async () => (held.loaded && !held.problem) || (await loa
 
 // ---- the rows of the year
 
-const keyOf = ({ loKey, loCode }: { loKey?: string; loCode: string }) => loKey || _loKeyOf(loCode)
+const keyOf = ({ loKey, loCode }: { loKey?: string; loCode: string }) => keyNow(loKey || _loKeyOf(loCode))
 function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Row[]) {
   const lots = new Map<string, Row[]>()
   for (const row of rows) {
@@ -156,7 +157,7 @@ function reckoner(year: Year, day: string) {
   const templates: Templates = new Map(year.templates.map((template) => [codeOf(template), template]))
   const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(year.minutes), byLot(year.diary)]
   const rowsOfPlan = (plan: FarmingPlan) =>
-    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day)
+    rowsOf(plan, templates, minutes.get(keyOf(plan)) ?? [], diary.get(keyOf(plan)) ?? [], day)
   return { templates, rowsOfPlan }
 }
 
@@ -178,7 +179,8 @@ interface LotYear {
  * A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read.
  * `afresh`: as the server has them now.
  */
-export async function yearOfLot(lotKey: string, afresh = false): Promise<LotYear> {
+export async function yearOfLot(ofKey: string, afresh = false): Promise<LotYear> {
+  const lotKey = keyNow(ofKey)
   const { nam } = held
   const isHeld = held.loaded && !held.problem && !afresh
   const year = isHeld ? held : await readYear(nam, lotKey)
@@ -188,7 +190,7 @@ export async function yearOfLot(lotKey: string, afresh = false): Promise<LotYear
   const all = isHeld ? rows(false) : year.plans.flatMap(reckoner(year, today()).rowsOfPlan)
   return {
     nam,
-    tasks: all.filter(({ plan }) => plan.loKey === lotKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
+    tasks: all.filter(({ plan }) => keyOf(plan) === lotKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
     minutes: year.minutes.filter((one) => keyOf(one) === lotKey).sort((a, b) => compareText(b.ngay, a.ngay)),
   }
 }

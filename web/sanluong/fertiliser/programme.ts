@@ -241,10 +241,13 @@ export function _plansLoc(): LotPlan[] {
 }
 
 let known: { of: number; lots: Map<string, Lot> } | undefined
-/** The catalogue's lots by their keys. */
+/** The catalogue's lots by their keys, and by those that they had before. */
 export function catalog() {
-  if (known?.of !== generation)
-    known = { of: generation, lots: new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot])) }
+  if (known?.of !== generation) {
+    const former = LOS.flatMap((lot) => (lot.maCu ?? []).map((code) => [_loKeyOf(code), lot] as const))
+    const own = LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot] as const)
+    known = { of: generation, lots: new Map([...former, ...own]) }
+  }
   return known.lots
 }
 

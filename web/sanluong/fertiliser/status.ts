@@ -14,6 +14,7 @@ import {
 } from '#records/fertiliser'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keysOfLot } from '#sanluong/lots/lot-codes'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
@@ -88,7 +89,7 @@ export interface LotHistory {
 export async function lichSuLo(code: string): Promise<LotHistory> {
   const key = _loKeyOf(code)
   const read = async <Row>(name: string) => {
-    const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', '==', key))))
+    const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', 'in', keysOfLot(key)))))
     return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
   }
   const [kh, nk] = await Promise.all([read<LotPlan>(FERTILISER_PLANS), read<DiaryRow>(FERTILISER_DIARY)])

@@ -32,7 +32,11 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
     if (there.exists()) throw new Error(`Mã lô "${code}" đã tồn tại`)
     const stored = old && (await transaction.get(lotAt(old.id)))
     if (stored && !stored.exists()) throw new Error('Lô này vừa bị xóa hoặc đổi mã ở máy khác.')
-    transaction.set(lotAt(id), { ...stored?.data(), ...changes })
+    const was = stored?.data() as Lot | undefined
+    const former = was?.idvc_danhmuc_lo || old?.id
+    const isOther = !!former && _loKeyOf(former) !== _loKeyOf(code)
+    const maCu = isOther && { maCu: [...new Set([...(was?.maCu ?? []), former])].filter((one) => one !== code) }
+    transaction.set(lotAt(id), { ...was, ...changes, ...maCu })
     if (old) transaction.delete(lotAt(old.id))
   })
 }

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { CONDITIONS } from '#records/lot-conditions'
+import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { drawNow } from '#components/screens'
 import { loadLo } from '#sanluong/catalogs'
 import { _buildLoEntries } from '#sanluong/lots/core/lot-entries'
@@ -50,7 +52,8 @@ beforeEach(async () => {
 })
 
 test('a new code moves the lot with all that the form does not show, and writes nothing of the page’s old copy', async () => {
-  const backend = await withBackend(lots)
+  const condition = { loCode: 'VA1.12020', loKey: 'VA1.12020', asOf: '2025-01-01' }
+  const backend = await withBackend({ ...lots, [`${CONDITIONS}/old`]: condition })
   await loadLo()
   backend.documents.commit([
     { set: 'cansanluong_lo/VA1.12020', data: { ...lots['cansanluong_lo/VA1.12020'], giong: 'PB 255' } },
@@ -73,6 +76,8 @@ test('a new code moves the lot with all that the form does not show, and writes 
     idbophan: 'V.1',
   })
   expect(LOS.map(({ id }) => id).sort()).toEqual(['VA1.12021', 'VA2'])
+  // Its dossier still has what was recorded before.
+  expect(await SanluongCondition.load('VA1.12021')).toMatchObject([condition])
 })
 
 test('the code of a new lot follows team, name and year until somebody types it', async () => {

@@ -1,0 +1,22 @@
+// A lot whose code was corrected keeps its dossier: what was recorded under the former code stays there, and is read with it.
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { generation, LOS } from '#sanluong/page'
+
+let known: { of: number; now: Map<string, string> } | undefined
+function former() {
+  if (known?.of === generation) return known.now
+  const codes = new Set(LOS.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)))
+  const now = new Map<string, string>()
+  for (const lot of LOS)
+    for (const code of lot.maCu ?? [])
+      // Another lot may bear it since.
+      if (!codes.has(_loKeyOf(code))) now.set(_loKeyOf(code), _loKeyOf(lot.idvc_danhmuc_lo || lot.id))
+  known = { of: generation, now }
+  return now
+}
+
+/** The key of the lot that had this one. */
+export const keyNow = (key: string) => former().get(key) ?? key
+
+/** All keys under which records of the lot stand, its own first. */
+export const keysOfLot = (key: string) => [key, ...[...former()].flatMap(([old, now]) => (now === key ? old : []))]
