@@ -1,8 +1,8 @@
 // What the garden page answers the dossier: its lists, names and rights, and the ways back into the page.
 import { showToast } from '#components/toast'
-import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { callTab, switchTab } from '#sanluong/frame'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { plotAlerts } from '#sanluong/map/plot-alerts'
 import { getPlots, LOS, PCS } from '#sanluong/page'
 import { _permUsers, loadPermUsers } from '#sanluong/people'
@@ -36,7 +36,7 @@ function yieldOf(code: string, key: string) {
     void loadLoYield()
     return { loading: true, asOf }
   }
-  const found = table[code] ?? Object.entries(table).find(([one]) => _loKeyOf(one) === key)?.[1]
+  const found = table[code] ?? Object.entries(table).find(([one]) => lotKeyNow(one) === key)?.[1]
   return found ? { ...found, ns: found.nangsuat ?? 0, asOf } : { qk: 0, ns: 0, asOf }
 }
 
@@ -58,7 +58,7 @@ export const garden: DossierContext = {
   getPlots,
   getLos: () => LOS,
   getPcs: () => PCS,
-  loKey: _loKeyOf,
+  loKey: lotKeyNow,
   doiName,
   toName,
   workerName,

@@ -12,6 +12,7 @@ import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keysOfLot, lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiName } from '#sanluong/core/names'
 import { getPlots, LOS, type Row } from '#sanluong/page'
 import {
@@ -97,8 +98,8 @@ export const SanluongSoDat = {
   isLoaded: () => !!titles,
   loaiList: () => KINDS.map((one) => ({ ...one })),
   loaiOf: kindOf,
-  forLot: (code: string) => byLot.get(_loKeyOf(code)) ?? [],
-  hasSo: (code: string) => byLot.has(_loKeyOf(code)),
+  forLot: (code: string) => [...new Set(keysOfLot(lotKeyNow(code)).flatMap((key) => byLot.get(key) ?? []))],
+  hasSo: (code: string) => keysOfLot(lotKeyNow(code)).some((key) => byLot.has(key)),
   /** What the map draws of each title: its legal boundary, or else its lots together. */
   clusters: () =>
     SanluongSoDat.all()

@@ -20,3 +20,6 @@ export const keyNow = (key: string) => former().get(key) ?? key
 
 /** All keys under which records of the lot stand, its own first. */
 export const keysOfLot = (key: string) => [key, ...[...former()].flatMap(([old, now]) => (now === key ? old : []))]
+
+/** The key of the lot that bears this code, or bore it. */
+export const lotKeyNow = (code: unknown) => keyNow(_loKeyOf(code))
