@@ -12,6 +12,7 @@ import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
@@ -54,7 +55,7 @@ export interface PlaceVerdict {
 export function viTriSoVoiLo(lotKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
   // Before the map has come nobody knows: that is not a lot without a boundary.
   if (!position || !getPlots().length) return undefined
-  const plots = getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === lotKey)
+  const plots = getPlots().filter((plot) => plot.geometry && lotKeyNow(plot.loCode || plot.code) === lotKey)
   if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
   if (!distances.length) return { kq: 'khongranh', m: 0 }

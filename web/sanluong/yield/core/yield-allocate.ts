@@ -31,6 +31,8 @@ export interface LotInfo {
   dienTich?: number | null
   idphongban?: string
   idbophan?: string
+  /** Codes that it had before. */
+  maCu?: string[]
 }
 /** By lot code. */
 export type LotIndex = Record<string, LotInfo | undefined>
@@ -215,8 +217,10 @@ export function allocateToLots(
   rules: FieldRules,
   onShare?: Give,
 ): LotAllocation {
-  // Weighings write a code in several ways.
-  const written = new Map(Object.keys(lotIndex).map((code) => [_loKeyOf(code), code]))
+  // Weighings write a code in several ways, and go on under the one that the lot had when its panels were made.
+  const former = Object.entries(lotIndex).flatMap(([code, lot]) => (lot?.maCu ?? []).map((old) => [old, code] as const))
+  const own = Object.keys(lotIndex).map((code) => [code, code] as const)
+  const written = new Map([...former, ...own].map(([code, lot]) => [_loKeyOf(code), lot]))
   const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(_loKeyOf(code)) ?? code))
   const isLot = (code: string) => Object.hasOwn(lotIndex, asListed(code))
   const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[asListed(code)]?.dienTich)) || 0

@@ -153,6 +153,19 @@ test('mixed rubber goes to the panel it was tapped on, and what nobody weighed t
   expect(workers).toEqual({ 'CN L1_A1~~L2_B1': 6 })
 })
 
+test('the yield of panels that keep the former code of their lot is that lot’s, with its team and area', () => {
+  const period = periodOf(
+    [weighing('L1_A1', { chen: 10 })],
+    [truck({ qkMuChen: 6 })],
+    [handover({ chen: 10 })],
+    gardenLookup([]),
+  )
+  const renamed = { L9: { maCu: ['L1'], dienTich: 2, idphongban: 'J' } }
+  const [lot, ...others] = allocateToLots(period, renamed, teams, factors).lots
+  expect(others).toEqual([])
+  expect(lot).toMatchObject({ code: 'L9', idphongban: 'J', qk: 6, nangsuat: 3 })
+})
+
 test('everybody is paid for what he weighed, also without a panel; what was rinsed from the buckets is not in it', () => {
   const latex = { nuoc: 100, nuoc_tsc: 30 }
   const rinsed = { ...latex, nuoc: 10, idnhanvien: 'DD1', idvc_phancao: '', nguon: 'trangthung' }

@@ -18,9 +18,9 @@ import { kgOf, noKg, sumKinds, type FieldRules } from './yield-factors'
 /** What the engine takes names, areas and places of lots from. */
 export const lotIndexOf = (lots: (Partial<Lot> & { id: string })[]): LotIndex =>
   Object.fromEntries(
-    lots.map(({ id, idvc_danhmuc_lo, ten_lo, dienTich, idphongban, idbophan }) => [
+    lots.map(({ id, idvc_danhmuc_lo, maCu, ten_lo, dienTich, idphongban, idbophan }) => [
       idvc_danhmuc_lo || id,
-      { ten_lo, dienTich, idphongban, idbophan },
+      { ten_lo, dienTich, idphongban, idbophan, ...(maCu?.length && { maCu }) },
     ]),
   )
 
