@@ -109,11 +109,12 @@ test('a lot that the catalogue does not know, and ten times its area, stay out; 
   const renamed = { idvc_danhmuc_lo: 'VA3', maCu: ['VA2'], dienTich: 4 }
   for (const key of ['VA2', 'VA3']) lots.set(key, renamed)
   const applied = [
-    ['Mã lô', 'Ngày bón', 'U (bao)', 'DT đã bón (ha)'],
+    ['Mã lô', 'Ngày bón', 'U (bao)', 'DT đã bón (ha)', 'Lần bón'],
     ['VA1', '2026-05-03', 8, 40],
-    ['VA1', '2026-05-04', 800, 4],
+    ['VA1', '2026-05-04', 80, 4, 'Lần 2'],
     ['VAI', '2026-05-03', 8, 4],
     ['VA2', '2026-05-03', 8, 4],
+    ['VA2', '2026-05-03', 8, 4, 12],
   ]
   const sheets = [
     { name: SHEETS.chung, rows: [['Năm', 2026]] },
@@ -122,7 +123,7 @@ test('a lot that the catalogue does not know, and ten times its area, stay out; 
   ]
   const { plans, nk, boQua, nghi } = docWorkbook(sheets as never, lots)
   expect([plans, nk].map((rows) => rows.map(({ loKey }) => loKey))).toEqual([['VA3'], ['VA1', 'VA3']])
-  expect([boQua.length, nghi.length]).toEqual([3, 1])
+  expect([boQua.length, nghi.length, nk.map(({ lan }) => lan)]).toEqual([4, 1, [2, 1]])
 })
 
 test('what a team wrote itself is not added once more; plans that differ stay as they are', () => {

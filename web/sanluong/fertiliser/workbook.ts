@@ -15,10 +15,10 @@ import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { dayOf, instantOf, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { type ReadSheet, readTable } from '#utils/excel'
-import { readAmount, readNumber, round } from '#utils/numbers'
+import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
 import { _arr4, _diff, lanOf, planId } from './calculations'
-import { CLASSES, TEN_NGAN } from './constants'
+import { BAO, CLASSES, TEN, TEN_NGAN, USUAL_DOSES } from './constants'
 
 /** By these a sheet and its columns are found, and the template is written. */
 export const SHEETS = {
@@ -197,16 +197,25 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     if (day > today()) return skip(`ngày bón "${text(row.ngay)}" sau hôm nay`)
     if (!bags.every((count) => Number.isInteger(count)) || !bags.some(Boolean))
       return skip(`số bao của lô ${code} phải là số nguyên, ít nhất một loại`)
+    // "Lần 2" in some files.
+    const application = /^\D*(\d*)\D*$/.exec(text(row.lan))?.[1] ?? ''
+    if (!['', '1', '2'].includes(application)) return skip(`lần bón "${text(row.lan)}" phải là 1 hoặc 2`)
+    const lan = lanOf(application)
     if (isUnknown(code)) return skip(`lô ${code} không có trong danh mục lô`)
     const beyond = beyondLot(area, lots.get(_loKeyOf(code))?.dienTich)
     const faults = faultsOf(DIARY_HELD, { bao: bags, dtBon: area })
     const fault = beyond?.impossible ? beyond : faults.find(({ unlikely }) => !unlikely)
     if (fault) return skip(`lô ${code}: ${fault.text}`)
-    for (const { text: why } of [...(beyond ? [beyond] : []), ...faults])
+    const much = TEN.flatMap((name, kind) => {
+      const dose = area > 0 ? (bags[kind]! * BAO) / area : 0
+      return dose > USUAL_DOSES[kind]!
+        ? { text: `${name} ${showNumber(bags[kind]!)} bao cho ${showNumber(area, 2)} ha` }
+        : []
+    })
+    for (const { text: why } of [...(beyond ? [beyond] : []), ...(much.length ? much : faults)])
       doubted.push(`${SHEETS.diary}, dòng ${row.line}: lô ${code}: ${why}`)
     const named = place(code)
     const where = { ...named, doi: planned.get(named.loKey)?.doi ?? named.doi }
-    const lan = lanOf(row.lan)
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
     // The same line is known again when its bags were corrected or the sheet was sorted.
     const key = [year, _loKeyOf(code), formAt ?? `${day}_${lan}`].join('__')
