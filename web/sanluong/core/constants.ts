@@ -14,6 +14,8 @@ export const ruleDates = {
   ownTrip: '2026-01-01',
   /** A truck with latex of a point that has not measured its TSC waits. */
   waitForTsc: '2026-01-01',
+  /** Latex that the factory accepts after midnight belongs to the day on which it was handed over. */
+  nightTrucks: '2026-12-01',
 }
 
 /** First day on which the centrifuged-latex factory takes in nothing any more; '' while it works. */

@@ -6,6 +6,7 @@ import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
 import { WEIGHINGS, type Loai, type Weighing } from '#records/weighings'
+import { addDays } from '#utils/dates'
 import {
   allocateToLots,
   allocateToPaid,
@@ -20,6 +21,7 @@ import {
   type PointField,
   type Team,
 } from './yield-allocate'
+import { withOwnDays } from './night-trucks'
 import { fieldRules, noKg, type ByKind, type FieldRules } from './yield-factors'
 import { gardenLookup, gardenOfTruck, gardenOfWeighing } from './yield-outside'
 
@@ -125,13 +127,21 @@ export function createYieldEngine() {
     let read = periods.get(key)
     if (!read) {
       read = remembered(lifetimes.period, async () => {
-        const [gardens, ...found] = await Promise.all([
+        // A truck of the last night has the next day's date, and one of the night before the first day's.
+        const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
+        const [gardens, weighings, harvest, handovers] = await Promise.all([
           known.gardens(),
           records<Weighing>('phiếu cân', WEIGHINGS, bounds('ngay', from, to)),
-          readHarvest(from, to),
-          records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', from, to)),
+          readHarvest(before, after),
+          records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', before, after)),
         ])
-        return periodOf(...found, gardens)
+        const isInside = (day: string) => day >= from && (!to || day <= to)
+        return periodOf(
+          weighings,
+          withOwnDays(harvest, handovers).filter(({ importDate }) => isInside(importDate)),
+          handovers.filter(({ ngay }) => isInside(ngay)),
+          gardens,
+        )
       })
     }
     // The period asked for last stands last; the first one goes.

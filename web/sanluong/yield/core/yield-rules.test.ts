@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { makeSeason } from '#backend/seed/season'
-import type { Handover } from '#records/handovers'
-import type { HarvestRecord } from '#records/harvest'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Panel } from '#records/panels'
-import type { Weighing } from '#records/weighings'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { allocateToLots, allocateToPaid, allocateToWorkers, missedPay, periodOf, type LotIndex } from './yield-allocate'
 import { officialOf } from './accepted'
 import { createYieldEngine, type YieldSource } from './yield-engine'
@@ -218,6 +218,42 @@ test('a truck waits for the TSC of its points; one without hand-overs is left to
   const before = { ngay: '2025-12-31' }
   const old = [weighing('L1_A1', { nuoc: 9, nuoc_tsc: 30, idphongban: 'K', ...before })]
   expect(allocate(old, [{ ...lost, importDate: before.ngay }], []).dry).toEqual({ L1: 30 })
+})
+
+test('latex that the factory accepts after midnight is that of the day before, whatever period is asked for', async () => {
+  const on = (ngay: string, who: string) => weighing(who, { ngay, nuoc: 100, nuoc_tsc: 30 })
+  const stored: Record<string, object[]> = {
+    [WEIGHINGS]: [on('2026-12-10', 'L1_A'), on('2026-12-11', 'L2_A'), on('2026-12-12', 'L1_B')],
+    [HANDOVERS]: ['2026-12-10', '2026-12-11', '2026-12-12'].map((ngay) => handover({ ngay })),
+    [HARVEST]: [
+      ['2026-12-11', '261211001', 33],
+      ['2026-12-11', '261211002', 40],
+      ['2026-12-12', '261212001', 50],
+    ].map(([importDate, soCt, dry]) =>
+      truck({ importDate, soCt, muNuoc: 100, qkMuNuoc: dry } as Partial<HarvestRecord>),
+    ),
+  }
+  const list = async (name: string, where: [string, string, string][] = []) =>
+    (stored[name] ?? [])
+      .filter((row) =>
+        where.every(([field, how, value]) => {
+          const own = (row as Record<string, string>)[field]!
+          return how === '>=' ? own >= value : own <= value
+        }),
+      )
+      .map((data) => ({ id: '', data }))
+  const engine = createYieldEngine()
+  engine.init({ db: { list, get: async () => undefined } as unknown as YieldSource })
+  const paid = async (from: string, to: string) =>
+    (await engine.allocateForWorker(from, to, teams)).map(({ idnhanvien, qk }) => [idnhanvien, qk])
+  const all = [
+    ['CN L1_A', 33],
+    ['CN L2_A', 40],
+    ['CN L1_B', 50],
+  ]
+  expect(await paid('2026-12-01', '2026-12-31')).toEqual(all)
+  expect(await paid('2026-12-10', '2026-12-10')).toEqual(all.slice(0, 1))
+  expect(await paid('2026-12-11', '2026-12-11')).toEqual(all.slice(1, 2))
 })
 
 test('trucks of outside gardens go to the lots of the garden', () => {
