@@ -19,7 +19,7 @@ interface Identified extends Person {
 }
 
 function showPatrolResult(person: Identified, confidence = 0) {
-  const { name, employeeCode, code: short = '', department, assignedLot } = person
+  const { name, employeeCode, code: short = '', department, assignedLot, lookalike } = person
   const code = employeeCode || short
   const sure = html`<b class="text-success">${confidence.toFixed(1)}%</b>`
   openResult({
@@ -28,6 +28,7 @@ function showPatrolResult(person: Identified, confidence = 0) {
     facts: {
       'Họ tên': name,
       'Mã NV': code || '--',
+      ...(lookalike && { 'Cũng có thể là': `${lookalike.name} - ${lookalike.employeeCode}` }),
       'Phòng ban': department || '--',
       'Lô phân công': assignedLot || '--',
       ...(confidence > 0 && { 'Độ chính xác': sure }),
