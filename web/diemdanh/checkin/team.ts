@@ -27,8 +27,9 @@ const choiceOf = (team: Team) => ({ value: team.id, label: `👥 ${labelOf(team)
 export const teamChoices = () => teamsList.map(choiceOf)
 
 export async function loadTeams() {
-  const { by, ...kept } = deviceValue<Team & { by?: string }>(KEPT) ?? {}
-  if (!chosenTeam.id && by === me()?.uid) Object.assign(chosenTeam, kept)
+  const { by, unit, ...kept } = deviceValue<Team & { by?: string; unit?: string }>(KEPT) ?? {}
+  const hasMoved = unit !== undefined && unit !== me()?.department
+  if (!chosenTeam.id && by === me()?.uid && !hasMoved) Object.assign(chosenTeam, kept)
   const rows = await CatalogCache.list<Team>(db, 'categoryTeams')
   teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
@@ -39,7 +40,7 @@ export async function loadTeams() {
 export function onTeamFilterChange(id: string) {
   const team = teamsList.find((one) => one.id === id)
   Object.assign(chosenTeam, { id, name: team ? labelOf(team) : '' })
-  keepOnDevice(KEPT, { ...chosenTeam, by: me()?.uid })
+  keepOnDevice(KEPT, { ...chosenTeam, by: me()?.uid, unit: me()?.department })
   redraw()
 }
 
