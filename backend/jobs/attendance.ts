@@ -51,7 +51,8 @@ function called({ documents }: Backend, { employeeId = '' }: Checkin) {
 onWrite(CHECKINS, ({ backend, path, before, after }) => {
   const checkin = after as Checkin | null
   const { lookalike } = checkin ?? {}
-  const isOther = !!lookalike && !!before && before.employeeId !== checkin!.employeeId
+  const isDecided = !!before && before.adminVerifiedStatus !== checkin?.adminVerifiedStatus
+  const isOther = isDecided && before.employeeId !== checkin?.employeeId
   if (!checkin || (checkin.departmentId !== undefined && !isOther)) return
   const { employeeName: name, employeeCode } = called(backend, { employeeId: lookalike?.id })
   backend.documents.update(path, {

@@ -1,6 +1,6 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
 import { isDeepStrictEqual } from 'node:util'
-import { asLookalike, decisionsOf } from '#diemdanh/checkin/core/record'
+import { asPerson, decisionsOf } from '#diemdanh/checkin/core/record'
 import {
   type Checkin,
   CHECKINS,
@@ -111,8 +111,8 @@ const isAnotherDecision = (before: Checkin, next: Checkin) =>
   isDeepStrictEqual(next.formerDecisions, decisionsOf(before))
 
 /**
- * In one's own name, by those to whom the page shows the queue; nobody vouches for himself. Of two who look alike, it may
- * be the other one.
+ * In one's own name, by those to whom the page shows the queue; nobody vouches for himself. The photo may show somebody
+ * else, who worked here that day.
  */
 function isDecision(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as [Checkin | null, Checkin]
@@ -120,11 +120,14 @@ function isDecision(ask: Ask) {
     return false
   const open = before.adminVerifiedStatus === 'PENDING'
   if (!open && !isAnotherDecision(before, next)) return false
-  const other = next.employeeId !== before.employeeId && asLookalike(before)
-  const ofOther = other && Object.entries(other).every(([field, value]) => isDeepStrictEqual(ask.next![field], value))
+  const { employeeId: id = '', employeeName: name = '', employeeCode = '' } = next
+  const other = id !== (before.employeeId ?? '') && asPerson(before, { id, name, employeeCode })
+  if (other && !worksOn(ask.get, id, before.checkinDate ?? '')) return false
   const mayChange = (field: string) =>
-    decision.has(field) || (!open && field === 'formerDecisions') || (ofOther && Object.hasOwn(other, field))
-  const places = [placeOf(ask), ...(other ? [departmentOf(ask, other.employeeId, before.teamLeaderId)] : [])]
+    decision.has(field) ||
+    (!open && field === 'formerDecisions') ||
+    (other && isDeepStrictEqual(ask.next![field], (other as Record<string, unknown>)[field]))
+  const places = [placeOf(ask), ...(other ? [departmentOf(ask, id, before.teamLeaderId)] : [])]
   return (
     changed(ask).every(mayChange) &&
     (isAdmin(ask) || ![before.employeeId, next.employeeId].some((id) => isCaller(ask, id))) &&

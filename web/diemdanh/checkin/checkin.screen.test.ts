@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
+import { type Checkin, CHECKINS, type Lookalike, NO_FACE_REASON } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
@@ -9,7 +9,6 @@ import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { compareClocks } from '#utils/server-clock'
-import { decisionsOf } from './core/record'
 import { sendCheckin, upload, uploadEvidence } from './evidence'
 import { saveCheckin } from './record'
 
@@ -184,6 +183,7 @@ test('of two who look alike a person says who it is; what was approved can be ta
     {
       [`${FACES}/nv_CN1`]: { name: 'Lành', status: 'active', faceDescriptor: [1] },
       [`${PERSONNEL}/sau`]: { hoTen: 'Sáu', employeeCode: 'CN2', department: 'doi-veloa', status: 'active' },
+      [`${PERSONNEL}/bay`]: { hoTen: 'Bảy', department: 'doi-veloa', status: 'active' },
       [`${PERSONNEL}/xa`]: { hoTen: 'Xa', employeeCode: 'CN3', department: 'doi-sivoa', status: 'active' },
     },
     { as: { uid: 'head', role: 'user', department: 'doi-veloa', assignments: [position] } },
@@ -196,7 +196,9 @@ test('of two who look alike a person says who it is; what was approved can be ta
   const { id, data } = only()
   expect(data).toMatchObject({ adminVerifiedStatus: 'PENDING', employeeId: 'nv_CN1', lookalike: { name: 'Sáu' } })
   const { decide } = await import('#diemdanh/review/review')
-  expect(await decide(id, { adminVerifiedStatus: 'APPROVED', employeeId: 'sau' })).toBe(true)
+  expect(
+    await decide(id, { adminVerifiedStatus: 'APPROVED', person: { id: 'sau', name: 'S', employeeCode: '' } }),
+  ).toBe(true)
   expect(only().data).toMatchObject({ employeeName: 'Sáu', employeeCode: 'CN2', lookalike: { id: 'nv_CN1' } })
 
   const place = doc(db, CHECKINS, id)
@@ -208,14 +210,15 @@ test('of two who look alike a person says who it is; what was approved can be ta
     formerDecisions: [{ adminVerifiedStatus: 'APPROVED', employeeId: 'sau', verifiedBy: 'head' }],
   })
   await expect(updateDoc(place, { formerDecisions: [] })).rejects.toMatchObject(refused)
-  // Nobody else is put in his place.
-  const again = {
-    adminVerifiedStatus: 'APPROVED',
-    verifyNote: 'Đúng',
-    verifiedBy: 'head',
-    verifiedAt: serverTimestamp(),
-  }
-  const formerDecisions = decisionsOf(only().data)
-  await expect(updateDoc(place, { ...again, formerDecisions, employeeId: 'xa' })).rejects.toMatchObject(refused)
+  // The photo shows a third one: of his own people he may name anybody, also where nobody was recognised.
+  const named = async (person: Lookalike, verifyNote = 'Xem ảnh') =>
+    decide(id, { adminVerifiedStatus: 'APPROVED', verifyNote, person }, 'REJECTED')
+  expect(await named({ id: 'xa', name: 'Xa', employeeCode: 'CN3' })).toBe(false)
+  expect(await named({ id: 'bay', name: 'Ai đó', employeeCode: '' })).toBe(true)
+  expect(only().data).toMatchObject({ employeeId: 'bay', employeeName: 'Bảy', lookalike: { id: 'sau' } })
+  backend.documents.set(`${CHECKINS}/unknown`, { adminVerifiedStatus: 'PENDING', teamLeaderId: 'head' })
+  const bay = { id: 'bay', name: 'Bảy', employeeCode: '' }
+  expect(await decide('unknown', { adminVerifiedStatus: 'APPROVED', person: bay })).toBe(true)
+  expect(backend.documents.get(`${CHECKINS}/unknown`)).toMatchObject({ employeeId: 'bay', departmentId: 'doi-veloa' })
   publish({ currentUser: undefined })
 })

@@ -51,7 +51,8 @@ const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>
     { name, employeeCode },
   ])
 
-async function knownPeople() {
+/** Who may be checked in from this device. */
+export async function knownPeople() {
   if (people && Date.now() - people.at < FRESH) return people.list
   let fresh = true
   const [faces, staff] = await Promise.all([

@@ -6,7 +6,7 @@ import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { _laGiamSat, addCard, ofMyPeople, xemTatCaDD } from '#diemdanh/page'
-import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
+import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { changed, onChanged } from '#utils/news'
@@ -41,11 +41,11 @@ async function load() {
   redraw()
 }
 
-async function change({ id, employeeName }: Row, from: CheckinState, employeeId?: string) {
+async function change({ id, employeeName }: Row, from: CheckinState, person?: Lookalike) {
   const [title, adminVerifiedStatus] =
     from === 'APPROVED' ? (['Thu hồi điểm danh', 'REJECTED'] as const) : (['Duyệt lại điểm danh', 'APPROVED'] as const)
-  const verifyNote = await askReason(`${title}: ${employeeName || 'Chưa rõ người'}`)
-  if (verifyNote && (await decide(id, { adminVerifiedStatus, verifyNote, employeeId }, from))) changed('checkins')
+  const verifyNote = await askReason(`${title}: ${person?.name || employeeName || 'Chưa rõ người'}`)
+  if (verifyNote && (await decide(id, { adminVerifiedStatus, verifyNote, person }, from))) changed('checkins')
 }
 
 /** Hours after which somebody may ask where it had been. */
@@ -55,12 +55,16 @@ function arrivedLate({ checkinTime, createdAt }: Checkin) {
   return !!taken && !!sent && +sent - +taken > LATE * 3_600_000
 }
 
+async function nameAnother(row: Row) {
+  const { choosePerson } = await import('#diemdanh/checkin/choose-person')
+  const person = await choosePerson()
+  if (person) await change(row, 'REJECTED', person)
+}
+
 const entry = (row: Row) => {
   const { employeeName, employeeCode, checkinTime, adminVerifiedStatus: from = 'APPROVED', verifyNote } = row
-  const button = (label: string, employeeId?: string) =>
-    html`<button type="button" class="btn btn-outline-secondary" @click=${() => change(row, from, employeeId)}>
-      ${label}
-    </button>`
+  const button = (label: string, run: () => unknown) =>
+    html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
   const persons = personsOf(row)
   return html`<li class="list-group-item">
     <div class="d-flex gap-2">
@@ -92,8 +96,15 @@ const entry = (row: Row) => {
         : html`<div class="d-flex flex-wrap gap-2 mt-2">
             ${
               from === 'APPROVED'
-                ? button('↩ Thu hồi')
-                : persons.map((one) => button(persons.length > 1 ? `✓ Duyệt lại: ${one.name}` : '✓ Duyệt lại', one.id))
+                ? button('↩ Thu hồi', () => change(row, from))
+                : html`${persons.map(
+                    (one) =>
+                      one.id &&
+                      button(persons.length > 1 ? `✓ Duyệt lại: ${one.name}` : '✓ Duyệt lại', () =>
+                        change(row, from, one),
+                      ),
+                  )}
+                  ${button('👤 Là người khác', () => nameAnother(row))}`
             }
           </div>`
     }

@@ -4,7 +4,7 @@ import { ask, askReason } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
-import { asLookalike, decisionsOf, REASONS } from '#diemdanh/checkin/core/record'
+import { asPerson, decisionsOf, REASONS } from '#diemdanh/checkin/core/record'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
   _laAdminToanCuc,
@@ -18,7 +18,7 @@ import {
   whenOpened,
   xemTatCaDD,
 } from '#diemdanh/page'
-import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
+import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { showDayTime, today } from '#utils/dates'
 import {
@@ -72,12 +72,12 @@ const words: Record<CheckinState, string> = { PENDING: 'chờ duyệt', APPROVED
 interface Decision {
   adminVerifiedStatus: CheckinState
   verifyNote?: string
-  /** Whom the reviewer means, where two people look alike. */
-  employeeId?: string
+  /** Whom the reviewer sees in the photo. */
+  person?: Lookalike
 }
 
 /** Refused when somebody else was first, with his name. `from`: what the reviewer saw. */
-export async function decide(id: string, { employeeId, ...decision }: Decision, from: CheckinState = 'PENDING') {
+export async function decide(id: string, { person: seen, ...decision }: Decision, from: CheckinState = 'PENDING') {
   showLoading('Đang xử lý...')
   try {
     const place = doc(db, CHECKINS, id)
@@ -86,7 +86,7 @@ export async function decide(id: string, { employeeId, ...decision }: Decision, 
       if (stored?.adminVerifiedStatus !== from) return stored ?? {}
       transaction.update(place, {
         ...decision,
-        ...(employeeId && employeeId !== stored.employeeId && asLookalike(stored)),
+        ...(seen?.id && seen.id !== stored.employeeId && asPerson(stored, seen)),
         ...(from !== 'PENDING' && { formerDecisions: decisionsOf(stored) }),
         verifiedBy: me()?.uid ?? '',
         verifiedAt: serverTimestamp(),
@@ -110,13 +110,19 @@ export async function decide(id: string, { employeeId, ...decision }: Decision, 
   }
 }
 
-/** `employeeId`: whom the reviewer sees in the photo, where two people look alike. */
+/** `employeeId`: whom the reviewer sees in the photo, where two people look alike. Who is unknown, he names. */
 export async function approveCheckin(id: string, employeeId?: string) {
   const row = state.rows?.find((one) => one.id === id)
-  const name = employeeId && employeeId === row?.lookalike?.id ? row.lookalike.name : row?.employeeName
-  const title = name ? `Duyệt điểm danh: ${name}` : 'Duyệt điểm danh'
+  const persons = row ? personsOf(row) : []
+  let person = persons.find((one) => one.id === employeeId) ?? persons[0]
+  if (row && !person?.id) {
+    const { choosePerson } = await import('#diemdanh/checkin/choose-person')
+    person = await choosePerson()
+    if (!person) return
+  }
+  const title = person?.name ? `Duyệt điểm danh: ${person.name}` : 'Duyệt điểm danh'
   if (!(await ask({ title, text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
-  if (await decide(id, { adminVerifiedStatus: 'APPROVED', employeeId })) changed('checkins')
+  if (await decide(id, { adminVerifiedStatus: 'APPROVED', person })) changed('checkins')
 }
 
 export async function rejectCheckin(id: string) {
@@ -125,10 +131,12 @@ export async function rejectCheckin(id: string) {
 }
 
 /** Whom it may be approved for: one person, or two who look alike. */
-export const personsOf = ({ employeeId = '', employeeName = '', employeeCode = '', lookalike }: Checkin) => [
-  { id: employeeId, name: employeeName, employeeCode },
-  ...(lookalike ? [lookalike] : []),
-]
+export const personsOf = ({
+  employeeId = '',
+  employeeName = '',
+  employeeCode = '',
+  lookalike,
+}: Checkin): Lookalike[] => [{ id: employeeId, name: employeeName, employeeCode }, ...(lookalike ? [lookalike] : [])]
 
 /** Nobody vouches for himself. */
 export const isMine = (row: Checkin) =>

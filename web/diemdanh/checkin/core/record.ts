@@ -77,14 +77,16 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
   }
 }
 
-/** It was the other of the two who look alike. The record goes on naming both. */
-export const asLookalike = ({ employeeId = '', employeeName = '', employeeCode = '', lookalike }: Checkin) =>
-  lookalike && {
-    employeeId: lookalike.id,
-    employeeName: lookalike.name,
-    employeeCode: lookalike.employeeCode,
-    lookalike: { id: employeeId, name: employeeName, employeeCode },
-  }
+/** A reviewer saw somebody else in the photo. The record goes on naming both. */
+export const asPerson = (
+  { employeeId, employeeName = '', employeeCode = '' }: Checkin,
+  { id, name, employeeCode: code }: Lookalike,
+) => ({
+  employeeId: id,
+  employeeName: name,
+  employeeCode: code,
+  ...(employeeId && { lookalike: { id: employeeId, name: employeeName, employeeCode } }),
+})
 
 /** What a decided check-in keeps of its decisions when somebody changes the last one. */
 export const decisionsOf = (checkin: Checkin): FormerDecision[] => [

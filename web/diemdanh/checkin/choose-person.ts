@@ -1,0 +1,53 @@
+// A reviewer says who stands in a photo: a dialog with a search over the people of his units.
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { searchField } from '#components/search-field'
+import type { Lookalike } from '#records/checkins'
+import { reasonOf } from '#utils/reason'
+import { findPeople, type Listed } from './core/people'
+import { knownPeople } from './manual'
+
+const MOST = 20
+
+/** Undefined when he leaves without a choice. */
+export function choosePerson() {
+  let people: readonly Listed[] | undefined
+  let problem = ''
+  let words = ''
+  knownPeople()
+    .then(
+      (list) => (people = list),
+      (error) => (problem = `Không tải được danh sách: ${reasonOf(error)}`),
+    )
+    .finally(redraw)
+  return new Promise<Lookalike | undefined>((answer) => {
+    let chosen: Lookalike | undefined
+    const dialog = openDialog({
+      title: 'Người trong ảnh là ai?',
+      guard: false,
+      closed: () => answer(chosen),
+      body: () => {
+        const found = people && words.trim().length > 1 ? findPeople(people, words).slice(0, MOST) : undefined
+        return html`${searchField('personInPhoto', 'Tên hoặc mã NV', words, (text) => (words = text))}
+          ${problem ? html`<p class="text-danger mt-2">${problem}</p>` : nothing}
+          <div class="list-group mt-2">
+            ${found?.map(
+              ({ id, name, employeeCode, elsewhere }) =>
+                html`<button
+                  type="button"
+                  class="list-group-item text-start"
+                  @click=${() => {
+                    chosen = { id, name, employeeCode }
+                    dialog.close()
+                  }}
+                >
+                  <b>${name}</b><br /><small>${employeeCode}${elsewhere ? ` • ${elsewhere}` : ''}</small>
+                </button>`,
+            )}
+          </div>
+          ${found && !found.length ? html`<p>Không tìm thấy ai.</p>` : nothing}`
+      },
+    })
+  })
+}
