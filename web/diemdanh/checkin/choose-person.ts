@@ -1,6 +1,7 @@
 // A reviewer says who stands in a photo: a dialog with a search over the people of his units.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { personalPhoto } from '#components/personal-photo'
 import { redraw } from '#components/screens'
 import { searchField } from '#components/search-field'
 import type { Lookalike } from '#records/checkins'
@@ -11,7 +12,7 @@ import { knownPeople } from './manual'
 const MOST = 20
 
 /** Undefined when he leaves without a choice. */
-export function choosePerson() {
+export function choosePerson(photo?: string) {
   let people: readonly Listed[] | undefined
   let problem = ''
   let words = ''
@@ -29,7 +30,17 @@ export function choosePerson() {
       closed: () => answer(chosen),
       body: () => {
         const found = people && words.trim().length > 1 ? findPeople(people, words).slice(0, MOST) : undefined
-        return html`${searchField('personInPhoto', 'Tên hoặc mã NV', words, (text) => (words = text))}
+        return html`${
+            photo
+              ? html`<img
+                  class="d-block mx-auto mb-2 rounded"
+                  style="max-height:30vh;max-width:100%"
+                  src=${personalPhoto(photo)}
+                  alt="Ảnh chụp"
+                />`
+              : nothing
+          }
+          ${searchField('personInPhoto', 'Tên hoặc mã NV', words, (text) => (words = text))}
           ${problem ? html`<p class="text-danger mt-2">${problem}</p>` : nothing}
           <div class="list-group mt-2">
             ${found?.map(

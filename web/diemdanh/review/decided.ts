@@ -57,7 +57,7 @@ function arrivedLate({ checkinTime, createdAt }: Checkin) {
 
 async function nameAnother(row: Row) {
   const { choosePerson } = await import('#diemdanh/checkin/choose-person')
-  const person = await choosePerson()
+  const person = await choosePerson(row.evidencePhotoUrl)
   if (person) await change(row, 'REJECTED', person)
 }
 
