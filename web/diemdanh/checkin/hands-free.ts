@@ -45,6 +45,19 @@ const keyOf = ({ id, lookalike }: Person) => (lookalike ? `${id}?` : id)
 const isRecent = (person: Person) =>
   Date.now() - (recentlyCheckedInUsers.get(keyOf(person)) ?? 0) < MULTIPLE_FACES_COOLDOWN
 
+/** Looks that may fail to tell two people apart until a reviewer has to: the next one may be clearer. */
+const DOUBTS = 3
+const doubts = new Map<string, number>()
+function mayGetClearer(person: Person) {
+  if (!person.lookalike) {
+    doubts.delete(`${person.id}?`)
+    return false
+  }
+  const count = (doubts.get(keyOf(person)) ?? 0) + 1
+  doubts.set(keyOf(person), count % DOUBTS)
+  return count < DOUBTS
+}
+
 function run(mode: Mode, every: number, look: () => Promise<unknown>) {
   stop(mode)
   mode.timer = setInterval(async () => {
@@ -140,7 +153,7 @@ async function performLiveDetection() {
   }
   if (!faces[0] || Date.now() - lastRecognitionTime < RECOGNITION_COOLDOWN) return
   const { employee, confidence = 0 } = await matchFaceWithDatabase(faces[0].descriptor)
-  if (!employee || isRecent(employee)) return // whoever stays before the camera is not checked in again and again
+  if (!employee || isRecent(employee) || mayGetClearer(employee)) return // whoever stays before the camera is not checked in again and again
   lastRecognitionTime = Date.now()
   if (await isOfTeam(employee.id)) void performAutoCheckin(employee, confidence, frame)
   else showToast(`⚠️ ${employee.name} không thuộc tổ đang điểm danh!`, 'warning')
@@ -180,7 +193,8 @@ async function performMultipleFacesDetection() {
     }
     const recent = isRecent(employee)
     drawFaceBoxWithLabel(box, employee.name, confidence, recent)
-    if (!recent && (await isOfTeam(employee.id))) void record(employee, confidence, 'FACE_ID_MULTIPLE', frame)
+    if (!recent && !mayGetClearer(employee) && (await isOfTeam(employee.id)))
+      void record(employee, confidence, 'FACE_ID_MULTIPLE', frame)
   }
 }
 
