@@ -6,7 +6,7 @@ import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { _navZoom, belowCard, cardHeight, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
-import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord, withoutJumps } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes, directionsSoon } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
@@ -205,7 +205,8 @@ fixes.push(({ accuracy }) => {
 /** What arrival and cancelling share. */
 function leave(arrived = false) {
   trip++
-  const ended = driving && { ...driving, arrived, distance: Math.round(_pathLength(page.recordedRoutePoints)) }
+  const way = withoutJumps(page.recordedRoutePoints)
+  const ended = driving && { ...driving, arrived, distance: Math.round(_pathLength(way)) }
   driving = undefined
   _lotsNhuongTuyen(false)
   Object.assign(page, { isNavigating: false, isOverviewMode: false, currentRouteSteps: [], currentStepIndex: 0 })

@@ -26,6 +26,21 @@ export function simplifyRoute(coords: LngLat[], minSpacing: number): LngLat[] {
   return [...kept, coords.at(-1)!]
 }
 
+/** A receiver under trees may say for a moment that it is kilometres away: no road leads there and back. In metres, and positions. */
+const [JUMP, AT_MOST] = [300, 3]
+export function withoutJumps(track: LngLat[]): LngLat[] {
+  const kept: LngLat[] = []
+  for (let i = 0; i < track.length; i++) {
+    const [last, at] = [kept.at(-1), track[i]!]
+    const away = last ? metres(last, at) : 0
+    const isBack = (later: LngLat) => metres(last!, later) < away / 2
+    const back = away > JUMP ? track.slice(i + 1, i + 1 + AT_MOST).findIndex(isBack) : -1
+    if (back >= 0) i += back
+    else kept.push(at)
+  }
+  return kept
+}
+
 /** The nearest of the border's samples, five on each side: enough to drive to. */
 export function _findNearestBoundaryPoint(
   feature: LotFeature | null | undefined,

@@ -4,7 +4,7 @@ import { _GC_MX, _GC_MY } from '#danduong/constants'
 import { page } from '#danduong/page'
 import type { GardenMap } from '#records/garden-map'
 import { fetchMapboxDirections } from './directions'
-import { _pathLength, calculateDistance, metres, nearestLotEdgeCoord, simplifyRoute } from './geometry'
+import { _pathLength, calculateDistance, metres, nearestLotEdgeCoord, simplifyRoute, withoutJumps } from './geometry'
 import { _ganVaoCanh, indexed, type RoadEdge, type RoadFile, routeOnGraph } from './graph'
 import { _routeFromCoords, appendLotEdgeTail, buildOfflineRoutes, turnAt } from './offline'
 import { mergeLotEdges } from './lot-edges'
@@ -31,6 +31,12 @@ test('distances, thinned tracks, the edge of a lot', () => {
   }
   expect(metres(nearestLotEdgeCoord({ _feature }, at(50, -40))!, at(50))).toBeCloseTo(10, 0)
   expect(nearestLotEdgeCoord({}, at(0))).toBeUndefined()
+})
+
+test('a receiver that is kilometres off for a moment draws no road there; a gap in the signal stays', () => {
+  const road = [at(0), at(20), at(40), at(900), at(920)]
+  const off = [at(3000, 2000), at(3010, 2000)]
+  expect(withoutJumps([...road.slice(0, 2), ...off, ...road.slice(2)])).toEqual(road)
 })
 
 test('a point joins the edge beside it, at its stored length; roads run backwards at four times the cost', () => {
