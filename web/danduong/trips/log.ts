@@ -1,6 +1,6 @@
 // The trips of this device, and the destinations that its driver wants to find again.
 import type { Driven } from '#danduong/guidance/guidance'
-import { getLotId } from '#danduong/map/lots'
+import { _lotCenter, getLotId, getLotName } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { addDays, dayOf } from '#utils/dates'
@@ -40,11 +40,12 @@ export const placeOf = ({ name, farm, center, lotId, kind, _navTarget }: Lot): P
 /** Tapped places share one id: their coordinates tell them apart. */
 export const keyOf = ({ lotId, name }: Place) => (lotId && lotId !== 'custom' ? lotId : name)
 
-/** With its outline, where it is a lot of the map. */
-export const lotOf = (place: Place): Lot => ({
-  ...place,
-  _feature: place.kind ? undefined : page.geoJsonData?.features.find((lot) => getLotId(lot) === place.lotId),
-})
+/** A lot of the map as it lies there now, with its outline: it may have been drawn anew since. */
+export function lotOf(place: Place): Lot {
+  const lot = place.kind ? undefined : page.geoJsonData?.features.find((one) => getLotId(one) === place.lotId)
+  const centre = lot && _lotCenter(lot)
+  return centre ? { ...place, name: getLotName(lot), center: [centre[1], centre[0]], _feature: lot } : { ...place }
+}
 
 const SHORTEST = 50
 export function noteTrip({ lot, arrived, began, distance }: Driven) {
