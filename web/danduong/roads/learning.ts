@@ -5,6 +5,7 @@ import { fixes } from '#danduong/position/position'
 import { _lotCenter, getLotId } from '#danduong/map/lots'
 import { _findNearestBoundaryPoint, _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
+import type { GardenFeature } from '#records/garden-map'
 import { thisMoment } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
@@ -85,6 +86,11 @@ export function getLearnedLotEntrance(lotKey: string): Entrance | undefined {
   const all = entrances()
   return Object.hasOwn(all, lotKey) ? all[lotKey] : undefined
 }
+/** Metres. */
+const ON_EDGE = 30
+/** A lot may have been drawn anew since its entrance was learned. */
+export const isOnEdge = (lot: GardenFeature, { coord }: Entrance) =>
+  (_findNearestBoundaryPoint(lot, ...coord)?.distance ?? Infinity) <= ON_EDGE
 
 /** The nearest point of the edge of each lot around, wherever somebody came nearer than before. */
 function learnEntrances([lng, lat]: LngLat) {
@@ -98,7 +104,8 @@ function learnEntrances([lng, lat]: LngLat) {
     const found = _findNearestBoundaryPoint(lot, lng, lat)
     const key = getLotId(lot)
     const distance = Math.round(found?.distance ?? Infinity)
-    if (!found || distance >= (all[key]?.distance ?? Infinity)) continue
+    const known = all[key]
+    if (!found || (known && distance >= known.distance && isOnEdge(lot, known))) continue
     all[key] = { coord: found.coord, distance, savedAt: thisMoment().toISOString() }
     changed = true
   }

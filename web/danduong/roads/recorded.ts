@@ -1,12 +1,12 @@
 // The track of every guided trip is kept and shared; a place can be marked as the lot's entrance; and tracks are followed.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { enterGuidance } from '#danduong/guidance/guidance'
+import { enterGuidance, tripEnds } from '#danduong/guidance/guidance'
 import { line, round } from '#danduong/guidance/route-layer'
 import { removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
-import { _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
+import { _pathLength, metres, simplifyRoute, withoutJumps } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { USUAL_SPEED } from '#danduong/turns/words'
@@ -23,7 +23,8 @@ const LEAST = 5
 /** Tapped places all have the same id, and stand for nothing. */
 const keyOf = ({ lotId, name }: Lot) => (lotId === 'custom' ? undefined : (lotId ?? name))
 
-function trackOf(lot: Lot, points: LngLat[], arrivalPoint: LngLat): OwnTrack {
+function trackOf(lot: Lot, recorded: LngLat[], arrivalPoint: LngLat): OwnTrack {
+  const points = withoutJumps(recorded)
   const coordinates = points.length >= 2 ? simplifyRoute(points, SPACING) : []
   return {
     coordinates,
@@ -51,11 +52,12 @@ export function saveRecordedRoute(lot: Lot) {
   if (points.length < LEAST || !lotKey) return
   page.isRecordingRoute = false
   const track = trackOf(lot, points, here() ?? points.at(-1)!)
-  keepTrack(lotKey, track)
-  void saveRouteToCloud(lotKey, track)
+  void saveRouteToCloud(lotKey, track, keepTrack(lotKey, track))
 }
 
-async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
+const NOWHERE = '⚠️ Chưa lưu được đường đi: máy hết chỗ, và chưa chia sẻ được'
+
+async function saveRouteToCloud(lotKey: string, track: OwnTrack, isKept = true) {
   if (!page.currentUser) return
   const kept = '💾 Đã lưu đường đi (chưa chia sẻ)'
   try {
@@ -64,7 +66,7 @@ async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
     showToast(sent ? `💾 Đã lưu & chia sẻ đường đi đến ${track.lotName}` : kept)
   } catch (error) {
     console.warn('[Chia sẻ đường]', error)
-    showToast(kept)
+    showToast(isKept ? kept : NOWHERE)
   }
 }
 
@@ -82,7 +84,8 @@ async function saveCurrentLocationAsEntrance() {
   const last = points.at(-1)
   if (!last || metres(last, at) > 5) points.push(at)
   const track: OwnTrack = { ...trackOf(lot, points, at), isManualEntrance: true }
-  keepTrack(lotKey, track)
+  const isKept = keepTrack(lotKey, track)
+  if (!isKept && !page.currentUser) return showToast(NOWHERE, 5000)
   markedFor = lot
   redraw()
   const about = track.pointCount ? ` (${track.pointCount} điểm, ${track.distance}m)` : ''
@@ -92,7 +95,11 @@ async function saveCurrentLocationAsEntrance() {
     forgetShared(lotKey, true)
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
-    if (!isOffline(error)) showToast('💾 Đã lưu trên máy (chưa chia sẻ)')
+    if (!isKept) {
+      markedFor = undefined // to be pressed again
+      redraw()
+      showToast(NOWHERE, 5000)
+    } else if (!isOffline(error)) showToast('💾 Đã lưu trên máy (chưa chia sẻ)')
   }
 }
 
@@ -142,7 +149,6 @@ function followTrack({ coordinates, distance }: Pick<SavedRoute, 'coordinates' |
     },
   ]
   page.selectedLot = lot
-  markedFor = undefined
   enterGuidance({ steps, coordinates, distance, duration })
   speak(words)
 }
@@ -169,6 +175,7 @@ export function useLearnedRoute(learnedRoute: LearnedRoute, lot: Lot) {
 }
 
 onChanged('arrived', saveRecordedRoute)
+tripEnds.push(() => (markedFor = undefined)) // on the next trip the entrance can be marked better
 
 const names = { saveRecordedRoute, getSavedRoutesForLot, drawSavedRouteOnMap, useSavedRoute, useLearnedRoute }
 publish(names)

@@ -7,7 +7,7 @@ import type { LearnedRoute, Lot, LngLat, SmartDestination } from '#danduong/rout
 import type { GardenFeature } from '#records/garden-map'
 import { contains } from '#utils/geo'
 import { publish } from '#utils/modules'
-import { getLearnedLotEntrance, learnedSegments } from './learning'
+import { getLearnedLotEntrance, isOnEdge, learnedSegments } from './learning'
 import {
   _findBestDirectSegment,
   _findRouteOnNetwork,
@@ -73,10 +73,12 @@ async function attempt<Value>(find: () => Promise<Value>): Promise<Value | undef
 export async function getSmartDestination(lot: Lot): Promise<SmartDestination> {
   const key = lot.lotId ?? lot.name
   const centre: LngLat = [lot.center[1], lot.center[0]]
-  const entrance = await attempt(() => getLotEntrancePoint(key, centre))
+  const entrance = await attempt(() => getLotEntrancePoint(key, centre, (from) => nearestLotEdgeCoord(lot, from)))
   if (entrance?.count) return { coord: entrance.coord, type: 'entrance', count: entrance.count }
   const learned = getLearnedLotEntrance(key)
-  if (learned?.coord) return { coord: learned.coord, type: 'learned_entrance' }
+  const outline = lot._feature as GardenFeature | undefined
+  if (learned?.coord && (!outline || isOnEdge(outline, learned)))
+    return { coord: learned.coord, type: 'learned_entrance' }
   const beside = await attempt(async () =>
     findNearestBoundaryOnLearnedRoutes(lot, await fetchAllCloudRoutesForNetwork()),
   )

@@ -58,3 +58,22 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   await expect(updateDoc(doc(db, SHARED_ROUTES, id), { coordsEncoded: '' })).rejects.toMatchObject(refused)
   await expect(deleteDoc(doc(db, SHARED_ROUTES, id))).rejects.toMatchObject(refused)
 })
+
+test('who marks the entrance at the right place corrects a wrong mark, and those who were led to it', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  page.currentUser = { id: 'lan' }
+  const centre: LngLat = [106.77, 11.2]
+  const edgeAt = (): LngLat => [106.769, 11.2]
+  const arrive = async (arrivalLng: number, isManualEntrance?: true) => {
+    const before = documents.list(SHARED_ROUTES).length
+    const place = { lotKey: 'VA3', lotName: 'VA-3', farm: '', arrivalLng, arrivalLat: 11.2 }
+    await share([{ ...place, ...(isManualEntrance && { isManualEntrance }) }])
+    await vi.waitFor(() => expect(documents.list(SHARED_ROUTES)).toHaveLength(before + 1))
+    forgetShared('VA3', true)
+    return (await getLotEntrancePoint('VA3', centre, edgeAt))?.coord[0]
+  }
+  expect(await arrive(106.762, true)).toBeUndefined() // pressed on the way, 760 m from the lot
+  expect(await arrive(106.766, true)).toBe(106.766)
+  expect(await arrive(106.766)).toBe(106.766)
+  expect(await arrive(106.7685, true)).toBe(106.7685)
+})

@@ -4,7 +4,7 @@ import { _pathLength, metres } from '#danduong/routing/geometry'
 import type { LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
-import { thisMoment } from '#utils/dates'
+import { instantOf, type StoredDate, thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 
 // ---- on this device
@@ -37,9 +37,12 @@ export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => {
   const all = getSavedRoutes()
   return Object.hasOwn(all, lotKey) ? all[lotKey]! : []
 }
-export function keepTrack(lotKey: string, track: OwnTrack) {
+/** False: the device has no room. */
+export function keepTrack(lotKey: string, track: OwnTrack): boolean {
   const all = { ...getSavedRoutes(), [lotKey]: [track, ...getSavedRoutesForLot(lotKey)].slice(0, MOST) }
-  if (!keepOnDevice(KEY, all)) console.warn('[Đường đã lưu] máy không còn chỗ')
+  const kept = keepOnDevice(KEY, all)
+  if (!kept) console.warn('[Đường đã lưu] máy không còn chỗ')
+  return kept
 }
 
 // ---- shared
@@ -141,29 +144,60 @@ export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute 
 
 /** Metres: who marked an entrance further away was not at the lot, and would lead everybody astray. */
 const NEAR_LOT = 5000
+const NEAR_EDGE = 500
+/** Metres around a marked entrance: who arrives there used it. */
+const AT_ENTRANCE = 100
 
-/** Where people were when they had arrived: the mean of all arrivals near `centre`, the middle of the lot. */
+interface Arrival {
+  at: LngLat
+  /** Epoch ms. */
+  time: number
+  marked?: boolean
+}
+
+const millis = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
+
+/** Who marks an entrance corrects the marks before, and those who were led to them. */
+function ofLastMark(arrivals: Arrival[]): Arrival[] {
+  const marks = arrivals.filter(({ marked }) => marked)
+  if (!marks.length) return arrivals
+  const last = marks.reduce((one, other) => (other.time > one.time ? other : one))
+  return arrivals.filter(({ at }) => metres(at, last.at) <= AT_ENTRANCE)
+}
+
+/**
+ * Where people were when they had arrived: the mean of all arrivals near `centre`, the middle of the lot, or at the entrance that
+ * somebody marked last. `edgeAt`: the point of the lot's edge that lies nearest to another.
+ */
 export async function getLotEntrancePoint(
   lotKey: string,
   centre?: LngLat,
+  edgeAt?: (from: LngLat) => LngLat | undefined,
 ): Promise<{ coord: LngLat; count: number } | undefined> {
   const kept = lotEntrances.get(lotKey)
   if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value
-  const points = getSavedRoutesForLot(lotKey).flatMap(({ arrivalPoint }) => (arrivalPoint ? [arrivalPoint] : []))
+  const arrivals: Arrival[] = getSavedRoutesForLot(lotKey).flatMap(({ arrivalPoint, savedAt, isManualEntrance }) =>
+    arrivalPoint ? [{ at: arrivalPoint, time: millis(savedAt), marked: isManualEntrance }] : [],
+  )
   let complete = false
   try {
     if (mayAsk()) {
-      for (const { arrivalLng, arrivalLat } of await inTime(newest(20, lotKey)))
-        if (arrivalLng && arrivalLat) points.push([arrivalLng, arrivalLat])
+      for (const { arrivalLng, arrivalLat, createdAt, isManualEntrance } of await inTime(newest(20, lotKey)))
+        if (arrivalLng && arrivalLat)
+          arrivals.push({ at: [arrivalLng, arrivalLat], time: millis(createdAt), marked: isManualEntrance })
       complete = true
     }
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
   }
-  const arrivals = points.filter((point) => !centre || metres(point, centre) < NEAR_LOT)
-  if (!arrivals.length) return undefined
-  const mean = (at: 0 | 1) => arrivals.reduce((sum, point) => sum + point[at], 0) / arrivals.length
-  const value = { coord: [mean(0), mean(1)] as LngLat, count: arrivals.length }
+  const isThere = ({ at }: Arrival) => {
+    const edge = edgeAt?.(at)
+    return edge ? metres(at, edge) <= NEAR_EDGE : !centre || metres(at, centre) < NEAR_LOT
+  }
+  const points = ofLastMark(arrivals.filter(isThere)).map(({ at }) => at)
+  if (!points.length) return undefined
+  const mean = (axis: 0 | 1) => points.reduce((sum, point) => sum + point[axis], 0) / points.length
+  const value = { coord: [mean(0), mean(1)] as LngLat, count: points.length }
   if (complete) lotEntrances.set(lotKey, { at: Date.now(), value })
   return value
 }
