@@ -380,7 +380,14 @@ const DECISIONS: Record<string, readonly (IsoDocument['status'] | undefined)[]> 
 }
 
 /** What only administrators do. */
-const OF_ADMINISTRATORS = ['create_active', 'mark_expired', 'cascade_revoke', 'reassign_dept', 'reassign_owner']
+const OF_ADMINISTRATORS = [
+  'create_active',
+  'mark_expired',
+  'cascade_revoke',
+  'reassign_dept',
+  'reassign_owner',
+  'restore',
+]
 
 const LONGEST_ENTRY = 20_000
 

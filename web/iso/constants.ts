@@ -112,6 +112,7 @@ export const STEP_LABELS: Record<string, string> = {
   reassign_dept: 'Đổi phòng ban / chủ tài liệu',
   reassign_owner: 'Đổi người chủ trì',
   move_folder: 'Chuyển thư mục',
+  restore: 'Phục hồi từ sao lưu',
 }
 
 /** Months between periodic reviews that the editor proposes. */

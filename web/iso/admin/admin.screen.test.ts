@@ -78,16 +78,28 @@ test('a document that comes back in an earlier state has no approval or signatur
   const before = { docCode: 'TT-01', status: 'active', currentVersion: '00', pdfUrl: '/a.pdf' }
   const plan = { name: 'Nhà máy', status: 'in_progress' }
   const record = { recordCode: 'BM-01_202612_001', fileUrl: '/r1.pdf', filePath: 'iso/d/records/r/1.pdf' }
-  const stored = { 'isoDocuments/d': before, 'isoAuditPlans/p': plan, 'isoRecords/r': record }
-  const { documents } = await withBackend(stored)
+  const kept = { title: 'Phiếu', status: 'active', fileUrl: '/g.pdf', filePath: 'g.pdf' }
+  const { documents } = await withBackend({
+    'isoDocuments/d': before,
+    'isoDocuments/same': before,
+    'isoAuditPlans/p': plan,
+    'isoRecords/r': record,
+    'isoRecords/gone': kept,
+  })
   const data = await backup()
   const signed = { approvedBy: 'tester', digitalSignature: { signedBy: 'tester' }, mergedFromRevision: 'd_01' }
   documents.update('isoDocuments/d', { ...signed, currentVersion: '01', pdfUrl: '/b.pdf', pdfSize: 9, folderId: 'f' })
   documents.update('isoAuditPlans/p', { status: 'completed', completedBy: 'tester', conclusion: 'Đạt' })
   documents.update('isoRecords/r', { fileUrl: '/r2.pdf', filePath: 'iso/records/r/v2.pdf', versionCount: 2 })
+  const disposed = { status: 'disposed', fileUrl: null, filePath: null, disposedAt: '2026-12-01' }
+  documents.update('isoRecords/gone', { ...disposed, title: 'Phiểu' })
   await restore(data)
   expect(documents.get('isoRecords/r')).toEqual(record)
   expect(documents.get('isoDocuments/d')).toEqual({ ...before, folderId: 'f' })
+  const told = documents.list('isoApprovalSteps').map(({ data: step }) => step)
+  expect(told).toMatchObject([{ documentId: 'd', step: 'restore', fromUid: 'tester' }])
+  expect(told[0]!.comment).toContain('lần 01, Hiệu lực → lần 00, Hiệu lực')
+  expect(documents.get('isoRecords/gone')).toEqual({ ...disposed, title: 'Phiếu' }) // its file is gone
   expect(documents.get('isoAuditPlans/p')).toEqual(plan)
 }, 15_000)
 

@@ -2,16 +2,31 @@
 import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
+import { STATUS_LABELS } from '#iso/constants'
 import { ROUND_FIELDS } from '#iso/documents/core/signatures'
 import { VERSION_FILES } from '#iso/documents/core/workflow'
+import { noteStep } from '#iso/documents/history'
 import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
-import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_STEPS, ISO_VERSIONS } from '#records/iso-documents'
-import { ISO_RECORD_STEPS, ISO_RECORD_TEMPLATES, ISO_RECORD_VERSIONS, ISO_RECORDS } from '#records/iso-records'
+import {
+  ISO_DOCUMENTS,
+  ISO_FOLDERS,
+  ISO_READ_ACKS,
+  ISO_STEPS,
+  ISO_VERSIONS,
+  type IsoDocument,
+} from '#records/iso-documents'
+import {
+  ISO_RECORD_STEPS,
+  ISO_RECORD_TEMPLATES,
+  ISO_RECORD_VERSIONS,
+  ISO_RECORDS,
+  type IsoRecord,
+} from '#records/iso-records'
 import { ISO_NCRS } from '#records/shared-register'
 import { inTransactionsThatGo } from '#utils/batches'
-import { thisMoment } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { collection, db, deleteField, doc, Timestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
@@ -68,6 +83,24 @@ const withoutLater = (name: string, fields: object) => ({
   ...Object.fromEntries((OF_ITS_STATE[name] ?? []).map((field) => [field, deleteField()])),
   ...fields,
 })
+
+/** By these a document is in force, and with what. */
+const IN_FORCE = ['status', 'currentVersion', 'pdfUrl', 'softUrl'] as const
+
+/** The file of a record that was disposed of is gone: what an earlier state says of both does not come back. */
+const OF_DISPOSAL = [
+  'status',
+  'fileUrl',
+  'filePath',
+  'disposedAt',
+  'dispositionRequestedBy',
+  'dispositionRequestedAt',
+  'dispositionReason',
+  'dispositionApprovedBy',
+  'dispositionApprovedAt',
+]
+const without = (fields: object, names: readonly string[]) =>
+  Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)))
 
 type Entry = Record<string, unknown> & { _id: string }
 type Backup = Record<string, unknown> & { _meta?: { createdAt?: string } }
@@ -160,6 +193,17 @@ export async function onRestoreIsoFilePicked({ target }: Event) {
 const isId = (id: unknown): id is string =>
   typeof id === 'string' && !!id && !/^\.\.?$|\/|^__.*__$/.test(id) && new TextEncoder().encode(id).length <= 1500
 
+type State = Pick<IsoDocument, (typeof IN_FORCE)[number]>
+const stateOf = ({ status, currentVersion }: Partial<State>) =>
+  [currentVersion && `lần ${currentVersion}`, status && (STATUS_LABELS[status] ?? status)].filter(Boolean).join(', ')
+
+/** What the history says of a document that gets another state, or had been deleted. An empty store is only filled. */
+function comesBack(stored: Partial<State> | undefined, fields: Partial<State>, isInUse: boolean) {
+  if (!stored) return isInUse && `Đã xoá → ${stateOf(fields)}`
+  const isSame = IN_FORCE.every((name) => (fields[name] ?? '') === (stored[name] ?? ''))
+  return !isSame && `${stateOf(stored)} → ${stateOf(fields)}`
+}
+
 /** Adds and overwrites field by field; no document is deleted. */
 export async function restoreIsoData(data: Backup | null) {
   if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
@@ -181,6 +225,20 @@ export async function restoreIsoData(data: Backup | null) {
     'XÁC NHẬN LẦN 2: Phục hồi có thể ghi đè dữ liệu hiện tại. Đã sao lưu dữ liệu hiện tại ra tệp trước chưa?'
   if (!(await showConfirm(again))) return
   showToast('Đang phục hồi, vui lòng chờ...', 'info')
+  let before: Record<string, Map<string, object>>
+  try {
+    before = Object.fromEntries(
+      await Promise.all(
+        [ISO_DOCUMENTS, ISO_RECORDS].map(async (name) => {
+          const all = await readMany<object>(collection(db, name))
+          return [name, new Map(all.map(({ id, data }) => [id, data]))] as const
+        }),
+      ),
+    )
+  } catch (error) {
+    return showToast(`Chưa phục hồi gì, không đọc được dữ liệu hiện tại: ${reasonOf(error)}`, 'error')
+  }
+  const of = showDayTime(data._meta.createdAt) || '?'
   let [restored, failures] = [0, 0]
   const notes: string[] = []
   for (const { name, entries } of parts) {
@@ -206,7 +264,14 @@ export async function restoreIsoData(data: Backup | null) {
     const { written, refused } = await inTransactionsThatGo(
       db,
       all,
-      (batch, { id, fields }) => batch.set(doc(db, name, id), withoutLater(name, fields), { merge: true }),
+      (batch, { id, fields }) => {
+        const stored = before[name]?.get(id) as Partial<State> | undefined
+        const isGone = name === ISO_RECORDS && (stored as Partial<IsoRecord>)?.status === 'disposed'
+        const back = isGone ? without(fields, OF_DISPOSAL) : withoutLater(name, fields)
+        batch.set(doc(db, name, id), back, { merge: true })
+        const comment = name === ISO_DOCUMENTS && comesBack(stored, fields, before[name]!.size > 0)
+        if (comment) noteStep(batch, { documentId: id, step: 'restore', comment: `${comment} (sao lưu ${of})` })
+      },
       { singly: true },
     )
     restored += written
