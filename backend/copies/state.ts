@@ -2,7 +2,7 @@
 // administrators' notices every night, and what is wrong stands on their portal until it is mended.
 import { statfsSync } from 'node:fs'
 import { isClosed, metDamage } from '#backend/disk'
-import { type JobRun, RUNS } from '#backend/jobs/index'
+import { clockInDoubt, type ClockInDoubt, type JobRun, RUNS } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { showDayTime } from '#utils/dates'
 import { type CopyNote, databases, lastCopy, noteOf } from './copy'
@@ -28,6 +28,8 @@ export interface State {
   now: Date
   /** Milliseconds by which the clock is behind the newest record. It goes wrong while the machine is off. */
   behind: number
+  /** It has leapt ahead, or the server was off for long. */
+  doubt: ClockInDoubt | null
 }
 
 /** Null in memory. */
@@ -44,6 +46,7 @@ export async function stateOf({ dataDir, reading, documents, store }: Backend): 
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
     behind: process.uptime() < 86_400 ? store.now() / 1000 - now.getTime() : 0,
+    doubt: clockInDoubt({ documents }),
   }
 }
 
@@ -73,6 +76,8 @@ export function troublesOf({ free, closed, copy, jobs, now, behind, ...state }: 
     !damaged && old && `Không sao lưu được dữ liệu. ${last}`,
     behind > 5 * 60_000 &&
       `Đồng hồ máy chủ và dữ liệu đã lưu lệch nhau ${hours(behind)} giờ. Cần kiểm tra giờ của máy chủ.`,
+    state.doubt &&
+      `Máy chủ không ghi gì từ ${showDayTime(state.doubt.before)} đến ${showDayTime(state.doubt.since)}. Nếu máy chủ không tắt lâu như vậy thì đồng hồ sai: chỉnh lại ngay. Việc tự chạy tạm dừng đến ${showDayTime(state.doubt.until)}.`,
   ].filter((one) => typeof one === 'string')
 }
 
@@ -96,7 +101,7 @@ export function describe(state: State): string {
 }
 
 /** For the terminal. */
-export function summary({ free, closed, copy, jobs, now, behind }: State): string[] {
+export function summary({ free, closed, copy, jobs, now, behind, doubt }: State): string[] {
   const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
   const failed = jobs.filter(({ error }) => error)
   const latest = Math.max(0, ...jobs.map(({ endedAt }) => endedAt?.getTime() ?? 0))
@@ -106,6 +111,6 @@ export function summary({ free, closed, copy, jobs, now, behind }: State): strin
       ? `Last copy: ${showDayTime(copy.at)}; photos and files ${gigabytes(copy.files)}, ${gigabytes(copy.newFiles)} of them from the last 30 days`
       : 'Last copy: none yet; one is made every night',
     `Timed work: ${jobs.length} jobs, the last one ${latest ? showDayTime(new Date(latest)) : 'not yet due'}${failed.map(({ name, error }) => `; ${name} failed (${error})`).join('')}`,
-    `Clock: ${showDayTime(now)} in Vietnam${behind > 5 * 60_000 ? `, ${Math.round(behind / 60_000)} MINUTES BEHIND THE NEWEST RECORD: check it` : ''}`,
+    `Clock: ${showDayTime(now)} in Vietnam${behind > 5 * 60_000 ? `, ${Math.round(behind / 60_000)} MINUTES BEHIND THE NEWEST RECORD: check it` : ''}${doubt ? `; NOTHING WAS STORED FROM ${showDayTime(doubt.before)} TO ${showDayTime(doubt.since)}: if the server was not off, the clock is wrong. Timed work waits until ${showDayTime(doubt.until)}` : ''}`,
   ]
 }

@@ -57,6 +57,10 @@ export interface Store {
   readonly secret: string
   /** A time that is later than every commit so far. */
   now(): number
+  /** When it was last in use before it was opened, to the minute; 0 if never. */
+  readonly left: number
+  /** A copy was put back: what people had entered between these two moments (ISO, with a blank between) is not in it. */
+  readonly lost: string
   read(path: string): StoredDocument | null
   /** All results in order, limits and cursors applied. */
   run(query: Query): StoredDocument[]

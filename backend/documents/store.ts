@@ -91,6 +91,8 @@ class DocumentStore implements Store {
   private told = 0
   /** Deletions before this time are not kept. */
   private deletionsFrom = 0
+  readonly left: number
+  readonly lost: string
   private closed = false
   private isFollowed = (_path: string) => false
 
@@ -102,7 +104,8 @@ class DocumentStore implements Store {
     this.planner = new Planner(this.database)
     for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
     const meta = new Map(this.database.all('select key, value from meta').map(([key, value]) => [key, value]))
-    this.last = this.told = Number(meta.get('time') ?? 0)
+    this.last = this.told = this.left = Number(meta.get('time') ?? 0)
+    this.lost = String(meta.get('lost') ?? '')
     if (database.reading) return
     this.id = String(meta.get('id') ?? this.rename())
     this.secret = String(meta.get('secret') ?? randomUUID())

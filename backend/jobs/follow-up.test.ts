@@ -7,7 +7,7 @@ import { openStore } from '#backend/documents/store'
 import { startBackend } from '#backend/server'
 import { CONSENTS } from '#records/consents'
 import { FACES } from '#records/faces'
-import { daily, gathered, onWrite, RUNS } from './index'
+import { clockInDoubt, daily, gathered, onWrite, RUNS } from './index'
 
 test('after a kill, what follows a write is done at the start; jobs of a wrong clock, and those that an update brings, run', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'followed-'))
@@ -65,4 +65,27 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   const behind = openStore(join(dataDir, 'documents.db'))
   expect(behind.now()).toBeGreaterThan(told)
   behind.close()
+})
+
+test('a clock that leaps a year ahead clears nothing away: timed work waits, and goes on when the clock is put right', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'leap-'))
+  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(() => rmSync(dataDir, { recursive: true }))
+  const clears = vi.fn()
+  daily('test of a leap', '00:00', clears)
+  const run = async () => {
+    const backend = await startBackend({ dataDir, timers: true, identity: { cheapHash: true } })
+    const doubt = clockInDoubt(backend)
+    await backend.close()
+    return doubt
+  }
+  const now = Date.now()
+  await run()
+  vi.useFakeTimers({ toFake: ['Date'], now: now + 400 * 86_400_000 })
+  expect(+(await run())!.since).toBeGreaterThan(now + 399 * 86_400_000)
+  expect(await run()).not.toBeNull() // whoever starts the server again has not looked at the clock
+  expect(clears).not.toHaveBeenCalled()
+  vi.setSystemTime(now + 86_400_000)
+  expect(await run()).toBeNull()
+  expect(clears).toHaveBeenCalledOnce()
 })

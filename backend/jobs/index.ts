@@ -37,6 +37,8 @@ interface Job {
 
 const triggers = new Map<string, { names: string[]; handler: Handler }[]>()
 const jobs = new Map<string, Job>()
+/** Jobs that run also while the clock is in doubt: they end and clear away nothing by its date. */
+export const byAnyClock = new Set<string>()
 
 const day = 86_400_000
 const vietnam = 7 * 3_600_000
@@ -112,6 +114,22 @@ export interface JobRun {
 }
 /** A start so far ahead was noted by a clock that was wrong, ms. */
 const AHEAD = 60_000
+
+/**
+ * A clock that has leapt ahead would at once clear away a year of photos, and end roles and contracts. Where nothing was stored
+ * for so long, timed work waits until somebody can have looked at the clock. ms
+ */
+const LEAP = 31 * day
+const LOOKED_AT = 2 * day
+const CLOCK = `${RUNS}/clock`
+export interface ClockInDoubt {
+  /** The last moment of which the data know, and the one that the clock showed then. */
+  before: Date
+  since: Date
+  /** Timed work goes on. */
+  until: Date
+}
+export const clockInDoubt = ({ documents }: Pick<Backend, 'documents'>) => documents.get<ClockInDoubt>(CLOCK)
 
 export interface Jobs {
   /** Runs a job now, whatever its time is. Fails if the job fails. */
@@ -237,6 +255,28 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
 
   const noted = (name: string) => backend.documents.get<Partial<JobRun>>(`${RUNS}/${name}`)?.startedAt?.getTime()
   let isNew = false
+  let seen = store.left / 1000
+  /** Is the time what it seems to be? */
+  function isSure(now: number) {
+    const { documents } = backend
+    const before = seen
+    seen = Math.max(now, before) // one that fell behind leaps when it is put right
+    try {
+      if (before && now - before > LEAP) {
+        const until = new Date(now + LOOKED_AT)
+        documents.set(CLOCK, { before: new Date(before), since: new Date(now), until } satisfies ClockInDoubt)
+      }
+      const doubt = clockInDoubt(backend)
+      if (!doubt) return true
+      if (now >= +doubt.since - AHEAD && now < +doubt.until) return false
+      documents.delete(CLOCK) // it was put right, or nobody had to
+      return true
+    } catch (error) {
+      console.warn('The clock:', String(error)) // a full disk
+      seen = before
+      return false
+    }
+  }
   function look() {
     if (late.size && !isClosed(backend.dataDir ?? '')) {
       const waiting = [...late.values()]
@@ -244,7 +284,9 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       again(waiting)
     }
     const now = Date.now()
+    const sure = isSure(now)
     for (const [name, { due }] of jobs) {
+      if (!sure && !byAnyClock.has(name)) continue
       const last = started.get(name) ?? noted(name)
       if (!last && isNew) note(name, { startedAt: new Date() }) // counts from the first start
       else if ((!last || last < due(now) || last > now + AHEAD) && !busy.has(name))

@@ -7,7 +7,7 @@ import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import { daily, every } from './index'
+import { byAnyClock, daily, every } from './index'
 
 /** In a process of its own, which reads the whole disk while this one answers. */
 daily(COPYING, '01:00', async ({ dataDir }) => {
@@ -64,3 +64,5 @@ every('server troubles', 10, async (backend) => {
   const to = tell(backend, describe(state), true)
   await sendPush(backend, { to, title: 'Máy chủ cần xem ngay', body: fresh.join('\n'), data: { type: 'SERVER' } })
 })
+
+for (const name of [COPYING, 'server state', 'server troubles']) byAnyClock.add(name)
