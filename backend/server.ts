@@ -141,7 +141,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
         return
       }
       // Open pages ask for it every minute: a copy that was put back has data of another id.
-      if (url.pathname === '/version.json') response.setHeader('x-data', store.id)
+      if (url.pathname === '/version.json') response.setHeader('x-data', store.id).setHeader('x-lost', store.lost)
       for (const service of services) if (await service.handle?.(request, response, url)) return
       sendJson(response, 404, { error: { code: 404, status: 'NOT_FOUND', message: 'Not found' } })
     } catch (error) {

@@ -83,7 +83,7 @@ test('a copy made while people work is put back, and every device sees that stat
   const open = await device('open')
   const away = await device('away')
 
-  await copyData(data, copy)
+  const { at } = await copyData(data, copy)
   documents.commit([
     { update: `${DEFINITIONS}/changed`, data: { name: 'mistake' } },
     { delete: `${DEFINITIONS}/deleted` },
@@ -109,6 +109,10 @@ test('a copy made while people work is put back, and every device sees that stat
   await enableNetwork(away.db)
   await expect.poll(away.seen, { timeout: 20_000 }).toBe(right)
   expect(await away.read()).toBe(right)
+
+  // Whose page was closed meanwhile hears from when on he has to enter things again.
+  const told = (await fetch(`${backend.url}/version.json`)).headers
+  expect([told.get('x-data'), told.get('x-lost')]).toEqual([backend.store.id, expect.stringContaining(`${at} `)])
 
   expect((await backend.files.get('iso/a.txt'))?.bytes.toString()).toBe('first')
   expect(backend.documents.get(`${MINUTES_NUMBERS}/GS`)).toEqual({ so: 4 })

@@ -51,7 +51,7 @@ export async function restoreData(folder: string, data: string): Promise<Restore
     const present = new Set(await filesIn(join(data, 'files')))
     for (const id of await filesIn(join(folder, 'files')))
       await bring(join(present.has(id) ? data : folder, 'files', id), join(stage, 'files', id))
-    await makeNewest(stage, data)
+    await makeNewest(stage, data, noteOf(folder)?.at)
 
     const replaced = join(NIGHTLY, `replaced-${today()}-${Date.now()}`)
     await writeFile(join(stage, 'readying'), replaced)
@@ -65,18 +65,20 @@ export async function restoreData(folder: string, data: string): Promise<Restore
 
 /**
  * Devices drop what belongs to data of another id, and take documents only in a version that is newer than theirs. Lists
- * that they keep as a whole are read again.
+ * that they keep as a whole are read again. `at`: when the copy was made, where it says so.
  */
-async function makeNewest(stage: string, data: string) {
+async function makeNewest(stage: string, data: string, at?: string) {
   const present = existsSync(documentsOf(data)) ? readable(documentsOf(data)) : undefined
   const time = Math.max(Date.now() * 1000, present ? toldBy(documentsOf(data)) : 0) + 1
+  const between = [at ? Date.parse(at) : toldBy(documentsOf(stage)) / 1000, Date.now()]
+  const isoTimes = between.map((one) => new Date(one).toISOString()).join(' ')
   const lost = present ? lostRows(documentsOf(stage), documentsOf(data)) : new Map<string, never>()
   const db = new DatabaseSync(documentsOf(stage))
   db.exec(`begin;
     update docs set ut=${time};
     delete from tomb;
     delete from meta where key='id';
-    insert or replace into meta values('time', ${time}), ('deletionsFrom', ${time});
+    insert or replace into meta values('time', ${time}), ('deletionsFrom', ${time}), ('lost', '${isoTimes}');
     commit`)
   db.close()
 

@@ -1,6 +1,7 @@
 // Where only loading the page again helps. Stays until then.
 import { onLog } from 'firebase/app'
 import { html, render } from 'lit-html'
+import { showDayTime } from '#utils/dates'
 import { documentsLost } from '#utils/device-store'
 import { onChanged } from '#utils/news'
 
@@ -18,8 +19,13 @@ export function offerReload(id: string, text: string, look = 'sticky-top') {
   document.body.prepend(banner)
 }
 
-onChanged('restored', () =>
-  offerReload('restored', 'Máy chủ vừa được khôi phục từ bản sao. Số liệu đang hiện có thể không còn đúng.'),
+onChanged('restored', ({ lost: [from, until] }) =>
+  offerReload(
+    'restored',
+    until
+      ? `Máy chủ đã được khôi phục từ bản sao. Những gì đã nhập từ ${showDayTime(from)} đến ${showDayTime(until)} không còn: tải lại, xem danh sách và nhập lại.`
+      : 'Máy chủ vừa được khôi phục từ bản sao. Số liệu đang hiện có thể không còn đúng.',
+  ),
 )
 onChanged('outdated', () =>
   offerReload('outdated', 'Đã có bản cập nhật mới. Xong việc đang làm, hãy tải lại trang.', ''),

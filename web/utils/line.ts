@@ -1,13 +1,17 @@
 // Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
 // minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
+import { deviceText, keepOnDevice } from './device-store'
 import { changed, onChanged } from './news'
 
 declare module './news' {
   interface News {
     /** The server answers again, or no longer. */
     line: { there: boolean }
-    /** A copy was put back on the server: what the page has read no longer holds. */
-    restored: void
+    /**
+     * A copy was put back on the server since this device last asked: what the page has read may no longer hold, and what was
+     * entered between these two moments is gone.
+     */
+    restored: { lost: Date[] }
     /** The server has other pages than this one by now. */
     outdated: void
   }
@@ -47,7 +51,8 @@ export const answers = { fromDevice: false }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** The id of the server's data. */
+/** The id of the server's data. Whose page was closed when a copy was put back hears of it at the next opening. */
+const KNOWN = 'serverData'
 let data = ''
 /** The page's own build; who moves to a new one by himself takes it out. */
 export const pageBuild = { stamp: globalThis.document?.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content }
@@ -58,8 +63,12 @@ async function ask(ms: number) {
   setTimeout(() => limit.abort(), ms)
   const response = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
   const now = response.headers.get('x-data') ?? data
-  if (data && now !== data) changed('restored')
-  data = now
+  const known = data || deviceText(KNOWN)
+  if (known && now !== known) {
+    const lost = response.headers.get('x-lost')?.split(' ') ?? []
+    changed('restored', { lost: lost.flatMap((time) => (time ? new Date(time) : [])) })
+  }
+  if (now !== data) keepOnDevice(KNOWN, (data = now))
   const { build } = (await response.json().catch(() => ({}))) as { build?: string }
   if (build && pageBuild.stamp && build !== pageBuild.stamp) changed('outdated')
 }
