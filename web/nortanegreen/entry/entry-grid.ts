@@ -35,6 +35,19 @@ function mucDoi(reference: unknown, entered: unknown) {
     : html`<span class="text-danger">−${TI.soLuong(-difference)}</span>`
 }
 
+/** A digit too many, a comma too few, a column pasted one line too low: among forty lines nobody sees them. */
+const TIMES = 9
+function lechNhieu(changes: readonly { line: ListedLine; moi: number | null }[]) {
+  const far = changes.filter(({ line, moi }) => {
+    const times = Number(moi) / Number(line.so_luong)
+    return times > 0 && Number.isFinite(times) && (times >= TIMES || times <= 1 / TIMES)
+  })
+  if (!far.length) return nothing
+  const shown = far.slice(0, 5).map(({ line, moi }) => `${line.ten_vat_tu} (${soHienTai(line)} → ${TI.soLuong(moi)})`)
+  const more = far.length > shown.length ? ` và ${far.length - shown.length} dòng khác` : ''
+  return TP.ghiChu(`Xem lại ${far.length} dòng lệch khoảng mười lần trở lên: ${shown.join(', ')}${more}.`, 'loi')
+}
+
 const soHienTai = (line: ListedLine) => (line.so_luong == null ? '—' : TI.soLuong(line.so_luong))
 
 /** Enter and the arrows go from cell to cell, as in a spreadsheet. */
@@ -333,6 +346,7 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
         `Sau khi ghi, kết quả CFP sẽ được tính lại. Mọi dòng dưới đây được ghi vào nhật ký kèm giá trị cũ và mới, mã biểu mẫu ${template.ma}${note ? ` và ghi chú "${note}"` : ''}.`,
         'canh-bao',
       )}
+      ${lechNhieu(changes)}
       <div style="max-height:46vh;overflow:auto">
         ${TP.bang(
           [

@@ -38,6 +38,7 @@ test('a template is written from its preview; what somebody else changed meanwhi
   type(1, '')
   element('#bm-ghi').click()
   expect([page.dangSua, left.mock.calls.length]).toEqual([null, 1])
+  expect(text('#lop-phu')).toContain('Xem lại 1 dòng lệch khoảng mười lần trở lên: V2 (2 → 1.500)')
   element('#bm-xac-nhan').click()
   await vi.waitFor(() => expect(text('#lop-phu')).toContain('Đã ghi 1 dòng'))
   expect(text('#lop-phu')).toContain('1 dòng vừa bị người khác đổi nên chưa ghi: V2')
