@@ -5,7 +5,7 @@ import type { LicenceGroup } from '#records/it-assets'
 import { publish } from '#utils/modules'
 import { conclusionOf, officeShown } from './detail/licences'
 import { openEdit, saveEdit } from './detail/edit'
-import { loadOrg, page, subscribeDevices } from './page'
+import { deviceLabel, loadOrg, page, subscribeDevices } from './page'
 import { rescanLicenses } from './settings/rescan'
 import { addViewer, loadCfgState, openSettings, saveEnrollKey, sha256Hex } from './settings/settings'
 
@@ -26,6 +26,7 @@ test('a form writes what was changed in it, on top of what others wrote meanwhil
     'itamDevices/a': { displayName: 'Máy 1', location: 'Tầng 1', departmentId: 'gone', summary: { cpu: 'i5' } },
     'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
   })
+  expect(deviceLabel(page.devices[0]!)).toBe('Máy 1')
   openEdit('a')
   await vi.waitFor(() => expect(field('eDeptId').value).toBe('gone'))
   documents.update('itamDevices/a', { location: 'Tầng 2', 'summary.cpu': 'i7' })
@@ -37,6 +38,8 @@ test('a form writes what was changed in it, on top of what others wrote meanwhil
     departmentId: 'gone',
     summary: { cpu: 'i7' },
   })
+  documents.set('itamDevices/b', { windowsHostname: 'Máy 2' }) // set up from a copy of the other
+  await vi.waitFor(() => expect(page.devices.map(deviceLabel).sort()).toEqual(['Máy 2 (a)', 'Máy 2 (b)']))
 })
 
 test('settings: the key only as a digest, viewers once, all computers judged anew', async () => {

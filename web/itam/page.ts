@@ -34,6 +34,21 @@ export const page = {
 export const deviceById = (id: string) => page.devices.find((one) => one.id === id)
 export const deviceName = ({ displayName, windowsHostname }: ItDevice) => displayName || windowsHostname || ''
 
+const twins = { of: [] as Device[], names: new Set<string>() }
+/** Computers set up from one copy bear one name: by it nobody would know which of them he deletes. */
+export function isTwin(device: Device) {
+  if (twins.of !== page.devices) {
+    const seen = new Set<string>()
+    const names = page.devices.map(deviceName).filter((name) => seen.has(name) || !seen.add(name))
+    Object.assign(twins, { of: page.devices, names: new Set(names) })
+  }
+  return twins.names.has(deviceName(device))
+}
+export const deviceLabel = (device: Device) => {
+  const name = deviceName(device)
+  return name ? (isTwin(device) ? `${name} (${device.id})` : name) : device.id
+}
+
 /** Is the activation of this computer in order? */
 export const crackEval = (device: ItDevice) => activationOf(device, page.volume)
 

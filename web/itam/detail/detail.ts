@@ -135,7 +135,7 @@ function body() {
 
 export async function openDetail(id: string) {
   const device = deviceById(id) ?? { id }
-  const title = [deviceName(device) || 'Máy', device.department || devDeptLabel(device)].filter(Boolean).join(' — ')
+  const title = [deviceName(device) || 'Máy', devDeptLabel(device)].filter(Boolean).join(' — ')
   const reading = load(device)
   openDialog({
     id: 'ovDetail',

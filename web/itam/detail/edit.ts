@@ -9,7 +9,7 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { itamGuard } from '#itam/access'
 import { departmentGroups, matchByName } from '#itam/core/departments'
-import { deptName, type Device, deviceById, deviceName, facName, page } from '#itam/page'
+import { deptName, type Device, deviceById, deviceLabel, facName, page } from '#itam/page'
 import { IT_DEVICES, IT_INVENTORY, type OfficeData } from '#records/it-assets'
 import { inTransactions } from '#utils/batches'
 import { db, doc, runTransaction } from '#utils/db'
@@ -78,7 +78,7 @@ export function openEdit(id: string) {
     </div>`
   openDialog({
     id: 'ovEdit',
-    title: `Sửa máy ${deviceName(device) || id}`,
+    title: `Sửa máy ${deviceLabel(device)}`,
     body: () =>
       html`<div class="d-grid gap-3">
         ${text('displayName')} ${select('departmentId', fillEditDeptOptions())} ${text('department')}
@@ -142,7 +142,7 @@ export async function matchDepartments() {
 export async function delDevice(id: string) {
   if (!itamGuard('device:delete')) return
   const sure = await ask({
-    title: `Xóa máy "${deviceName(deviceById(id) ?? {}) || id}" khỏi hệ thống?`,
+    title: `Xóa máy "${deviceLabel(deviceById(id) ?? { id })}" khỏi hệ thống?`,
     text: '(Agent trên máy đó sẽ tự enroll lại ở lần gửi sau)',
     yes: 'Xóa máy',
     no: 'Giữ lại',

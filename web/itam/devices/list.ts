@@ -12,7 +12,16 @@ import { itamCan, itamGuard } from '#itam/access'
 import { configInfo, osNameOf } from '#itam/core/hardware'
 import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#itam/core/filters'
 import { hasIssue, isOnline, issues, offlineDays } from '#itam/core/state'
-import { type Device, deviceName, deptName, devDeptLabel, page, subscribeDevices } from '#itam/page'
+import {
+  type Device,
+  deviceLabel,
+  deviceName,
+  deptName,
+  devDeptLabel,
+  isTwin,
+  page,
+  subscribeDevices,
+} from '#itam/page'
 import { showDayTime, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -153,7 +162,8 @@ const line = (device: Device) => {
     <td class="k-name">
       <span title=${typeLabel(device)}>${typeIcon(device)}</span> <strong>${deviceName(device) || id}</strong>
       <small class="d-block text-secondary"
-        >${[displayName && windowsHostname, location].filter(Boolean).join(' · ')} ${ownBadge(device)}</small
+        >${[displayName && windowsHostname, isTwin(device) && id, location].filter(Boolean).join(' · ')}
+        ${ownBadge(device)}</small
       >
     </td>
     <td class="text-wrap">${deptCell(device)}</td>
@@ -183,7 +193,7 @@ const line = (device: Device) => {
         type="button"
         class="btn btn-link"
         aria-haspopup="menu"
-        aria-label="Việc với máy ${deviceName(device) || id}"
+        aria-label="Việc với máy ${deviceLabel(device)}"
         @click=${(event: Event) => openRowMenu(event, id)}
       >
         ⋯
@@ -241,7 +251,7 @@ export async function exportExcel() {
   const sheet = rows().map((device) => {
     const { summary = {}, windowsHostname, location } = device
     return {
-      Máy: deviceName(device) || device.id,
+      Máy: deviceLabel(device),
       'Tên Windows': windowsHostname,
       'Đơn vị': devDeptLabel(device),
       'Vị trí': location,

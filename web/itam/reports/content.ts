@@ -2,7 +2,7 @@
 import { figures } from '#itam/core/figures'
 import { configInfo, machineAge, osNameOf } from '#itam/core/hardware'
 import { issues } from '#itam/core/state'
-import { type Device, deviceName, devDeptLabel } from '#itam/page'
+import { type Device, deviceLabel, devDeptLabel } from '#itam/page'
 import { today } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { mean, sum } from '#utils/numbers'
@@ -74,7 +74,7 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
 
   const attention = devices.flatMap((device) => {
     const found = issues(device, volume)
-    return found.length ? [[deviceName(device) || device.id, devDeptLabel(device), found.join('; ')]] : []
+    return found.length ? [[deviceLabel(device), devDeptLabel(device), found.join('; ')]] : []
   })
   return {
     month,
@@ -100,7 +100,7 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
         '3. Danh sách máy',
         ['Máy', 'Đơn vị', 'Hệ điều hành', 'Cấu hình', 'Tuổi (năm)'],
         devices.map((device) => [
-          deviceName(device) || device.id,
+          deviceLabel(device),
           devDeptLabel(device),
           osNameOf(device.summary),
           configInfo(device).label,
