@@ -74,12 +74,20 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
     goi_y: { ten: at },
     xem_truoc: [],
   })
-  const dong = Array.from({ length: 1200 }, (_, at) => ({ dong_nguon: at, ten_vat_tu: 'V', canh_bao: [] }))
+  const dong = Array.from({ length: 1200 }, (_, at) => ({
+    dong_nguon: at,
+    ten_vat_tu: 'V',
+    so_luong: at,
+    canh_bao: [],
+  }))
   const tom_tat = { so_dong_hop_le: 1200, so_dong_loi: 0, so_canh_bao: 0, thieu_ef: 0 }
   const write = vi.fn(async () => ({ da_them: 1200, dia_diem_moi: [], san_pham_thieu: ['X9'] }))
   const analyse = vi.fn(async () => ({ tom_tat, loi: [], dong }))
   Object.assign(api, {
-    danhMuc: { sanPham: async () => [{ ma: 'SVR3L' }], lci: async () => [{ nguon_import: 'a.xlsx' }, {}] },
+    danhMuc: {
+      sanPham: async () => [{ ma: 'SVR3L' }],
+      lci: async () => [{ nguon_import: 'a.xlsx' }, { nguon_import: 'a (1).xlsx', ten_vat_tu: 'V', so_luong: 7 }],
+    },
     tep: { chonTepNhap: async () => ({ toString: (): string => 'C:\\so\\a.xlsx' }) },
     nhap: {
       truongDich: async () => [{ ma: 'ten', nhan: 'Tên', bat_buoc: true }],
@@ -115,6 +123,7 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   ])
   expect(document.querySelectorAll('#khu-buoc3 tbody tr')).toHaveLength(500)
   expect(text('#khu-buoc3 .form-check')).toContain('đang có 1 dòng từ nguồn “a.xlsx”')
+  expect(text('#khu-buoc3')).toContain('1 dòng giống hệt dòng đã có trong kỳ (nguồn “a (1).xlsx”)')
   element('#nut-ghi').click()
   await vi.waitFor(() => expect(text('#ket-qua-ghi')).toContain('1 mã sản phẩm không khớp danh mục (X9)'))
   expect(write).toHaveBeenCalledWith(2025, dong, { nguon_import: 'a.xlsx', thay_the: true, nguoi: 'app' })

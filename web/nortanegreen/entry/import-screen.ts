@@ -9,6 +9,7 @@ import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nort
 import { TP } from '#nortanegreen/ui/parts'
 import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
+import { fold } from '#utils/text'
 
 interface NhapExcel {
   tep: ImportFile
@@ -29,6 +30,8 @@ declare module '#nortanegreen/ui/screen' {
     maSanPham?: string[]
     /** Lines that an import has brought, by its source. */
     daNhap?: Map<string, number>
+    /** The sources that have brought a line, '' for one that was typed, by what it says. */
+    dongDaCo?: Map<string, Set<string>>
   }
 }
 
@@ -222,6 +225,23 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
   )
 }
 
+const dauDong = (...what: unknown[]) => what.map(fold).join('|')
+
+/** The same workbook downloaded again is called "LCI (1).xlsx": as a source of its own it would count everything twice. */
+function daCoNguonKhac(ctx: NguCanh, { nguonImport }: NhapExcel, lines: ImportAnalysis['dong']) {
+  const found = lines.flatMap((line) => {
+    const { dia_diem, ma_san_pham, ten_vat_tu, don_vi, so_luong } = line
+    const sources = so_luong && ctx.dongDaCo?.get(dauDong(dia_diem, ma_san_pham, ten_vat_tu, don_vi, so_luong))
+    return sources && !sources.has(nguonImport ?? '') ? [[...sources][0]!] : []
+  })
+  return found.length
+    ? TP.ghiChu(
+        `${found.length} dòng giống hệt dòng đã có trong kỳ (${found[0] ? `nguồn “${found[0]}”` : 'nhập tay'}): ghi nữa là tính hai lần. Nếu đây là bản mới của cùng một tệp, ghi đúng tên nguồn cũ ở bước 2 rồi phân tích lại.`,
+        'loi',
+      )
+    : nothing
+}
+
 function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
   // Another sheet of the same workbook comes under the same name.
   const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(imported.nguonImport ?? '') ?? 0)
@@ -252,6 +272,7 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
             )}`
           : nothing
       }
+      ${ketQuaGhi?.xong ? nothing : daCoNguonKhac(ctx, imported, dong)}
       <h3 class="h6 mt-3">Dòng sẽ được ghi (${dong.length})</h3>
       ${TP.bang(
         [
@@ -304,7 +325,13 @@ export const nhapExcel: ManHinh = {
       api.danhMuc.lci(id),
     ])
     ctx.daNhap = new Map()
-    for (const { nguon_import: source } of lines) if (source) ctx.daNhap.set(source, (ctx.daNhap.get(source) ?? 0) + 1)
+    ctx.dongDaCo = new Map()
+    for (const line of lines) {
+      const { nguon_import: source, dia_diem_ten, san_pham_ma, ten_vat_tu, don_vi, so_luong } = line
+      if (source) ctx.daNhap.set(source, (ctx.daNhap.get(source) ?? 0) + 1)
+      const key = dauDong(dia_diem_ten, san_pham_ma, ten_vat_tu, don_vi, so_luong)
+      ctx.dongDaCo.set(key, (ctx.dongDaCo.get(key) ?? new Set()).add(source ?? ''))
+    }
     ctx.truongDich = fields
     ctx.maSanPham = products.map(({ ma }) => ma)
   },
