@@ -34,7 +34,7 @@ import {
   type StationSettings,
   type StoredThresholds,
 } from '#records/environment'
-import { addDays, dayOf, daysFrom, showDayTime, timeOf, today } from '#utils/dates'
+import { addDays, dayOf, daysBetween, daysFrom, showDayTime, timeOf, today } from '#utils/dates'
 import { documentId, fileName } from '#utils/text'
 import { daily, every } from './index'
 
@@ -201,7 +201,16 @@ every('waterStations', 15, async (backend) => {
 })
 
 /** A station whose line was down for days sends the newest first, and the days before when it gets to them. */
-daily('waterBacklog', '02:40', (backend) => syncReadings(backend, BACK, true))
+daily('waterBacklog', '02:40', async (backend) => {
+  const { documents } = backend
+  await documents.ready(READINGS, { where: [['date', '==', '']] })
+  const day = today()
+  // Not the past of before the company had its stations here.
+  const first = daysFrom(addDays(day, -BACK), day).find((date) =>
+    documents.count(READINGS, { where: [['date', '==', date]] }),
+  )
+  if (first && first < day) await syncReadings(backend, daysBetween(first, day), true)
+})
 
 /** A picture of each camera; one that does not answer holds up no other. */
 every('stationCameras', 5, async ({ files, documents }) => {
