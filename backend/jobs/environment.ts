@@ -11,13 +11,7 @@ import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
 import { stations } from '#moitruong/constants'
-import {
-  checkStation,
-  type Finding,
-  lateFindings,
-  type RawReading,
-  type StationState,
-} from '#moitruong/core/alert-check'
+import { checkSince, type Finding, lateFindings, type RawReading, type StationState } from '#moitruong/core/alert-check'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
 import {
   ENV_ALERTS,
@@ -155,7 +149,7 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   for (const tag of new Set([...Object.keys(stations), ...readings.keys(), ...states.keys()])) {
     const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST * 60_000)) }
     const fresh = (readings.get(tag) ?? []).filter(({ ts }) => ts > before.to && ts <= latest)
-    const { state, found } = checkStation(before, fresh, judge, now)
+    const { state, found } = checkSince(before, fresh, judge, now)
     operations.push({ set: `${STATION_STATES}/${documentId(tag)}`, data: { ...state, tag } satisfies StoredState })
     for (const { path, data } of found.map((one) => alertOf(tag, one, now))) {
       if (documents.get(path)) continue

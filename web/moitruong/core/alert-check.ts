@@ -84,6 +84,28 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
   return { state, found }
 }
 
+const CHECKED_TOGETHER = 15 * 60_000
+
+/**
+ * All that came since the last check, also the days that a broken line held up: looked at quarter by quarter, as it would
+ * have been then. Else a second exceedance would hide behind the first.
+ */
+export function checkSince(before: StationState, fresh: readonly RawReading[], judge: Judge, now = rightNow()) {
+  let state = before
+  const all: Finding[] = []
+  for (let from = 0; from < fresh.length;) {
+    const end = tsMs(fresh[from]!.ts) + CHECKED_TOGETHER
+    let to = from + 1
+    while (to < fresh.length && tsMs(fresh[to]!.ts) < end) to++
+    const checked = checkStation(state, fresh.slice(from, to), judge, tsMs(fresh[to - 1]!.ts))
+    state = checked.state
+    all.push(...checked.found)
+    from = to
+  }
+  const last = checkStation({ ...state, silent: before.silent }, [], judge, now)
+  return { state: last.state, found: [...all, ...last.found] }
+}
+
 /**
  * Exceedances of a time that was checked already: analysers answer after the other sensors, and a station whose line was down
  * may send what is new first. `isNew`: nobody had this value before. One for each parameter, where no check saw a part of it.

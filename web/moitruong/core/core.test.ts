@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ReadingDay } from '#records/environment'
 import { compliance, decimateSeries, forecastETA, sparkPoints, stats, stStatus } from './analytics'
-import { checkStation } from './alert-check'
+import { checkSince, checkStation } from './alert-check'
 import { buildSummary, episodes } from './episodes'
 import { chartSeries, rebuildCategoryAxis } from './series'
 import { flatten, judgeBy, plausible, standardOf, thText, tsMs } from './limits'
@@ -143,4 +143,13 @@ test('the check reports a change for the worse, and what lasts only once', () =>
   const silent = (minutes: number) => checkStation(state, [], judge, tsMs(`${day} 11:15`) + minutes * 60_000)
   expect([60, 61].map((minutes) => silent(minutes).found.map(({ value }) => value))).toEqual([[], [61]])
   expect(checkStation(silent(61).state, [], judge, tsMs(`${day} 15:00`)).found).toEqual([])
+
+  // A day that a broken line held up has two exceedances, and ends clean.
+  const held = ([['00:10', 110], ['03:00', 50], ['15:00', 120], ['15:40', 130], ['23:00', 50]] as const).map(
+    ([t, COD]) => ({ t, ts: `2026-03-03 ${t}`, COD }),
+  ) // prettier-ignore
+  const before = { to: `${day} 23:50`, water: { COD: 'exceed' as const }, silent: true }
+  const { found, state: now } = checkSince(before, held, judge, tsMs('2026-03-03 23:10'))
+  expect(found.map(({ kind, value }) => [kind, value])).toEqual([['exceed', 120]])
+  expect(now).toMatchObject({ to: '2026-03-03 23:00', water: {}, silent: false })
 })
