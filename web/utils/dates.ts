@@ -103,14 +103,18 @@ function readInstant(value: StoredDate): Date | undefined {
   return new Date(Date.parse(day) + hours * HOUR + minutes * 60_000 + (seconds || 0) * 1000 - VIETNAM)
 }
 
+/** A day that every month has, as the system writes it. */
+const PLAIN = /^[1-9]\d{3}-(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8])$/
 /** Days that were read before: screens ask for the same ones thousands of times. */
 const knownDays = new Set<unknown>()
 
 /** The calendar day of a stored or typed date, `YYYY-MM-DD`; '' for what is none. */
 export function dayOf(value: StoredDate): string {
   if (knownDays.has(value)) return value as string
-  const instant = instantOf(value)
-  const day = instant ? dayText(local(instant)) : ''
+  // Lists bring thousands of them; as an instant and back each takes ten times as long.
+  const isPlain = typeof value === 'string' && PLAIN.test(value)
+  const instant = isPlain ? undefined : instantOf(value)
+  const day = isPlain ? value : instant ? dayText(local(instant)) : ''
   if (day === value && day && knownDays.size < 20_000) knownDays.add(day)
   return day
 }
@@ -123,7 +127,9 @@ export function timeOf(value: StoredDate): string {
 
 /** Is this text a real day written `YYYY-MM-DD`? */
 export const isDay = (text: unknown): text is string =>
-  typeof text === 'string' && text.length === 10 && (knownDays.has(text) || dayInText(text) === text)
+  typeof text === 'string' &&
+  text.length === 10 &&
+  (PLAIN.test(text) || knownDays.has(text) || dayInText(text) === text)
 
 // ---- showing
 

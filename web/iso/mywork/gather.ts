@@ -122,17 +122,23 @@ function ofDocument(
       }),
     )
   if (modules.isAdmin && days < 0)
-    admin.push(
-      item({
-        icon: '⏰',
-        color: BAD,
-        label: 'Tài liệu quá hạn soát xét',
-        meta: [`Chủ tài liệu: ${getPersonName(document.owner) || '—'}`],
-        due: dueTag(days),
-        days,
-        btn: 'Mở',
-      }),
-    )
+    admin.push({
+      icon: '⏰',
+      color: BAD,
+      label: 'Tài liệu quá hạn soát xét',
+      code,
+      title,
+      // Of thousands the screen shows twenty.
+      get meta() {
+        return [`Chủ tài liệu: ${getPersonName(document.owner) || '—'}`]
+      },
+      get due() {
+        return dueTag(days)
+      },
+      days,
+      btn: 'Mở',
+      run: () => openDocDetail(id),
+    })
 }
 
 function ofRecords({ rec, admin }: Work, day: string) {
@@ -233,7 +239,9 @@ export function gatherMyWork(day = today()): Work {
     label: 'Cần đọc và xác nhận',
     code,
     title,
-    meta: [`Lần soát xét ${currentVersion || 0}`, `Hiệu lực ${showDay(effectiveDate)}`],
+    get meta() {
+      return [`Lần soát xét ${currentVersion || 0}`, `Hiệu lực ${showDay(effectiveDate)}`]
+    },
     btn: 'Đọc',
     run: () => openDocDetail(id),
   }))
