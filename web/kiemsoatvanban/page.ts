@@ -34,8 +34,8 @@ export const page = {
   /** Trimmed. */
   extractedText: '',
   detectedReferences: [] as LegalReference[],
-  /** Numbers of the pages that are scans, in a PDF whose other pages have text. */
-  unreadPages: [] as number[],
+  /** What of the document is not in its text: scanned pages among others, footnotes. */
+  unread: '',
   /** "pdf" while the pages of a PDF are drawn. */
   pdfBlobUrl: '',
 

@@ -57,8 +57,7 @@ async function take(analysis: Analysis, document: typeof page.analysedDocument) 
 }
 
 /** Goes with the analysis: whoever approves the document must know of it. */
-export const unreadWords = () =>
-  page.unreadPages.length ? `⚠️ Chưa đối chiếu trang ${page.unreadPages.join(', ')}: là ảnh scan, không có chữ.` : ''
+export const unreadWords = () => page.unread && `⚠️ Chưa đối chiếu: ${page.unread}.`
 
 export async function runAIAnalysis() {
   if (running) return

@@ -148,3 +148,10 @@ export async function wordText(bytes: Uint8Array, tools: XmlTools = {}): Promise
   const decoder = new TextDecoder()
   return _moHinh(readMainPart(decoder.decode(_phanChinh(await docZip(bytes), decoder).du), tools)).full
 }
+
+/** How many footnotes and endnotes a Word file has: they stand outside its text, and those without a type are people's own. */
+export async function countNotes(bytes: Uint8Array): Promise<number> {
+  const notes = (await docZip(bytes)).filter(({ ten }) => /^word\/(?:foot|end)notes\d*\.xml$/.test(ten))
+  const own = /<w:(?:foot|end)note\s(?![^>]*w:type=)/g
+  return notes.reduce((count, { du }) => count + (new TextDecoder().decode(du).match(own)?.length ?? 0), 0)
+}

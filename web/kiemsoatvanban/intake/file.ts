@@ -3,6 +3,7 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { plainText } from '#kiemsoatvanban/core/plain-text'
+import { countNotes } from '#kiemsoatvanban/docx/model'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { endMarks } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
@@ -50,7 +51,7 @@ export async function handleFile(file: File) {
 function forgetText() {
   endMarks()
   page.extractedText = ''
-  page.unreadPages = []
+  page.unread = ''
   page.detectedReferences = []
   page.pdfBlobUrl = ''
   forgetPages()
@@ -102,20 +103,27 @@ export async function extractText(file: File, ext: string) {
   redraw()
 }
 
-export const extractDocx = (file: File) => fileText(file)
+export async function extractDocx(file: File) {
+  const text = await fileText(file)
+  const notes = await countNotes(new Uint8Array(await file.arrayBuffer()))
+  if (notes) page.unread = `${notes} chú thích cuối trang`
+  return text
+}
 
 /** Keeps the opened file and what its pages say. */
 export async function extractPDF(file: File) {
   const opened = await openPdf(file)
   pdf.pdfDocObj = opened
   pdf.pdfPageTexts = []
+  const scans: number[] = []
   for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
     const sheet = await opened.getPage(pageNum)
     const items = await pagePieces(sheet)
     const text = plainText(pdfItemsToText(items))
     pdf.pdfPageTexts.push({ pageNum, text, items })
-    if (await isScan(sheet, text)) page.unreadPages.push(pageNum)
+    if (await isScan(sheet, text)) scans.push(pageNum)
   }
+  if (scans.length) page.unread = `trang ${scans.join(', ')} (ảnh scan, không có chữ)`
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
 }
 

@@ -1,6 +1,7 @@
 import { DOMParser as XmlParser } from '@xmldom/xmldom'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { taoDocx } from '#kiemsoatvanban/docx/build'
+import { docZip, dongZip } from '#kiemsoatvanban/docx/container'
 import { page } from '#kiemsoatvanban/page'
 import { findPieces, placeOf } from './core/pdf-text'
 import { handleFile, removeFile } from './file'
@@ -46,6 +47,18 @@ test('a Word file is read, its citations are links, and nothing stays of it', as
   await handleFile(new File(['not a package'], 'old.doc'))
   expect(said()).toContain('Lỗi trích xuất: ')
   expect([intake.step, page.extractedText, documentViewer.textContent]).toEqual(['open', '', ''])
+})
+
+test('footnotes are no part of the text, and are named as unread', async () => {
+  vi.stubGlobal('DOMParser', XmlParser)
+  page.legalDocsCacheReady = true
+  const parts = await docZip(new Uint8Array(await word('Điều 1', 'a.docx').arrayBuffer()))
+  const notes = '<w:footnotes><w:footnote w:type="separator" w:id="0"/><w:footnote w:id="2"/></w:footnotes>'
+  parts.push({ ten: 'word/footnotes.xml', du: new TextEncoder().encode(notes) })
+  await handleFile(new File([dongZip(parts) as BlobPart], 'b.docx'))
+  expect([page.extractedText, page.unread]).toEqual(['Điều 1', '1 chú thích cuối trang'])
+  removeFile()
+  expect(page.unread).toBe('')
 })
 
 test('a citation is found in the pages of a PDF, whatever pieces it lies in', () => {

@@ -31,8 +31,10 @@ export function view() {
     ${
       step === 'scan'
         ? scanOffer('Tệp này là ảnh hoặc bản scan, không có chữ để đọc thẳng. AI có thể đọc và đối chiếu nội dung.')
-        : shown && page.unreadPages.length
-          ? scanOffer(`${unreadWords()} AI có thể đọc cả tệp, kể cả những trang này.`)
+        : shown && page.unread
+          ? page.pdfBlobUrl
+            ? scanOffer(`${unreadWords()} AI có thể đọc cả tệp, kể cả những trang này.`)
+            : html`<div class="alert alert-info m-0">${unreadWords()} Hãy tự xem lại phần này.</div>`
           : nothing
     }
     <div id="refStats" ?hidden=${!shown}></div>
