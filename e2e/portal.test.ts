@@ -170,6 +170,8 @@ test('a page begins with the person whom the device knows, and sends away whose 
   await page.reload()
   await page.locator('#u').waitFor()
   await page.getByText('Phiên đăng nhập trên máy này đã kết thúc').waitFor()
+  const databases = () => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))
+  await expect.poll(databases).not.toContain('firestore/kiemnghiem/suite/main')
 })
 
 test('without a network the menu opens, and other pages say what is wrong', async () => {

@@ -17,6 +17,11 @@ export const PORTAL_MENU = 'portalMenu'
 /** On the device: the accounts whose documents the portal takes away (`utils/left-documents`). */
 export const LEFT_DOCUMENTS = 'leftDocuments'
 
+export function leaveDocuments(uid: string) {
+  const left = new Set(deviceText(LEFT_DOCUMENTS)?.split(' ')).add(uid)
+  keepOnDevice(LEFT_DOCUMENTS, [...left].join(' '))
+}
+
 async function tryTo(work: () => unknown) {
   try {
     await work()
@@ -42,8 +47,7 @@ export async function signOutHere() {
   const copies = await import('./catalog-store').catch(() => undefined) // at hand: the sign-in opens while they go
   leaveForGood()
   await auth.signOut()
-  const left = new Set(deviceText(LEFT_DOCUMENTS)?.split(' ')).add(uid ?? '')
-  keepOnDevice(LEFT_DOCUMENTS, [...left].join(' ').trim() || undefined)
+  if (uid) leaveDocuments(uid)
   forgetIdentity()
   keepOnDevice(PORTAL_MENU, undefined)
   await tryTo(() => copies?.forgetCopies())

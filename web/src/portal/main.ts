@@ -9,7 +9,7 @@ import { deviceUser, MY_RIGHTS } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
-import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
+import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
@@ -317,8 +317,11 @@ onAuthStateChanged(auth, (account) => {
     return
   }
   user = account
-  const isEnded = [MY_RIGHTS, PORTAL_MENU].some((key) => deviceText(key)) // a sign-out takes them along
-  if (!account && !problem && isEnded)
+  // A sign-out takes them along.
+  const ended = [MY_RIGHTS, PORTAL_MENU].flatMap((key) => deviceValue<{ uid?: string }>(key)?.uid ?? [])
+  // The device may be in other hands: that is why the office ends a session.
+  if (!account) ended.forEach(leaveDocuments)
+  if (!account && !problem && ended.length)
     problem = `Phiên đăng nhập trên máy này đã kết thúc: mật khẩu đã đổi, tài khoản bị khóa hoặc đã quá lâu. Hãy đăng nhập lại. ${stillHere()}`
   redraw()
   if (!account && deviceText(LEFT_DOCUMENTS))
