@@ -1,3 +1,4 @@
+import type { Lot } from '#records/lots'
 import { codeKey, documentId } from '#utils/text'
 
 /** The same few thousand codes are asked for again with every drawing and total. */
@@ -44,3 +45,12 @@ export const lotId = (code: unknown) => documentId(code, '_')
 
 /** Id of the document that holds a lot's condition at a closing day, whoever writes it. */
 export const _hid = (code: unknown, asOf: string) => documentId(`${_loKeyOf(code)}_${asOf}`, '_')
+
+/** What a lot keeps of its former codes when it gets this one; nothing where it has none. */
+export function withFormer(
+  { id, idvc_danhmuc_lo, maCu }: Partial<Lot> & { id: string },
+  code: string,
+): Pick<Lot, 'maCu'> {
+  const former = [...(maCu ?? []), idvc_danhmuc_lo || id].filter((one) => _loKeyOf(one) !== _loKeyOf(code))
+  return former.length || maCu ? { maCu: [...new Set(former)] } : {}
+}

@@ -3,7 +3,7 @@ import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
 import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { _isMasterAdmin } from '#sanluong/rights'
@@ -33,10 +33,7 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
     const stored = old && (await transaction.get(lotAt(old.id)))
     if (stored && !stored.exists()) throw new Error('Lô này vừa bị xóa hoặc đổi mã ở máy khác.')
     const was = stored?.data() as Lot | undefined
-    const former = was?.idvc_danhmuc_lo || old?.id
-    const isOther = !!former && _loKeyOf(former) !== _loKeyOf(code)
-    const maCu = isOther && { maCu: [...new Set([...(was?.maCu ?? []), former])].filter((one) => one !== code) }
-    transaction.set(lotAt(id), { ...was, ...changes, ...maCu })
+    transaction.set(lotAt(id), { ...was, ...changes, ...(old && withFormer({ ...was, id: old.id }, code)) })
     if (old) transaction.delete(lotAt(old.id))
   })
 }

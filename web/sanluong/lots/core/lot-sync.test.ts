@@ -62,3 +62,10 @@ test('standard codes: a lot keeps what the map does not know, and none loses its
   expect(catalog.VA3).toMatchObject({ dienTich: null, namTrong: null })
   expect(catalog.VA9).toMatchObject({ chung_chi: 'PEFC', idbophan: '', createdAt: 'now' })
 })
+
+test('a lot that the map still has under its former code is no new one, and not deleted with its record', () => {
+  const renamed = lot('VA7', 'VA7', { maCu: ['VA6'], ghiChu: 'ven suối' })
+  expect(after([renamed], [plot('VA-6')])).toMatchObject({ VA6: { ghiChu: 'ven suối', maCu: ['VA7'] } })
+  const both = after([renamed], [plot('VA-6'), plot('VA-7')])
+  expect([both.VA6!.ghiChu, both.VA7!.ghiChu]).toEqual([undefined, 'ven suối'])
+})

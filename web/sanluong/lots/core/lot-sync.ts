@@ -5,7 +5,7 @@ import type { Row } from '#sanluong/page'
 import { round } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { SLArea } from './lot-area'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
 import { _findDoiId } from '#sanluong/core/names'
 
 export interface SyncLot {
@@ -26,10 +26,16 @@ export interface SyncLot {
 }
 
 const keyOfLot = (lot: Row<Lot>) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)
-const byKey = (lots: readonly Row<Lot>[]) => new Map(lots.map((lot) => [keyOfLot(lot), lot]))
+const keysOf = (lot: Row<Lot>) => [...(lot.maCu ?? []).map(_loKeyOf), keyOfLot(lot)]
+/** By their keys. The map may still have a lot under its former code: it is no new one. */
+const byKey = (lots: readonly Row<Lot>[], onMap: ReadonlySet<string>) =>
+  new Map([
+    ...lots.flatMap((lot) => (onMap.has(keyOfLot(lot)) ? [] : keysOf(lot).map((key) => [key, lot] as const))),
+    ...lots.map((lot) => [keyOfLot(lot), lot] as const),
+  ])
 
 export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]): SyncLot[] {
-  const known = byKey(lots)
+  const known = byKey(lots, new Set(plots.flatMap(({ geometry, code }) => (geometry ? _loKeyOf(code) : []))))
   const found = new Map<string, { lot: SyncLot; areas: number[] }>()
   for (const plot of plots) {
     const code = _loKeyOf(plot.code)
@@ -65,7 +71,7 @@ export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]):
 /** Lots of the catalog that the map does not have. */
 export function syncOrphans(lots: readonly Row<Lot>[], entries: readonly SyncLot[]) {
   const onMap = new Set(entries.map(({ ma }) => ma))
-  return lots.filter((lot) => !onMap.has(keyOfLot(lot)))
+  return lots.filter((lot) => !keysOf(lot).some((key) => onMap.has(key)))
 }
 
 export interface SyncWrite {
@@ -84,7 +90,7 @@ export function syncWrites(
   stored: readonly Row<Lot>[],
   { updatedAt, updatedBy }: { updatedAt: string; updatedBy: string },
 ): SyncWrite[] {
-  const known = byKey(stored)
+  const known = byKey(stored, new Set(entries.map(({ ma }) => ma)))
   const documents = new Map(stored.map((lot) => [lot.id, lot]))
   const written = new Set(entries.map(({ ma }) => lotId(ma)))
 
@@ -110,7 +116,7 @@ export function syncWrites(
     if (!old) return { id, data: { ...data, idbophan: '', createdAt: updatedAt, createdBy: updatedBy }, whole: !!held }
     const { id: from, ...record } = { ...same, ...old }
     const remove = written.has(from) ? undefined : from
-    return { id, data: { idbophan: '', ...record, ...data }, whole: true, remove }
+    return { id, data: { idbophan: '', ...record, ...data, ...withFormer(old, entry.ma) }, whole: true, remove }
   })
 
   const gone = orphans.filter(({ id }) => documents.has(id) && !written.has(id))
