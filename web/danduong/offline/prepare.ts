@@ -35,13 +35,14 @@ export async function prepareArea() {
   const tiles = team === 'ALL' ? [...new Set(Object.keys(DOI_TEN).flatMap(_oCuaDoi))] : _oCuaDoi(team)
   const store = await caches.open(CACHES.pictures)
   const title = `Đang tải vùng ${areaName(team)}…`
-  const { kept, stopped } = await withProgress(
+  const { kept, stopped, full } = await withProgress(
     title,
     async (progress) => {
       let [kept, next, failed] = [0, 0, 0]
+      let full = false
       const fetchNext = async () => {
         // Many failures in a row: the network is gone, or the pictures' server refuses.
-        while (next < tiles.length && !progress.stopped && failed < 20) {
+        while (next < tiles.length && !progress.stopped && !full && failed < 20) {
           const [z, x, y] = tiles[next++]!.split('/').map(Number) as [number, number, number]
           const address = tileUrl('street', z, x, y)
           try {
@@ -52,20 +53,23 @@ export async function prepareArea() {
             }
             kept++
             failed = 0
-          } catch {
+          } catch (error) {
+            full ||= (error as Error).name === 'QuotaExceededError'
             failed++
           }
           progress.say(title, next, tiles.length)
         }
       }
       await Promise.all(Array.from({ length: AT_ONCE }, fetchNext))
-      return { kept, stopped: progress.stopped }
+      return { kept, stopped: progress.stopped, full }
     },
     { stoppable: true },
   )
   if (kept) keepOnDevice(AREA, { doi: team, at: rightNow(), kept, total: tiles.length } satisfies Area)
   void kiemSanSangOffline()
   if (kept === tiles.length) showToast(`✅ Đã lưu bản đồ vùng ${areaName(team)} vào máy`, 4000)
+  else if (full)
+    showToast(`⚠️ Máy hết chỗ: mới lưu được ${kept}/${tiles.length} ảnh nền. Xóa bớt ảnh, video rồi bấm lại`, 6000)
   else if (stopped) showToast(`Đã dừng: lưu được ${kept}/${tiles.length} ảnh. Bấm lại để tải tiếp`, 5000)
   else showToast(`⚠️ Mới lưu được ${kept}/${tiles.length} ảnh nền. Kiểm tra mạng rồi bấm lại để tải tiếp`, 6000)
 }
