@@ -6,6 +6,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { listMay, type Site } from '#utils/known-sites'
 import { publish } from '#utils/modules'
 import { DOI_TEN } from '#danduong/map/lots'
+import { voiceToLotQuery } from '#danduong/voice/spoken'
 import { onChanged } from '#utils/news'
 import { origin, searchLots } from './lot-index'
 import type { PlaceEntry, SearchResult } from './results'
@@ -99,7 +100,11 @@ export function timTrongO(query: string): SearchResult[] {
   if (laCauDiemGiao(query)) return timDiemGiao(query)
   const lots = searchLots(query)
   const points = namesPoint(query) && places._diemGiao.length ? timDiemGiao(query, true) : []
-  if (!lots.length && !points.length) return namedSites(query, places._truSo, origin())
+  if (!lots.length && !points.length) {
+    const sites = namedSites(query, places._truSo, origin())
+    // Typed as it sounds, or with a slip in the team's name.
+    return sites.length ? sites : searchLots(voiceToLotQuery(query)).filter(({ near }) => !near)
+  }
   return points.length ? [...points, ...lots.filter(({ near }) => !near)] : lots
 }
 

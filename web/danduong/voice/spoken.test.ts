@@ -19,6 +19,7 @@ test.each([
   ['đến lô 11 chấm 2 đội sa vên', '11 2 sv'],
   ['bê 12', 'b12'],
   ['VA109', 'va 109'],
+  ['lo so 3.6 doi Tiru', '3 6 tr'],
   ['cho tôi đi đến', ''],
 ])('heard "%s" searches "%s"', (heard, query) => expect(voiceToLotQuery(heard)).toBe(query))
 

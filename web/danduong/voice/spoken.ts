@@ -1,6 +1,6 @@
 // From what a recogniser heard to a search for a lot, and from a lot's name to words that can be spoken.
 import { normalizeVietnamese } from '#danduong/search/words'
-import { teams } from '#records/teams'
+import { type TeamPrefix, teams } from '#records/teams'
 import { fold } from '#utils/text'
 
 const table = (text: string) => new Map(text.split(' ').map((pair) => pair.split(':') as [string, string]))
@@ -115,6 +115,11 @@ function teamIn(word = '', next = ''): { code: string; off: number } | undefined
   return all.find(({ off }) => off <= 2)
 }
 
+/** The team that one word names, be it a letter off. */
+const teamOf = (word: string) =>
+  _NT_DAC_TRUNG.get(word) ??
+  (word.length > 3 ? Object.keys(teams).find((code) => _lev(word, fold(teams[code as TeamPrefix])) === 1) : undefined)
+
 function withTeams(words: string[]): string[] {
   const result: string[] = []
   for (let at = 0; at < words.length; at++) {
@@ -126,7 +131,7 @@ function withTeams(words: string[]): string[] {
     const rest = teamIn(next, words[at + 2])
     const isTeam = team && !(rest && rest.off < team.off) // "về sa ven": the request is no part of the name
     if (isTeam) at++
-    const code = isTeam ? team.code : plain ? _NT_DAC_TRUNG.get(word) : undefined
+    const code = isTeam ? team.code : plain ? teamOf(word) : undefined
     result.push(code ? code.toLowerCase() : word)
   }
   return result
