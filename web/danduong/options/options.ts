@@ -70,7 +70,7 @@ const endAt = (lot: Lot, entrance: SmartDestination | undefined) => lot._navTarg
 /** In the list and on the map, the best one chosen; `entrance` is where guidance steers to then. */
 function offer(lot: Lot, entrance: SmartDestination | undefined, routes: Route[], isOld: () => boolean) {
   if (entrance) lot._smartDest = entrance
-  page.routeAlternatives = routes.slice(0, MOST_ROUTES)
+  page.routeAlternatives = routes
   page.selectedRouteIndex = 0
   chosen = routes.length ? { kind: 'route', index: 0 } : undefined
   redraw()
@@ -115,7 +115,8 @@ export async function startNavigation() {
       if (isOld()) return
       ;({ routes } = await buildOfflineRoutes(start, end, tracks))
     }
-    if (routes[0]) await appendLotEdgeTail(routes[0], end)
+    routes = routes.slice(0, MOST_ROUTES)
+    for (const route of routes) await appendLotEdgeTail(route, end) // compared to the same place
     if (isOld()) return
     finding = false
     offer(lot, entrance, routes, isOld)

@@ -23,8 +23,8 @@ import {
 const MOST = 30
 
 export function goToPlace(place: Place) {
-  page.selectedLot = lotOf(place)
-  putPin(place._navTarget ?? flip(place.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
+  const lot = (page.selectedLot = lotOf(place))
+  putPin(lot._navTarget ?? flip(lot.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
   void startNavigation()
 }
 
