@@ -6,6 +6,7 @@ import {
   GARDEN_MAP_VERSION,
   type GardenMap,
   type GardenMapDocument,
+  type GardenMapVersion,
   MAP_COPY,
   mapDocuments,
 } from '#records/garden-map'
@@ -13,20 +14,46 @@ import { thisMoment } from './dates'
 import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
 import { type Outline, positionsFault } from './geo'
+import { whenOthersRest } from './idle'
 import { keepMapCopy, parsedMap } from './map-copy'
+import { changed } from './news'
 
 /** What a document may hold, less some room for the other fields. */
 const MOST_BYTES = 1_048_000
 
 const EMPTY: GardenMap = { type: 'FeatureCollection', features: [] }
 
+let asking = false
+let renewedTo = ''
+/** The copy may be of before a correction: behind all else the small document of its version is asked. */
+async function renewCopy() {
+  if (asking) return
+  asking = true
+  try {
+    await whenOthersRest()
+    const version = (await getDocFromServer(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION))).data()
+    const { updatedAt } = (version ?? {}) as Partial<GardenMapVersion>
+    if (!updatedAt || updatedAt === renewedTo || updatedAt === deviceText(MAP_COPY.stamp)) return
+    await readGardenMap({ fresh: true })
+    renewedTo = updatedAt
+    changed('gardenMap')
+  } catch (error) {
+    console.debug('[garden map]', (error as Error).message)
+  } finally {
+    asking = false
+  }
+}
+
 /**
  * The map, without features when none was ever uploaded. A failed read rejects. With `fresh` the server is asked, and
- * the device's copy stays until the answer is there.
+ * the device's copy stays until the answer is there; else a newer map is told as news when it has come.
  */
 export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> {
   const copy = fresh ? undefined : parsedMap(deviceText(MAP_COPY.data))
-  if (copy) return copy
+  if (copy) {
+    void renewCopy()
+    return copy
+  }
   const snapshot = await (fresh ? getDocFromServer : getDoc)(doc(db, APP_SETTINGS, GARDEN_MAP))
   const stored = snapshot.data() as Partial<GardenMapDocument> | undefined
   if (!stored?.data) {
@@ -69,4 +96,11 @@ export async function saveGardenMap(map: GardenMap) {
   batch.set(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
   await batch.commit()
   keepMapCopy(document.data, document.updatedAt)
+}
+
+declare module './news' {
+  interface News {
+    /** The device has a newer garden map than the one that this page began with. */
+    gardenMap: void
+  }
 }

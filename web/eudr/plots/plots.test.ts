@@ -149,6 +149,17 @@ test('a map is uploaded with one version everywhere; a device without network ke
   expect(toasts.at(-1)).toBe('success: ✅ Đã tải lại: 2 lô có tọa độ')
 })
 
+test('a map that was corrected elsewhere comes to devices that have an older copy', async () => {
+  const mapAt = (lng: number, day: string) => mapDocuments(mapOf(feature('VA-7-2019', '7', 2019, lng)), new Date(day))
+  const [older, newer] = [mapAt(106.7, '2026-01-02'), mapAt(106.8, '2026-03-04')]
+  await withBackend({ 'app_settings/gardenGeoJson': newer.document, 'app_settings/gardenGeoJsonMeta': newer.version })
+  device.set('rubberLotGeoJson', older.document.data).set('rubberLotGeoJsonStamp', older.document.updatedAt)
+  const outline = () => JSON.stringify(EudrPlots.findPlot('VA-7-2019')?.geometry)
+  await EudrPlots.ensureLoaded(true)
+  expect(outline()).toContain('[106.7,11.2]') // nobody waits for the other
+  await vi.waitFor(() => expect(outline()).toContain('[106.8,11.2]'), 5000)
+})
+
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
   await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })
   const getPlots = vi

@@ -273,6 +273,10 @@ export const EudrPlots = {
 }
 
 onChanged('cutOffYear', EudrPlots.refreshCompliance)
+onChanged('gardenMap', () => {
+  garden = undefined
+  if ([listed, running?.source].includes('company')) return ensureLoaded(true)
+})
 onChanged('partnerPlots', (partner) => {
   EudrPlots.clearTollCache(partner)
   if ([listed, running?.source].includes(`toll/${partner}`)) return ensureLoaded(true)

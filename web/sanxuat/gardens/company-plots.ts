@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { type MapPlot, plotsOfMap } from '#sanxuat/gardens/core/garden-plots'
 import { readGardenMap } from '#utils/garden-map'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 export const mapPlots: MapPlot[] = []
 let loading: Promise<void> | undefined
@@ -21,5 +22,11 @@ export function loadMapPlots() {
   )
   return loading
 }
+
+onChanged('gardenMap', () => {
+  if (!loading) return
+  loading = undefined
+  return loadMapPlots()
+})
 
 publish({ mapPlots })
