@@ -24,6 +24,7 @@ import { addMonths, showDay, showMonth, showShortDay, thisMonth } from '#utils/d
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import {
   calcLuong,
@@ -88,6 +89,7 @@ const teamChoices = () =>
 /** What is typed over the stored prices, by the entry that it belongs to. */
 const typing = new Map<string, TypedPrices>()
 askBeforeLeaving(() => typing.size > 0)
+keepPresent(tab, 'month', thisMonth, { unless: () => typing.size > 0, read: redraw })
 
 const MONTHS_BACK = 12
 const monthField = (of: string) =>
