@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { finishRestore } from './copies/restore'
-import { openToRead } from './copies/reading'
+import { openToRead, refuseLost } from './copies/reading'
 import { briefly, keepReserve, stopWriting, takeReserve } from './disk'
 import { Admin } from './documents/admin'
 import { serveDocuments } from './documents/http'
@@ -21,7 +21,7 @@ import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
 import { takeOverCredentials } from './outside/signing'
-import { knowCompany } from './outside/stand-ins'
+import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
 import { forgetRights, rightsHeldBy, watchPasswords } from './rules/kept-rights'
@@ -70,12 +70,19 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     takeReserve(dataDir)
     finishRestore(dataDir)
   }
+  const refuseOthers = dataDir && !reading ? refuseLost(dataDir) : undefined
   const folder = (reading ? openToRead(reading) : dataDir) ?? mkdtempSync(join(tmpdir(), 'backend-'))
   const file = (name: string) => (dataDir ? join(folder, name) : ':memory:')
 
   const indexFile = dataDir && !reading ? join(dataDir, 'indexes.json') : undefined
   const store = openStore(file('documents.db'), { indexFile, ...options.documents })
   const documents = new Admin(store)
+  try {
+    refuseOthers?.(!!documents.get(BEGINNING))
+  } catch (error) {
+    store.close()
+    throw error
+  }
   const threads = dataDir ? new Threads(file('documents.db'), (wanted) => store.makeIndex(wanted)) : null
   takeOverCredentials({ documents })
   knowCompany({ documents })

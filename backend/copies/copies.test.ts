@@ -29,6 +29,7 @@ import {
 } from 'firebase/firestore'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStore } from '#backend/documents/store'
+import { BEGINNING } from '#backend/outside/stand-ins'
 import { startBackend } from '#backend/server'
 import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { LOT_COUNTERS } from '#records/finished-lots'
@@ -126,6 +127,21 @@ test('a copy made while people work is put back, and every device sees that stat
   const before = openStore(join(replaced!, 'documents.db'))
   expect(before.read(`${DEFINITIONS}/added`)).not.toBeNull()
   before.close()
+})
+
+test('a lost database is not made anew without a word, and a broken list of indexes stops nobody', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'lost-'))
+  onTestFinished(() => rmSync(dataDir, { recursive: true }))
+  const start = () => startBackend({ dataDir, timers: false, identity: { cheapHash: true } })
+  const first = await start()
+  first.documents.set(BEGINNING, { endedAt: new Date() })
+  await first.close()
+  writeFileSync(join(dataDir, 'indexes.json'), '')
+  await (await start()).close()
+  for (const name of ['files.db', 'documents.db']) {
+    rmSync(join(dataDir, name))
+    await expect(start()).rejects.toThrow(`${name} is missing`)
+  }
 })
 
 test('a damaged file replaces no copy, and administrators hear of it; what a kill left goes', async () => {

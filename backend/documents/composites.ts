@@ -101,8 +101,13 @@ export class CompositeIndexes {
   private read(): Declaration {
     const { file } = this
     if (!file || !existsSync(file)) return { indexes: [], fieldOverrides: [] }
-    const { indexes = [], fieldOverrides = [] } = JSON.parse(readFileSync(file, 'utf8')) as Partial<Declaration>
-    return { indexes, fieldOverrides }
+    try {
+      const { indexes = [], fieldOverrides = [] } = JSON.parse(readFileSync(file, 'utf8')) as Partial<Declaration>
+      return { indexes, fieldOverrides }
+    } catch (error) {
+      console.warn(`${file} cannot be read, and is written anew:`, String(error)) // a power cut may leave it empty
+      return { indexes: [], fieldOverrides: [] }
+    }
   }
 
   private learn({ indexes, fieldOverrides }: Declaration) {
@@ -124,8 +129,12 @@ export class CompositeIndexes {
         declared.fieldOverrides.push(one)
     declared.indexes.sort((a, b) => (textOf(a) < textOf(b) ? -1 : 1))
     declared.fieldOverrides.sort((a, b) => (overrideOf(a) < overrideOf(b) ? -1 : 1))
-    writeFileSync(`${this.file}.new`, `${JSON.stringify(declared, null, 2)}\n`)
-    renameSync(`${this.file}.new`, this.file)
     this.learn(declared)
+    try {
+      writeFileSync(`${this.file}.new`, `${JSON.stringify(declared, null, 2)}\n`)
+      renameSync(`${this.file}.new`, this.file)
+    } catch (error) {
+      console.warn('A needed index is not written down:', String(error)) // on a full disk people still read
+    }
   }
 }
