@@ -23,7 +23,12 @@ const newest = (path) => {
 
 /** Their names carry a hash: none of them is in the way of a new one. `earlier.json` says how many builds ago each was in use. */
 function keepEarlier() {
-  const before = existsSync('dist/earlier.json') ? JSON.parse(readFileSync('dist/earlier.json', 'utf8')) : {}
+  let before = {}
+  try {
+    before = JSON.parse(readFileSync('dist/earlier.json', 'utf8'))
+  } catch {
+    // The first build, or a power cut has left the file empty: all count as the last one's.
+  }
   const earlier = {}
   for (const name of existsSync('dist/assets') ? readdirSync('dist/assets') : []) {
     const ago = (before[name] ?? 0) + 1

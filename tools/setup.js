@@ -12,12 +12,20 @@ if (!runs || (major === 20 && !all)) {
   if (!runs) process.exit(1)
 }
 
+/** A power cut may leave a file that was just written empty: then it is made anew. */
+const read = (file) => {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    return {}
+  }
+}
+
 /** Packages on their way in. */
 const NEW = '.packages'
 
 const versions = (file) => {
-  if (!existsSync(file)) return {}
-  const { packages } = JSON.parse(readFileSync(file, 'utf8'))
+  const { packages = {} } = read(file)
   return Object.fromEntries(
     Object.entries(packages)
       .filter(([path, entry]) => path && !entry.optional && !entry.devOptional && (all || !entry.dev))
