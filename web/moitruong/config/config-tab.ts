@@ -21,6 +21,7 @@ import {
   PARAMS,
   type Standard,
   standardOf,
+  thText,
   unitOf,
 } from '#moitruong/core/limits'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
@@ -153,6 +154,7 @@ export async function saveThresholds() {
   const read = readLimits(forms.limits.typed)
   if ('wrong' in read) return toast(read.wrong, 'error')
   if (!(await askOnce(faultsOfLimits(read.sent).odd, forms.limits))) return
+  const before = page.judge
   try {
     page.judge = judgeBy(standardOf(await save<StoredThresholds>('thresholds', forms.limits.shown, read.sent)))
   } catch (error) {
@@ -161,7 +163,11 @@ export async function saveThresholds() {
   const { COEF, RAW_TH, prePct } = page.judge
   const own = LIMITED.filter((p) => RAW_TH[p]!.pre).map((p) => `${PARAMS[p].label} ${prePct(p)}%`)
   const detail = `Kq=${COEF.Kq} Kf=${COEF.Kf} pre-alarm=${prePct()}%${own.length ? ` · riêng: ${own.join(', ')}` : ''}`
-  await writeAudit(LIMITS_CHANGED, detail)
+  // By these a report that has been filed can still be reckoned.
+  const limits = LIMITED.map((p) => [PARAMS[p].label, thText(before, p) || '—', thText(page.judge, p) || '—'] as const)
+    .filter(([, was, is]) => was !== is)
+    .map(([label, was, is]) => `${label} ${was} → ${is}`)
+  await writeAudit(LIMITS_CHANGED, [detail, ...limits].join(' · '))
   toast('Đã lưu ngưỡng', 'success')
   forms.limits = limitsForm()
   renderConfig()
