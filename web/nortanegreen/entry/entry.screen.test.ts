@@ -133,4 +133,10 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   document.body.innerHTML = '<main id="noi-dung"></main>'
   await open()
   expect(closed()).toBe(false)
+
+  // Each sheet is a source of its own: the next one does not replace it.
+  Object.assign(api.danhMuc, { lci: async () => [] })
+  document.body.innerHTML = '<main id="noi-dung"></main>'
+  await open()
+  expect(element<HTMLInputElement>('#nguon-import').value).toBe('a.xlsx · Một')
 })

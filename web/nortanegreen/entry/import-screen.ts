@@ -48,6 +48,12 @@ const MOST = 500
 
 const tenTep = (path: unknown) => String(path).split(/[\\/]/).at(-1)!
 
+/** A sheet replaces what it brought itself, not what came from the sheet before. Older imports bear the file's name alone. */
+function tenNguon(ctx: NguCanh, { tep, cauTruc }: NhapExcel, sheet: ImportSheet) {
+  const name = tenTep(tep)
+  return cauTruc.sheet.length > 1 && !ctx.daNhap?.has(name.normalize('NFC')) ? `${name} · ${sheet.ten}` : name
+}
+
 /** What the last try of each step said; gone when the screen is opened again. */
 const loi = { doc: '', phanTich: '' }
 let ketQuaGhi: { noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
@@ -69,7 +75,7 @@ async function chonTep(ctx: NguCanh) {
 
 async function phanTich(ctx: NguCanh, imported: NhapExcel, sheet: ImportSheet) {
   const lop = (imported.lop = typed('chon-lop'))
-  imported.nguonImport = (typed('nguon-import') || tenTep(imported.tep)).normalize('NFC')
+  imported.nguonImport = (typed('nguon-import') || tenNguon(ctx, imported, sheet)).normalize('NFC')
   try {
     imported.phanTich = await ctx.cho(() =>
       api.nhap.phanTich(imported.tep, {
@@ -198,7 +204,11 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
             /></label>
             <label
               ><span class="form-label">Đánh dấu nguồn nhập (để nhập lại không bị nhân đôi)</span
-              ><input class="form-control" id="nguon-import" autocomplete="off" .defaultValue=${tenTep(imported.tep)}
+              ><input
+                class="form-control"
+                id="nguon-import"
+                autocomplete="off"
+                .defaultValue=${tenNguon(ctx, imported, sheet).normalize('NFC')}
             /></label>
             <div>
               <button
