@@ -1,7 +1,7 @@
 // Long work on the page's own thread in slices: between them the page answers the person's hand.
 
 /** ms; on a phone the same work takes four times as long. */
-const SLICE = 8
+export const SLICE = 8
 
 const channel = typeof MessageChannel === 'function' ? new MessageChannel() : undefined
 const waiting: (() => void)[] = []

@@ -1,6 +1,7 @@
 // First step of the document editor: what the document is, whose it is, and who must read it.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { inParts } from '#components/behind'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { numberField } from '#components/number-field'
@@ -40,6 +41,9 @@ function chooseDepartment(form: DocForm, id: string) {
   presetReviewer(form)
   redraw()
 }
+
+/** Departments that come with the form; a company has more than a hundred, which nobody sees before he has scrolled. */
+const AT_ONCE = 16
 
 /** A revision leaves its document's department and owner as they are. */
 const isRevision = ({ shown }: DocForm) => !!shown?.revisionOfDocId
@@ -172,7 +176,7 @@ export function general(form: DocForm) {
       ${
         form.distributionMode === 'departments'
           ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
-              ${ticks(departmentItems(), form.distributionDepts, 'distDeptCheck')}
+              ${inParts(departmentItems(), (some) => ticks(some, form.distributionDepts, 'distDeptCheck'), AT_ONCE)}
             </div>`
           : nothing
       }

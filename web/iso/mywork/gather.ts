@@ -1,5 +1,6 @@
 // Everything that waits for the signed-in person, from the page's lists.
 import { goTo } from '#components/frame'
+import { redraw } from '#components/screens'
 import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { isDrafter } from '#iso/documents/core/workflow'
@@ -29,7 +30,7 @@ import type { IsoDocument } from '#records/iso-documents'
 import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
-import { reckoned } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
 export interface WorkItem {
@@ -141,8 +142,9 @@ function ofDocument(
     })
 }
 
-function ofRecords({ rec, admin }: Work, day: string) {
-  for (const record of allRecords) {
+function* ofRecords({ rec, admin }: Work, day: string) {
+  for (const [at, record] of [...allRecords].entries()) {
+    if (at % STEP === 0) yield
     const { id, status, recordCode: code, title, filledBy, createdBy, dispositionReason } = record
     if (status === 'disposed') continue
     if (status === 'pending_disposal') {
@@ -226,11 +228,18 @@ function ofAudits({ audit }: Work, day: string) {
 /** Documents to confirm; "read all" confirms exactly these. */
 const _mwUnreadIds: string[] = []
 
-export function gatherMyWork(day = today()): Work {
+/** So many rows are looked at before the page may answer the person's hand. */
+const STEP = 50
+
+function* gather(day: string): Generator<void, Work> {
   const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }
   const revised = inRevision(allDocs)
   const soon = addDays(day, REVIEW)
-  for (const document of allDocs) ofDocument(document, work, day, soon, revised)
+  for (const [at, document] of [...allDocs].entries()) {
+    if (at % STEP === 0) yield
+    ofDocument(document, work, day, soon, revised)
+  }
+  yield
   const unread = unreadDocs()
   _mwUnreadIds.splice(0, Infinity, ...unread.map(({ id }) => id))
   work.read = unread.map(({ id, docCode: code, title, currentVersion, effectiveDate }) => ({
@@ -245,7 +254,7 @@ export function gatherMyWork(day = today()): Work {
     btn: 'Đọc',
     run: () => openDocDetail(id),
   }))
-  ofRecords(work, day)
+  yield* ofRecords(work, day)
   ofNonconformities(work, day)
   ofAudits(work, day)
   if (isOwner())
@@ -263,15 +272,25 @@ export function gatherMyWork(day = today()): Work {
   return work
 }
 
-/** The same, reckoned once for the screen and the figure on its tab. */
-export const myWork = reckoned(
+export function gatherMyWork(day = today()): Work {
+  const steps = gather(day)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
+/** The same, reckoned once for the screen and the figure on its tab. Unknown while thousands of rows are still looked through. */
+export const myWork = reckonedInTurns(
   [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
   () => {
     const who = [modules.userData, modules.isAdmin, isOwner(), readOnly()]
     return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
   },
-  gatherMyWork,
+  () => gather(today()),
+  redraw,
 )
-export const countOf = (work: Work) => Object.values(work).reduce((sum, items) => sum + items.length, 0)
+export const countOf = (work: Work | undefined) =>
+  Object.values(work ?? {}).reduce((sum, { length }) => sum + length, 0)
 
 publish({ gatherMyWork, _mwUnreadIds })

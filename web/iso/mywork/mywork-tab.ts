@@ -103,7 +103,7 @@ export function view() {
   if (!loaded.has('docs') && !allDocs.length) return failed.has('docs') ? lostLists() : skeleton()
   const work = myWork()
   const total = countOf(work)
-  const known = isKnown(...GATHERED)
+  const known = !!work && isKnown(...GATHERED)
   const { hoTen, name } = modules.userData ?? {}
   const person = _cleanPersonName(hoTen || name)
   const offered = sections.filter((one) => !one.for || one.for())
@@ -117,7 +117,9 @@ export function view() {
               ? html`Bạn có <b>${total}</b> việc đang chờ xử lý`
               : known
                 ? 'Hiện không có việc nào chờ bạn'
-                : nothing
+                : work
+                  ? nothing
+                  : 'Đang xem có việc nào chờ bạn…'
           }</span
         >
       </div>
@@ -147,15 +149,15 @@ export function view() {
     ${tiles(
       offered.map(({ key, tile, colour }) => ({
         label: tile,
-        value: work[key].length || (known ? 0 : '–'),
-        colour: work[key].length ? colour : 'var(--k-idle)',
+        value: work?.[key].length || (known ? 0 : '–'),
+        colour: work?.[key].length ? colour : 'var(--k-idle)',
         onClick: () => document.getElementById(`mw-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
       })),
       'Việc đang chờ',
     )}
     ${
       total
-        ? offered.map((one) => section(one, work[one.key]))
+        ? offered.map((one) => section(one, work![one.key]))
         : known
           ? html`<div class="card">
               ${empty(
