@@ -102,6 +102,37 @@ test('wrong passwords are counted until the account is locked', async () => {
   await suite.backend.identity.updateUser('sanxuat', { lockedUntil: 0 })
 })
 
+test('typed text outlives a colleague’s sign-in in another tab, and is never stored in his name', async () => {
+  const { documents } = suite.backend
+  const page = await suite.open('/app-kiemsoatvanban?tab=database', { as: 'vanphong' })
+  page.on('dialog', (dialog) => void dialog.dismiss()) // stays where the text is
+  await page.getByRole('button', { name: 'Thêm văn bản' }).click()
+  await page.locator('#ldNumber').fill('7/2026/QĐ-X')
+  await page.locator('#ldTitle').fill('Quy chế')
+  const save = () => page.getByRole('button', { name: 'Lưu văn bản' }).click()
+  const stored = () => documents.list('legal_documents', { where: [['number', '==', '7/2026/QĐ-X']] })
+
+  const other = await page.context().newPage()
+  other.on('dialog', (dialog) => void dialog.accept())
+  await other.goto('/offline')
+  for (const uid of ['vanphong', 'kiemnghiem']) await noReminder(other, uid)
+  await other.goto('/')
+  for (const uid of ['kiemnghiem', 'vanphong']) {
+    await other.locator('#out').click()
+    await other.locator('#dongy').check()
+    await signIn(other, uid)
+    await other.locator('#me').waitFor()
+    // The other tab hears of it some moments later.
+    const said = async () => {
+      if (await page.getByRole('button', { name: 'Lưu văn bản' }).isVisible()) await save()
+      return page.locator('#dialogs').textContent()
+    }
+    if (uid === 'kiemnghiem') await expect.poll(said, { interval: 1000 }).toContain('Người khác vừa đăng nhập')
+    else await expect.poll(said, { interval: 1000 }).toBe('')
+    expect(stored().map(({ data }) => data.createdBy)).toEqual(uid === 'vanphong' ? [uid] : [])
+  }
+})
+
 test('who forgot the password gets back in with a code by mail', async () => {
   const { documents } = suite.backend
   const code = async (about: string) => {
@@ -191,35 +222,4 @@ test('without a network the menu opens, and other pages say what is wrong', asyn
   await page.context().setOffline(false)
   await page.locator('#retry').click()
   await page.locator('#me').waitFor()
-})
-
-test('typed text outlives a colleague’s sign-in in another tab, and is never stored in his name', async () => {
-  const { documents } = suite.backend
-  const page = await suite.open('/app-kiemsoatvanban?tab=database', { as: 'vanphong' })
-  page.on('dialog', (dialog) => void dialog.dismiss()) // stays where the text is
-  await page.getByRole('button', { name: 'Thêm văn bản' }).click()
-  await page.locator('#ldNumber').fill('7/2026/QĐ-X')
-  await page.locator('#ldTitle').fill('Quy chế')
-  const save = () => page.getByRole('button', { name: 'Lưu văn bản' }).click()
-  const stored = () => documents.list('legal_documents', { where: [['number', '==', '7/2026/QĐ-X']] })
-
-  const other = await page.context().newPage()
-  other.on('dialog', (dialog) => void dialog.accept())
-  await other.goto('/offline')
-  for (const uid of ['vanphong', 'kiemnghiem']) await noReminder(other, uid)
-  await other.goto('/')
-  for (const uid of ['kiemnghiem', 'vanphong']) {
-    await other.locator('#out').click()
-    await other.locator('#dongy').check()
-    await signIn(other, uid)
-    await other.locator('#me').waitFor()
-    // The other tab hears of it some moments later.
-    const said = async () => {
-      if (await page.getByRole('button', { name: 'Lưu văn bản' }).isVisible()) await save()
-      return page.locator('#dialogs').textContent()
-    }
-    if (uid === 'kiemnghiem') await expect.poll(said, { interval: 1000 }).toContain('Người khác vừa đăng nhập')
-    else await expect.poll(said, { interval: 1000 }).toBe('')
-    expect(stored().map(({ data }) => data.createdBy)).toEqual(uid === 'vanphong' ? [uid] : [])
-  }
 })

@@ -27,7 +27,7 @@ test('what a page loads later is kept on the device, also where a small file lea
   const worker = readFileSync('dist/firebase-messaging-sw.js', 'utf8')
   const built = /`(\/404[^`]*)`/.exec(worker)![1]!.split(',')
   let place = 0
-  const places = /"\/app-sanluong":\[([-\d,]*)\]/.exec(worker)![1]!.split(',')
+  const places = /"\/app-sanluong":\[([-\de,]*)\]/.exec(worker)![1]!.split(',')
   const kept = new Set(places.map((further) => built[(place += Number(further))]!))
   const textOf = (file: string) => readFileSync(`dist${file}`, 'utf8')
   const named = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, name]) => `/assets/${name}`)
