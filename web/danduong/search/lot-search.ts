@@ -92,7 +92,7 @@ function pointsOf(token: string, entry: LotEntry): number | undefined {
   }
   if (has(entry.doiNorm)) return 60
   if (entry.doiNorm.includes(token)) return 35
-  if (entry.maloNorm.includes(token)) return 15
+  if (entry.maloNorm.includes(token) || has(entry.soNorm)) return 15 // a lot may be renamed "3.6B" and keep its code
   return entry.giongNorm.includes(token) ? 5 : undefined
 }
 

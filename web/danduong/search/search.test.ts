@@ -46,6 +46,8 @@ test('lots are found by number, team, code and variety, the likeliest first', ()
   expect(found('sarvel 7')).toEqual([['SV-7', 60 + 100 + 150 - 5]])
   expect(found('tổ 5', here)).toEqual([['VA-112', 0]])
   expect(found('tổ 5')).toEqual([])
+  const renamed = lot('TR', '3.6B', 11.3, { malo: 'TR-3.6-1997' })
+  expect(findLots('tr 3.6b', [...lots, renamed]).map(({ so }) => so)).toEqual(['3.6B'])
   expect(findLots('l 7', lots)[0]!.info).toBe('⚠ Chưa có ranh trên bản đồ · chưa có toạ độ [SV-7-2010]')
 })
 
