@@ -2,10 +2,12 @@
 import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
 import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
 import { signs } from './authors'
+import { isDriver } from './drivers'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from './people'
 
-const read = (ask: Ask) => !!staff(ask)
+const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
+const mayReport = (ask: Ask) => mayWrite(ask) || isDriver(ask)
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
 /** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
 const LONGEST_TRACK = 150_000
@@ -16,7 +18,7 @@ export const rules: Rules = {
     holds: TRACKS,
     read,
     write: (ask) =>
-      mayWrite(ask) &&
+      mayReport(ask) &&
       (ask.doc
         ? isAdmin(ask) && !ask.next
         : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && isLight(ask, LONGEST_TRACK)),
@@ -25,7 +27,7 @@ export const rules: Rules = {
     holds: ROAD_TROUBLES,
     read,
     write(ask) {
-      if (!mayWrite(ask)) return false
+      if (!mayReport(ask)) return false
       if (!ask.next) return isAdmin(ask)
       if (!isLight(ask, LONGEST_REPORT)) return false
       if (!ask.doc) return isFromCaller(ask, 'by')

@@ -1,12 +1,19 @@
 // The drivers' accounts, and the vehicles of the company.
 import { type Driver, DRIVERS, VEHICLES } from '#records/drivers'
+import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, staff } from './people'
+import { type Asker, changed, isAdmin, staff } from './people'
 
 /** The account that the administration made: anybody could sign up with an address that has none yet. */
-const isHis = ({ caller, id, doc }: Ask) => {
-  const { authCreated, uid } = (doc ?? {}) as Partial<Driver>
-  return !!caller?.email && id === caller.email && authCreated === true && (!uid || uid === caller.uid)
+const isAccountOf = ({ caller }: Asker, id: string, driver: Partial<Driver> | null) =>
+  !!caller?.email && id === caller.email && driver?.authCreated === true && (!driver.uid || driver.uid === caller.uid)
+const isHis = (ask: Ask) => isAccountOf(ask, ask.id, ask.doc)
+
+/** Drives a truck of the company: may know where the latex is fetched and delivered, and what colleagues say of the roads. */
+export function isDriver(ask: Asker) {
+  const id = ask.caller?.email ?? ''
+  const driver = isDocumentId(id) ? (ask.get(`${DRIVERS}/${id}`) as Driver | null) : null
+  return driver?.active !== false && isAccountOf(ask, id, driver)
 }
 
 export const rules: Rules = {

@@ -3,6 +3,7 @@ import { CAMERAS } from '#records/cameras'
 import { RECEPTION_PLACES } from '#records/reception-places'
 import { CANOPY_STATE, LOT_CANOPY } from '#records/satellite'
 import { WEATHER } from '#records/weather'
+import { isDriver } from './drivers'
 import type { Ask, Rules } from './index'
 import { isAdmin, staff } from './people'
 
@@ -11,7 +12,7 @@ const read = (ask: Ask) => !!staff(ask)
 const outside = { read, write: () => false }
 
 export const rules: Rules = {
-  [RECEPTION_PLACES]: { read, write: (ask) => ask.may('garden.edit') },
+  [RECEPTION_PLACES]: { read: (ask) => read(ask) || isDriver(ask), write: (ask) => ask.may('garden.edit') },
   [CAMERAS]: { read, write: isAdmin },
   [LOT_CANOPY]: outside,
   [CANOPY_STATE.split('/')[0]!]: outside,

@@ -2,7 +2,7 @@ import { signInWithEmailAndPassword } from 'firebase/auth'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
-import { db, doc, getDoc, setDoc, updateDoc } from '#utils/db'
+import { db, doc, getDoc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { changePassword, drivers, grantAccount, loadDrivers, loadVehicles, saveVehiclesOf } from './accounts'
 
@@ -78,6 +78,12 @@ test('who had a driver’s address before the administration made his account si
   await signInWithEmailAndPassword(auth, email, 'a stranger’s')
   await expect(getDoc(doc(db, path))).rejects.toThrow()
   await expect(sign()).rejects.toThrow()
+  const place = () => getDoc(doc(db, 'sanluong_diemtiepnhan/T1'))
+  const way = { lotKey: 'diemgiao-T1#0', lotName: 'Tổ 1', farm: '', arrivalLng: 106.7, arrivalLat: 11.2, savedAt: '' }
+  const share = (savedBy: string) =>
+    setDoc(doc(db, `sharedRoutes/${savedBy}`), { ...way, savedBy, savedByName: 'taixe', createdAt: serverTimestamp() })
+  await expect(place()).rejects.toThrow()
+  await expect(share(uid)).rejects.toThrow()
   const admin = await identity.createUser({ email: 'admin@test.example', password: 'a password' })
   documents.set(`categoryPersonnel/${admin.uid}`, { role: 'admin', status: 'active' })
   await signInWithEmailAndPassword(auth, 'admin@test.example', 'a password')
@@ -86,4 +92,9 @@ test('who had a driver’s address before the administration made his account si
   await signInWithEmailAndPassword(auth, email, 'handed over')
   await sign()
   expect(documents.get(path)).toMatchObject({ pinHash: 'mine', uid })
+  // The driver finds the reception points and shares the ways there, in no other name; the gardens' records stay closed.
+  await place()
+  await share(uid)
+  await expect(share('another')).rejects.toThrow()
+  await expect(getDoc(doc(db, 'cansanluong_lo/VA1'))).rejects.toThrow()
 })
