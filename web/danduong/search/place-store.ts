@@ -61,7 +61,7 @@ async function napDiemGiao() {
     const found = docs.flatMap((one) => {
       const stored = one.data() as Partial<ReceptionPlace>
       const team = stored.idphongban ?? ''
-      return entriesOf(one.id, stored, letters.get(team) || _doiMaCua(team))
+      return entriesOf(one.id, stored, letters.get(team) || _doiMaCua(team) || _doiMaCua(stored.ten))
     })
     _ganDiemGiao(found)
     keepOnDevice(_DG_KEY, found)
