@@ -314,6 +314,8 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       label: 'Ngày đóng gói',
       type: 'date' as const,
       required: true,
+      // Numbers begin again each year: in January people still enter lots of December.
+      onChange: renumber,
       get hint() {
         return settled && `🔒 Đã khoá — ${settled.by}`
       },

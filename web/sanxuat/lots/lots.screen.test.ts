@@ -416,6 +416,10 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await book.loadFinishedLots()
   const isFar = (number: number) => !!farNumber(number, data.product, data.materialSource, 2026)
   expect([56, 550].map(isFar)).toEqual([false, true]) // a digit too many
+  await book.openLotModal()
+  const proposed = ['2025-12-31', '2026-03-02'].map((flPackDate) => (fill({ flPackDate }), field('flBatchNM').value))
+  expect(proposed).toEqual(['1', '56']) // each year has its own
+  book.closeLotModal()
   await book.openLotModal(id)
   documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
   fill({ flNotes: 'Kho 2', flGrade: 'SVR 3L', flProduct: 'SVR5' })
