@@ -100,7 +100,9 @@ export const nhansu: Registration<Person> = {
     },
     {
       ma: 'danhgia',
-      ten: `Đánh giá năng lực năm ${today().slice(0, 4)} (PL5), ký phê duyệt`,
+      get ten() {
+        return `Đánh giá năng lực năm ${today().slice(0, 4)} (PL5), ký phê duyệt` // pages stay open over New Year
+      },
       ai: HEAD,
       canCu: `${THU_TUC} bước 5`,
       kiem: (row) =>
