@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { WEIGHINGS } from '#records/weighings'
 import type { FileResult, PrintResult } from '#utils/assistant/protocol'
 import { readSheets } from '#utils/excel'
 import { callFunction } from '#utils/functions'
@@ -68,6 +69,21 @@ test('each report counts what it names', async () => {
     xuatDanhSach: { ten: 'Đội', congCu: 'san_luong', thamSo: { tu: '2026-11-03' }, bang: '' },
   })
   expect((await rowsOf(list)).map(([first]) => first)).toEqual(['Đội', 'Quenby', 'Veloa'])
+})
+
+test('in January the lots of December are asked for: their table holds the new year by then', async () => {
+  const lot = { idvc_danhmuc_lo: 'VA1.12012', ten_lo: '1.1', idphongban: 'V', dienTich: 2 }
+  const place = { idphongban: 'V', idbophan: 'V1', idnhanvien: 'CN1' }
+  await withBackend({
+    ...company,
+    'sanluong_lo_yield_meta/current': { asOf: '2027-01-04', computedAt: new Date('2027-01-05') },
+    'sanluong_lo_yield/1': { ...company['sanluong_lo_yield/1'], year: 2027 },
+    'cansanluong_lo/1': lot,
+    'cansanluong_phancao/a': { ...place, idvc_phancao: 'VA1.12012_A1', idvc_danhmuc_lo: lot.idvc_danhmuc_lo },
+    [`${WEIGHINGS}/1`]: { ...place, ngay: '2026-11-03', idvc_phancao: 'VA1.12012_A1', nuoc: 900, nuoc_tsc: 30 },
+  })
+  const rows = await rowsOf(await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_lo', ...days, doi: 'Veloa' } }))
+  expect(rows.map(([name, , area]) => [name, area])).toContainEqual(['1.1', 2])
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {

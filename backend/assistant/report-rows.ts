@@ -1,13 +1,21 @@
 // The rows of the assistant's reports: what the person may see of the garden's figures, a row for each team, day,
 // worker, lot, vehicle or seller.
 import { FunctionError } from '#backend/functions/registry'
+import { lotYield } from '#backend/jobs/yield-reckoning'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { ReceptionPoint } from '#records/units'
 import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
 import type { Worker } from '#records/workers'
-import { LOT_YIELD, type LotYieldRecord, WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
+import {
+  LOT_YIELD,
+  type LotYieldRecord,
+  WORKER_DAYS,
+  type WorkerDay,
+  YIELD_STATE,
+  type YieldState,
+} from '#records/yield-tables'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
 import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import type { Grouping } from '#utils/assistant/protocol'
@@ -88,10 +96,9 @@ const readers: Record<Grouping, Reader> = {
       .filter(({ diem }) => !period.to || diem === period.to)
       .sort(byText(({ diem, ten, ma }) => `${diem} ${ten} ${ma}`))
   },
-  lo: ({ backend }, { den }, teams) =>
-    backend.documents
-      .list<LotYieldRecord>(LOT_YIELD)
-      .flatMap(({ data }) => (teams.has(data.idphongban) && data.year === Number(den.slice(0, 4)) ? data : []))
+  lo: async ({ backend }, { den }, teams) =>
+    (await lotsOfYear(backend, den.slice(0, 4)))
+      .filter(({ idphongban }) => teams.has(idphongban))
       .map(({ ten_lo, code, idphongban, dienTich, byLoai, qk, nangsuat }): Row => ({
         lo: ten_lo || code,
         doi: teams.get(idphongban)!,
@@ -164,6 +171,15 @@ function pointNames({ documents }: Asking['backend']) {
     documents.list<ReceptionPoint>(COL.to).map(({ id, data }) => [data.idbophan || id, tenDiemTN(data.ten_to ?? '')]),
   )
   return (id: string) => names.get(id) ?? ''
+}
+
+/** The table holds one year: from January on the lots that are tapped again lose the old one's figures there. */
+async function lotsOfYear(backend: Asking['backend'], year: string) {
+  const { asOf = '' } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+  if (year < asOf.slice(0, 4)) return (await lotYield(backend, { from: `${year}-01-01`, to: `${year}-12-31` })).lots
+  return backend.documents
+    .list<LotYieldRecord>(LOT_YIELD)
+    .flatMap(({ data }) => (data.year === Number(year) ? data : []))
 }
 
 /** A refusal has words for the person. */
