@@ -43,7 +43,15 @@ const built = statSync('dist/version.json', { throwIfNoEntry: false })?.mtimeMs 
 if (Math.max(...['web', 'tools', 'package-lock.json', 'vite.config.ts'].map(newest)) > built) {
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
-  await build({ logLevel: 'warn', build: { outDir: `../${NEXT}` } })
+  try {
+    await build({ logLevel: 'warn', build: { outDir: `../${NEXT}` } })
+  } catch (error) {
+    console.error(String(error))
+    console.error(
+      'The pages could not be built. Is there room on the disk? Else go back to the version before: RUNNING.md',
+    )
+    process.exit(1)
+  }
   keepEarlier()
   // Deleting takes seconds on a busy machine, and a server that runs would have no pages meanwhile.
   rmSync(LAST, { recursive: true, force: true })
