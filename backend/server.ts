@@ -129,6 +129,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     answer(request, response).catch(() => response.destroy())
   })
   server.requestTimeout = 0 // large files over slow lines
+  // A proxy keeps its connections for two minutes. What it sends on one that is just being closed here would fail.
+  server.keepAliveTimeout = 150_000
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy())
     try {
