@@ -18,6 +18,7 @@ import {
   collection,
   connectFirestoreEmulator,
   disableNetwork,
+  doc,
   enableNetwork,
   type Firestore,
   getDocs,
@@ -25,6 +26,7 @@ import {
   memoryLocalCache,
   memoryLruGarbageCollector,
   onSnapshot,
+  setDoc,
   terminate,
 } from 'firebase/firestore'
 import { expect, onTestFinished, test } from 'vitest'
@@ -36,6 +38,7 @@ import { LOT_COUNTERS } from '#records/finished-lots'
 import { PERSONNEL } from '#records/personnel'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { LOST_NUMBERS } from '#records/lost-numbers'
+import { OVEN_DAYS } from '#records/oven-days'
 import { MINUTES_NUMBERS } from '#records/supervision-minutes'
 import { copiesOf, copyData, copyNightly } from './copy'
 import { restoreData } from './restore'
@@ -98,6 +101,7 @@ test('a copy made while people work is put back, and every device sees that stat
   await expect.poll(open.seen).toBe(wrong)
   await expect.poll(away.seen).toBe(wrong)
   await disableNetwork(away.db)
+  void setDoc(doc(away.db, OVEN_DAYS, 'waiting'), { name: 'typed without a network' })
 
   // As a kill in the last step leaves the copy.
   for (const name of ['documents.db', 'copy.json']) renameSync(join(copy, name), join(copy, `${name}.new`))
@@ -110,6 +114,7 @@ test('a copy made while people work is put back, and every device sees that stat
   await enableNetwork(away.db)
   await expect.poll(away.seen, { timeout: 20_000 }).toBe(right)
   expect(await away.read()).toBe(right)
+  await expect.poll(() => backend.documents.get(`${OVEN_DAYS}/waiting`)).toEqual({ name: 'typed without a network' })
 
   // Whose page was closed meanwhile hears from when on he has to enter things again.
   const told = (await fetch(`${backend.url}/version.json`)).headers
