@@ -1,4 +1,5 @@
-// Things that share a key, together. They are added one by one, so that long lists can be gone through in slices.
+// What belongs together: things that share a key, added one by one, so that long lists can be gone through in slices; and
+// numbers that follow each other.
 
 /** What `keyOf` gives no key is left out. */
 export function groupsBy<One>(keyOf: (one: One) => string | undefined) {
@@ -12,4 +13,15 @@ export function groupsBy<One>(keyOf: (one: One) => string | undefined) {
       else if (key) groups.set(key, [one])
     },
   }
+}
+
+/** Numbers that follow each other; one that comes twice begins anew: 5, 5, 6 are 5 and 5–6. */
+export function runsOf(numbers: readonly number[]): [from: number, to: number][] {
+  const runs: [number, number][] = []
+  for (const number of [...numbers].sort((a, b) => a - b)) {
+    const last = runs.at(-1)
+    if (last && number === last[1] + 1) last[1] = number
+    else runs.push([number, number])
+  }
+  return runs
 }

@@ -86,7 +86,7 @@ test('letters that a file puts into the gaps of a line afterwards are read where
   expect((await pageTexts(pdf.output('arraybuffer')))[0]!.trim()).toBe(`${line}\nĐiều 1`)
 })
 
-test('a scanned page among others is known, also with a stamp on it', async () => {
+test('a scanned page among others is known, also with a stamp on it; a page with a signature is none', async () => {
   const pdf = await newPdf()
   const dot =
     'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -101,13 +101,16 @@ test('a scanned page among others is known, also with a stamp on it', async () =
     20,
     40,
   )
+  pdf.addPage()
+  pdf.text('TỔNG GIÁM ĐỐC', 120, 20)
+  pdf.addImage(dot, 'PNG', 110, 30, 60, 40)
   const read = await openPdf(pdf.output('arraybuffer'))
   const scans: boolean[] = []
-  for (let number = 1; number <= 3; number++) {
+  for (let number = 1; number <= 4; number++) {
     const page = await read.getPage(number)
     scans.push(await isScan(page, await pageText(page)))
   }
-  expect(scans).toEqual([false, true, false])
+  expect(scans).toEqual([false, true, false, false])
   await read.destroy()
 })
 

@@ -278,12 +278,28 @@ export async function pagePieces(page: PDFPageProxy): Promise<TextPiece[]> {
 
 /** Signs of a page; a scan has none, or the stamp of the scanner and of a digital signature. */
 const FEW_SIGNS = 150
+/** Part of the page that the pictures of a scan cover at least. A cover has its logo, and a last page the stamp and a signature. */
+const MOST_OF_IT = 0.25
 /** Is it a picture of a page, whose text nobody can read here? */
 export async function isScan(page: PDFPageProxy, text: string) {
   if (text.replace(/\s/g, '').length > FEW_SIGNS) return false
   const { OPS } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   const pictures: number[] = [OPS.paintImageXObject, OPS.paintInlineImageXObject, OPS.paintImageMaskXObject]
-  return (await page.getOperatorList()).fnArray.some((drawn) => pictures.includes(drawn))
+  const { fnArray, argsArray } = await page.getOperatorList()
+  const outside: number[] = []
+  /** Of a picture, which is drawn as a square of one unit. */
+  let area = 1
+  let covered = 0
+  for (const [at, drawn] of fnArray.entries()) {
+    const isForm = drawn === OPS.paintFormXObjectBegin
+    if (isForm || drawn === OPS.save) outside.push(area)
+    if (drawn === OPS.paintFormXObjectEnd || drawn === OPS.restore) area = outside.pop() ?? 1
+    const scale = (isForm ? argsArray[at][0] : drawn === OPS.transform && argsArray[at]) as number[] | null | false
+    if (scale) area *= Math.abs(scale[0]! * scale[3]! - scale[1]! * scale[2]!)
+    if (pictures.includes(drawn)) covered += area
+  }
+  const [left = 0, bottom = 0, right = 0, top = 0] = page.view
+  return covered > (right - left) * (top - bottom) * MOST_OF_IT
 }
 
 export const pageText = async (page: PDFPageProxy) => pdfItemsToText(await pagePieces(page))

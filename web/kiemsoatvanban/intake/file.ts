@@ -4,7 +4,7 @@ import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { countNotes } from '#kiemsoatvanban/docx/model'
-import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
+import { extensionOf, fileText, pagesNamed } from '#kiemsoatvanban/file-text'
 import { endMarks } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
 import { detectLegalReferences, updateRefStats } from '#kiemsoatvanban/references/detect'
@@ -123,7 +123,7 @@ export async function extractPDF(file: File) {
     pdf.pdfPageTexts.push({ pageNum, text, items })
     if (await isScan(sheet, text)) scans.push(pageNum)
   }
-  if (scans.length) page.unread = `trang ${scans.join(', ')} (ảnh scan, không có chữ)`
+  if (scans.length) page.unread = `trang ${pagesNamed(scans)} (ảnh scan, không có chữ)`
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
 }
 

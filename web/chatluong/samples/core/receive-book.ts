@@ -1,6 +1,7 @@
 // The receive book of block rubber: made of the sample book, a line for each day and factory.
 import type { SampleDelivery, SvrSample } from '#records/laboratory-samples'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { runsOf } from '#utils/groups'
 
 export interface LotRange {
   grade: string
@@ -28,17 +29,6 @@ export const deliveryKey = ({ receiveDate, factory }: OfDay) => `${receiveDate}|
 /** The oldest first. Of two that began a day's record at the same time each may know what the other one does not. */
 export const together = (ofDay: readonly Partial<SampleDelivery>[]): Partial<SampleDelivery> =>
   Object.assign({}, ...ofDay.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value))))
-
-/** Numbers that follow each other; one that comes twice begins anew: 5, 5, 6 are 5 and 5–6. */
-export function runsOf(numbers: readonly number[]): [from: number, to: number][] {
-  const runs: [number, number][] = []
-  for (const number of [...numbers].sort((a, b) => a - b)) {
-    const last = runs.at(-1)
-    if (last && number === last[1] + 1) last[1] = number
-    else runs.push([number, number])
-  }
-  return runs
-}
 
 /** Undefined for what does not belong in the book. */
 const dayReceived = ({ deletedAt, type, prepDate, sampleDate, factory }: SvrSample) =>
