@@ -1,6 +1,7 @@
 // A lot that goes to another team or reception point, or whose code is corrected, takes its year along: its people of now go
 // on with the farming tasks and the fertiliser plan. Former years, minutes and weighings stay as they were.
 import type { Operation } from '#backend/documents/admin'
+import { lotOf } from '#backend/rules/lot-records'
 import type { Data } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
@@ -14,10 +15,9 @@ import { type Written, onWrite } from './index'
 const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
 
 /** Of this year and those to come. */
+const isLately = ({ nam }: Data) => Number(nam) >= Number(today().slice(0, 4))
 const ofLot = ({ documents }: Written['backend'], name: string, lotKey: string) =>
-  documents
-    .list<Data>(name, { where: [['loKey', '==', lotKey]] })
-    .filter(({ data }) => Number(data.nam) >= Number(today().slice(0, 4)))
+  documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data }) => isLately(data))
 
 function moved({ backend, id }: Written, was: Lot, is: Lot) {
   const { idphongban = '', idbophan = '' } = is
@@ -54,4 +54,19 @@ onWrite(COL.lo, (written) => {
   const [was, is] = [written.before, written.after] as unknown as (Lot | null)[]
   if (was && is) moved(written, was, is)
   else if (is) renamed(written, is)
+})
+
+/** A telephone may have kept it since before the correction. */
+onWrite(FERTILISER_DIARY, ({ backend: { documents }, path, before, after }) => {
+  if (before || !after || !isLately(after)) return
+  const lot = lotOf(
+    {
+      get: (place) => documents.get(place),
+      earlier: (name, ...where) =>
+        documents.list<Data>(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+    },
+    after.loCode,
+  ) as Lot | null
+  const loCode = lot?.idvc_danhmuc_lo
+  if (loCode && _loKeyOf(loCode) !== _loKeyOf(after.loCode)) documents.update(path, { loCode, loKey: _loKeyOf(loCode) })
 })

@@ -7,7 +7,7 @@ import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from
 import { type LotCondition, CONDITIONS } from '#records/lot-conditions'
 import type { Lot } from '#records/lots'
 import type { Unit } from '#records/units'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 
 export const watchedLots = beside(
   import.meta.url,
@@ -25,9 +25,13 @@ export const watchedLots = beside(
       overrides: {},
     })
     // What the newest inventory says, else the catalog.
-    const book = new Map(lots.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot.loaiVuon ?? '']))
+    const byKey = lotsByKey(lots)
+    const book = new Map([...byKey].map(([key, lot]) => [key, lot.loaiVuon ?? '']))
     const conditions = list<LotCondition>(CONDITIONS).filter(({ loaiVuon }) => loaiVuon)
-    for (const { loKey, loaiVuon } of conditions.sort((a, b) => (a.asOf < b.asOf ? -1 : 1))) book.set(loKey, loaiVuon!)
+    for (const { loKey, loaiVuon } of conditions.sort((a, b) => (a.asOf < b.asOf ? -1 : 1))) {
+      const lot = byKey.get(loKey)
+      book.set(lot ? _loKeyOf(lot.idvc_danhmuc_lo || lot.id) : loKey, loaiVuon!)
+    }
     const watched = new Map<string, WatchedLot & { soHienTrang: string }>()
     for (const { loCode, code, geometry } of plots) {
       const key = _loKeyOf(loCode || code)

@@ -125,7 +125,10 @@ function keepsCatalog(ask: Ask) {
   const lot = lotOf(ask, plan.loCode) as Lot | null
   if (!doc && (!lot || id !== planId(plan.nam, _loKeyOf(plan.loCode)))) return false
   // What the company plans for a lot is not the team's to change: a new plan takes it over from last year's.
-  const last = () => ask.get(`${FERTILISER_PLANS}/${planId(plan.nam - 1, plan.loKey)}`) as LotPlan | null
+  const last = () =>
+    [plan.loKey, ...(lot?.maCu ?? []).map(_loKeyOf)]
+      .map((key) => ask.get(`${FERTILISER_PLANS}/${planId(plan.nam - 1, key)}`) as LotPlan | null)
+      .find(Boolean)
   if (names.includes('cocauKH') && (doc || (plan.cocauKH && plan.cocauKH !== cocauCongTy(last())))) return false
   if (doc && names.some((name) => name === 'nam' || name === 'loCode')) return false
   const against = names.includes('dt') || names.includes('vc') ? khacDanhMuc(plan, lot) : ''

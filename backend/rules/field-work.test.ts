@@ -196,6 +196,25 @@ test('a team goes on with last year’s plans, and with records that name it by 
   await expect(change('sanluong_bonphan_nhap/sv')).rejects.toThrow(/permission/)
 })
 
+test('what a team wrote of a lot under its former code arrives late, and is corrected', async () => {
+  const { 'cansanluong_lo/VA1.12014': lot, [planPath]: _now, ...others } = company
+  const condition = { ...place, asOf: `${year - 1}-12-31`, updatedBy: 'an', updatedByName: 'Trần An' }
+  await withBackend(
+    {
+      ...others,
+      'cansanluong_lo/VA1.12015': { ...lot, idvc_danhmuc_lo: 'VA1.12015', maCu: ['VA1.12014'] },
+      'sanluong_lo_hientrang/old': condition,
+      [`sanluong_bonphan_kh/${year - 1}__VA1.12014`]: { ...plan, nam: year - 1, cocauKH: 'VC+HCVS' },
+    },
+    { as: leader },
+  )
+  const diary = { ...place, ...mine, nam: year, doi: 'VA', ngay: day, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 }
+  await setDoc(at('sanluong_bonphan_nk/late'), diary)
+  await updateDoc(at('sanluong_lo_hientrang/old'), { ghiChu: 'Đã dặm' })
+  const named = { loCode: 'VA1.12015', loKey: 'VA1.12015' }
+  await setDoc(at(`sanluong_bonphan_kh/${year}__VA1.12015`), { ...plan, ...named, cocauKH: 'VC+HCVS' })
+})
+
 test('nobody accepts the work of his own team, and who belongs to a team that of others only when he was chosen to', async () => {
   const minutes = (lot: string, idphongban: string, createdBy: string) =>
     setDoc(at(`sanluong_giamsat/${createdBy}-${lot}`), {

@@ -7,7 +7,7 @@ import { LAND_TITLES, TITLES } from '#records/land-titles'
 import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
-import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
@@ -21,15 +21,14 @@ import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 
-const lotsByKey = perCommit<Data>()
-/** Older lots lie under ids of their own, or are spelt otherwise than what was written down about them. */
+const catalogs = perCommit<Data>()
+/** Older lots lie under ids of their own, are spelt otherwise than what was written down about them, or had another code then. */
 export function lotOf({ get, earlier }: Pick<Ask, 'get' | 'earlier'>, code: unknown): Data | null {
   if (!code) return null
   const found = get(`${COL.lo}/${lotId(code)}`) ?? earlier(COL.lo, 'idvc_danhmuc_lo', '==', code)[0]
   if (found) return found
-  const lots = lotsByKey({ earlier })
-  if (!lots.size)
-    for (const lot of earlier(COL.lo, 'idvc_danhmuc_lo', '>', '')) lots.set(_loKeyOf(lot.idvc_danhmuc_lo), lot)
+  const lots = catalogs({ earlier })
+  if (!lots.size) for (const [key, lot] of lotsByKey(earlier(COL.lo, 'idvc_danhmuc_lo', '>', ''))) lots.set(key, lot)
   return lots.get(_loKeyOf(code)) ?? null
 }
 

@@ -1,5 +1,5 @@
 // The garden plots that goods name: of the company, put together at most once a minute, and of its partners.
-import { type CatalogLot, type CatalogUnit, codeOfLot } from '#eudr/plots/lot-matching'
+import { type CatalogLot, type CatalogUnit, codesOfLot } from '#eudr/plots/lot-matching'
 import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
 import { gardenSearch } from '#eudr/plots/plot-search'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
@@ -39,7 +39,7 @@ export function companyPlots(documents: Documents) {
   })
   const pieces = piecesBy(plots, ({ id }) => id)
   const search = gardenSearch(plots, lots, units)
-  const codes = new Set(lots.map((lot) => normCode(codeOfLot(lot))))
+  const codes = new Set(lots.flatMap(codesOfLot).map(normCode))
   const find: Find = (code) => pieces.get(search(code)?.id ?? '')
   garden = { of: documents, until: Date.now() + KEEP, find, isLot: (code) => codes.has(normCode(code)), overrides }
   return garden

@@ -3,7 +3,7 @@
 import type { Lot } from '#records/lots'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
-import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
+import { _loCodeYear, _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { fold, normCode } from '#utils/text'
 
 export interface CatalogLot extends Lot {
@@ -16,6 +16,8 @@ export interface CatalogLot extends Lot {
 export type CatalogUnit = Unit & { id: string }
 
 export const codeOfLot = (lot: CatalogLot) => lot.idvc_danhmuc_lo || lot.id
+/** Also those that it had before: goods may still name them. */
+export const codesOfLot = (lot: CatalogLot) => [codeOfLot(lot), ...(lot.maCu ?? [])]
 export const certificateOf = (lot: CatalogLot) =>
   [lot.chung_chi, lot.chungChi, lot.ChungChi, lot.certificate].find((one) => one !== undefined && one !== null)
 
@@ -107,7 +109,7 @@ export function lotMatcher(lots: readonly CatalogLot[], farmOf: (lot: CatalogLot
       if (!held || (!held.chung_chi && lot.chung_chi)) named.set(one, lot)
     }
   }
-  const coded = byLotCode(lots, codeOfLot, true)
+  const [known, coded] = [lotsByKey(lots), byLotCode(lots, codeOfLot, true)]
 
   return ({ farm, name, code, year }: WantedLot): CatalogLot | undefined => {
     const key = farmLotKey(farm, name)
@@ -117,6 +119,6 @@ export function lotMatcher(lots: readonly CatalogLot[], farmOf: (lot: CatalogLot
     if (planted) return planted
     // A replanted lot is another one: only its own code can name an entry of the earlier planting.
     if (same && [undefined, String(year)].includes(yearOfLot(same))) return same
-    return coded.exact(code) ?? coded.loose(code)
+    return known.get(_loKeyOf(code)) ?? coded.loose(code)
   }
 }

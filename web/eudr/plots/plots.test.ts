@@ -40,6 +40,7 @@ const lots = [
   lot('VA1012022', '101'),
   lot('VA72005', '7', { chung_chi: 'CS' }),
   lot('UBH132010', 'H13'),
+  lot('VA152021', '15', { chung_chi: 'PEFC', maCu: ['VA512021'] }),
 ]
 const points = [{ id: 'T1', idbophan: 'T1', idphongban: 'DV.VA', ten_to: 'Tổ SX 2_Veloa' }]
 
@@ -49,6 +50,7 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
     feature('VA-101-2022', '101', 2022),
     feature('VA-7-2019', '7', 2019), // replanted
     feature('UB-H13-2010', 'Lô H13', 2010),
+    feature('VA-51-2021', '51', 2021), // its code was corrected since
     { type: 'Feature', geometry: null, properties: {} },
     { type: 'Feature', geometry: square(106), properties: null },
   )
@@ -58,7 +60,8 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
     ['VA-101-2022', 'VA1012022', 'Đội sản xuất Veloa', undefined],
     ['VA-7-2019', '', 'Đội sản xuất Veloa', undefined],
     ['UB-H13-2010', 'UBH132010', 'Đội SX Ubrel', undefined],
-    ['plot_5', '', '', undefined],
+    ['VA-51-2021', 'VA152021', 'Đội sản xuất Veloa', 'PEFC'],
+    ['plot_6', '', '', undefined],
   ])
   expect(plots[0]).toMatchObject({ to: 'Tổ SX 2_Veloa', area: 10, year: 2022, status: 'pending', hasGeometry: true })
 

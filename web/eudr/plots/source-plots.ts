@@ -3,7 +3,7 @@
 import { COL } from '#records/garden'
 import type { Plot } from '#records/plots'
 import { EudrCompliance } from '#eudr/compliance'
-import { type CatalogLot, codeOfLot } from './lot-matching'
+import { type CatalogLot, codesOfLot } from './lot-matching'
 import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -77,7 +77,7 @@ export async function sourcePlots({ plotCodes = [], tollPartnerId = '' }: Goods)
   if (!modules.eudrIsPartner && unknown()) {
     if (!tollPartnerId)
       for (const lot of await CatalogCache.list<CatalogLot>(db, COL.lo))
-        lots.add(EudrCompliance.normCode(codeOfLot(lot)))
+        for (const code of codesOfLot(lot)) lots.add(EudrCompliance.normCode(code))
   }
   if (!modules.eudrIsPartner && unknown()) {
     await EudrToll.ensureLoaded()

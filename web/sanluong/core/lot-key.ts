@@ -17,6 +17,19 @@ export function _loKeyOf(code: unknown): string {
   return key
 }
 
+/**
+ * Lots by the keys of their codes, and of those that they had before a correction: panels, weighings, the garden map and older
+ * records go on naming these, unless another lot bears such a code since.
+ */
+export function lotsByKey<Lot extends { id?: unknown; idvc_danhmuc_lo?: unknown; maCu?: unknown }>(
+  lots: readonly Lot[],
+) {
+  const former = lots.flatMap((lot) =>
+    Array.isArray(lot.maCu) ? lot.maCu.map((code): [string, Lot] => [_loKeyOf(code), lot]) : [],
+  )
+  return new Map([...former, ...lots.map((lot): [string, Lot] => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot])])
+}
+
 /** The planting year that a lot code ends with, else ''. */
 export const _loCodeYear = (code: unknown) => /(?:19|20)\d{2}$/.exec(_loKeyOf(code))?.[0] ?? ''
 

@@ -20,6 +20,7 @@ import type { Lot } from '#records/lots'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
 import { LOS } from '#sanluong/page'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keyNow } from '#sanluong/lots/lot-codes'
 import { faultOf } from '#utils/declared'
 import { tellOfOthers } from '#utils/met-fields'
 import { round, showNumber } from '#utils/numbers'
@@ -451,7 +452,7 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
     return new Map(
       docs.map((found) => {
         const plan = found.data() as LotPlan
-        return [plan.loKey || _loKeyOf(plan.loCode), plan] as const
+        return [keyNow(plan.loKey || _loKeyOf(plan.loCode)), plan] as const
       }),
     )
   }

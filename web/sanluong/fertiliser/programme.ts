@@ -19,7 +19,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, generation, LOS } from '#sanluong/page'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
@@ -243,11 +243,7 @@ export function _plansLoc(): LotPlan[] {
 let known: { of: number; lots: Map<string, Lot> } | undefined
 /** The catalogue's lots by their keys, and by those that they had before. */
 export function catalog() {
-  if (known?.of !== generation) {
-    const former = LOS.flatMap((lot) => (lot.maCu ?? []).map((code) => [_loKeyOf(code), lot] as const))
-    const own = LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot] as const)
-    known = { of: generation, lots: new Map([...former, ...own]) }
-  }
+  if (known?.of !== generation) known = { of: generation, lots: lotsByKey(LOS) }
   return known.lots
 }
 

@@ -1,16 +1,15 @@
 // A lot whose code was corrected keeps its dossier: what was recorded under the former code stays there, and is read with it.
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { generation, LOS } from '#sanluong/page'
 
 let known: { of: number; now: Map<string, string> } | undefined
 function former() {
   if (known?.of === generation) return known.now
-  const codes = new Set(LOS.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)))
   const now = new Map<string, string>()
-  for (const lot of LOS)
-    for (const code of lot.maCu ?? [])
-      // Another lot may bear it since.
-      if (!codes.has(_loKeyOf(code))) now.set(_loKeyOf(code), _loKeyOf(lot.idvc_danhmuc_lo || lot.id))
+  for (const [key, lot] of lotsByKey(LOS)) {
+    const own = _loKeyOf(lot.idvc_danhmuc_lo || lot.id)
+    if (key !== own) now.set(key, own)
+  }
   known = { of: generation, now }
   return now
 }

@@ -8,7 +8,7 @@ import { normCode } from '#utils/text'
 import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { pointTeams } from '#sanluong/core/point-team'
 import { byNameOn } from '#sanluong/core/unit-team'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
@@ -218,9 +218,8 @@ export function allocateToLots(
   onShare?: Give,
 ): LotAllocation {
   // Weighings write a code in several ways, and go on under the one that the lot had when its panels were made.
-  const former = Object.entries(lotIndex).flatMap(([code, lot]) => (lot?.maCu ?? []).map((old) => [old, code] as const))
-  const own = Object.keys(lotIndex).map((code) => [code, code] as const)
-  const written = new Map([...former, ...own].map(([code, lot]) => [_loKeyOf(code), lot]))
+  const listed = Object.entries(lotIndex).map(([code, lot]) => ({ idvc_danhmuc_lo: code, maCu: lot?.maCu }))
+  const written = new Map([...lotsByKey(listed)].map(([key, lot]) => [key, lot.idvc_danhmuc_lo]))
   const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(_loKeyOf(code)) ?? code))
   const isLot = (code: string) => Object.hasOwn(lotIndex, asListed(code))
   const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[asListed(code)]?.dienTich)) || 0
