@@ -32,6 +32,9 @@ test('of two who look alike both are named; the second enrolment of one person i
   expect(other(face('a', 0.44), face('b', 0.47), face('c', 0.46))).toEqual(['c', 'c'])
   expect(other(face('a', 0.4), face('b', 0.46))).toEqual([undefined, undefined])
   expect(other(coded('an', 0.4, 'CN1'), coded('nv_CN1', 0.41, 'cn1'))).toEqual([undefined, undefined])
+  const unnumbered = { ...face('an', 0.4), employeeName: 'Lê An' }
+  const own = { ...coded('nv_CN1', 0.41, 'CN1'), employeeName: 'LÊ  AN' }
+  expect(other(unnumbered, own)).toEqual([undefined, undefined])
 })
 
 test('a still picture must show the face well', () => {

@@ -1,7 +1,7 @@
 // Whose face it is: the nearest one of those that the device knows, when it is near enough.
 import type { Lookalike } from '#records/checkins'
 import type { FaceMatch } from '#records/faces'
-import { codeKey } from '#utils/text'
+import { codeKey, fold } from '#utils/text'
 
 /** A face on the device, by `employeeId`. */
 export interface FaceRecord {
@@ -41,10 +41,15 @@ export function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<numb
 /** Who is not nearer than another by this much is not told from him. */
 const APART = 0.05
 
-/** One person may be enrolled under an account and under a number among the workers. */
+/**
+ * One person may be enrolled under an account and under a number among the workers. Accounts may lack the number: a namesake
+ * with nearly the same face is nobody else.
+ */
 const isSame = (one: FaceRecord, other: FaceRecord) =>
   one.employeeId === other.employeeId ||
-  (!!one.employeeCode && codeKey(one.employeeCode) === codeKey(other.employeeCode))
+  (one.employeeCode && other.employeeCode
+    ? codeKey(one.employeeCode) === codeKey(other.employeeCode)
+    : !!one.employeeName && fold(one.employeeName) === fold(other.employeeName))
 
 /** Somebody else who may be meant as well. */
 function lookalikeOf(
