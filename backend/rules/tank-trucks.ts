@@ -14,7 +14,15 @@ import {
   vehicleKey,
 } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
-import { hasGardens, isTotal, readTruck, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import {
+  hasGardens,
+  isTotal,
+  readTruck,
+  recordsOfDay,
+  teamCatalog,
+  type Truck,
+  truckList,
+} from '#eudr/trucks/core/truck-days'
 import {
   type Allocation,
   BLENDING,
@@ -25,10 +33,7 @@ import {
   type VehicleRef,
 } from '#records/blending'
 import { COL } from '#records/garden'
-import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
-import { WEIGHINGS } from '#records/weighings'
-import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { addDays, daysBetween, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -39,11 +44,8 @@ import { insist, noted } from './refusal'
 /** As the forms offer them. */
 function trucksOf({ find }: Ask, days: readonly string[]): Truck[] {
   const teams = teamCatalog(find(COL.doi, 'ten_doi', '>', '') as never)
-  return days.flatMap((day) => {
-    const [harvest, handovers] = [find(HARVEST, 'importDate', '==', day), find(HANDOVERS, 'ngay', '==', day)]
-    const weighings = weighingsFor(handovers as never, () => find(WEIGHINGS, 'ngay', '==', day) as never)
-    return truckList({ harvest, handovers, weighings } as never, teams).rows
-  })
+  const on = (name: string, field: string, day: string) => find(name, field, '==', day)
+  return days.flatMap((day) => truckList(recordsOfDay(day, on), teams).rows)
 }
 /** One that a day's list leaves out was weighed all the same; rows that add up others were not. */
 function weighedTruck({ get }: Ask, trucks: readonly Truck[], id = ''): Truck | undefined {

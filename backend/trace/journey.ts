@@ -14,14 +14,13 @@ import {
   tripKey,
   tripsOf,
 } from '#eudr/trace/core/way-back'
-import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
+import { teamCatalog } from '#eudr/trucks/core/truck-days'
 import type { BlendingTank, Fill, Tank } from '#records/blending'
 import type { KeptTruck, WeighedTogether } from '#records/departures'
 import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
@@ -43,6 +42,7 @@ import { readNumber } from '#utils/numbers'
 import { companyPlots } from './plots'
 import { all, type Documents, one } from './records'
 import { companyFirst, type Source, sourcePlots, speaksFor } from './source'
+import { trucksOfDay } from './trucks'
 
 const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
 
@@ -211,19 +211,15 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
         return truck && { ...truck, ...(!kinds.size && { points: [], weighed: [] }), kinds }
       })
       if (left.every((truck) => !!truck)) return left
-      const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day)
-      const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
-      const { rows } = truckList(
-        { harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers, weighings },
-        catalog,
-      )
+      const { rows, weighedFor } = trucksOfDay(documents, day, catalog)
       return ofThisDay.map(({ id, xe, doi, kinds }, place) => {
         if (left[place]) return left[place]
         if (!kinds.size) return answer(day, xe, doi)
         const truck = rows.find((row) => row.id === id)
         const code = truck?._doiCode ?? ''
         const at = new Set(truck?._points ?? [])
-        const weighed = together(weighings.filter(({ idbophan = '' }) => at.has(idbophan)))
+        const weighings = truck ? weighedFor(truck) : []
+        const weighed = together(weighings.filter(({ deleted, idbophan = '' }) => !deleted && at.has(idbophan)))
         return { ...answer(day, xe, code || doi, at, weighed), kinds }
       })
     })

@@ -1,9 +1,15 @@
 // The trucks of a day as the weighbridge and the reception points know them, and the garden lots that each brought.
-import { hasGardens, type TeamCatalog, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import {
+  hasGardens,
+  recordsOfDay,
+  tappedOn,
+  type TeamCatalog,
+  teamCatalog,
+  type Truck,
+  truckList,
+} from '#eudr/trucks/core/truck-days'
 import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
 import { COL } from '#records/garden'
-import { type Handover, HANDOVERS } from '#records/handovers'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { all, type Documents } from './records'
@@ -11,20 +17,25 @@ import { all, type Documents } from './records'
 export const teamsOf = (documents: Documents) => teamCatalog(all<Unit>(documents, COL.doi))
 
 export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalog) {
-  const of = <Data extends object>(name: string, field = 'ngay') =>
-    all<Data>(documents, name, { where: [[field, '==', day]] })
-  const harvest = of<HarvestRecord>(HARVEST, 'importDate')
-  const weighings = of<Weighing>(WEIGHINGS)
-  const { rows } = truckList({ harvest, handovers: of<Handover>(HANDOVERS), weighings }, teams)
+  const on = (name: string, field: string, date: string) => all(documents, name, { where: [[field, '==', date]] })
+  const { rows } = truckList(recordsOfDay(day, on), teams)
+  const weighed = new Map<string, Weighing[]>()
+  /** What was weighed on the day of a truck's latex. */
+  function weighedFor(truck: Partial<Truck>) {
+    const date = tappedOn({ ...truck, ngay: day })
+    if (!weighed.has(date)) weighed.set(date, on(WEIGHINGS, 'ngay', date) as unknown as Weighing[])
+    return weighed.get(date)!
+  }
   return {
     rows,
-    gardensOf: ({ _doiCode, _points = [], _isThuMua }: Pick<Truck, '_doiCode' | '_points' | '_isThuMua'>) =>
-      _doiCode && hasGardens({ _isThuMua })
-        ? lotsOfWeighings(
-            // Its points may be of several teams.
-            _points.length ? weighings : weighings.filter(({ idphongban }) => idphongban === _doiCode),
-            _points,
-          )
-        : [],
+    weighedFor,
+    gardensOf(truck: Pick<Truck, '_doiCode' | '_points' | '_isThuMua' | '_delivery'>) {
+      const { _doiCode, _points = [] } = truck
+      if (!_doiCode || !hasGardens(truck)) return []
+      const weighings = weighedFor(truck)
+      // Its points may be of several teams.
+      const ofTeam = _points.length ? weighings : weighings.filter(({ idphongban }) => idphongban === _doiCode)
+      return lotsOfWeighings(ofTeam, _points)
+    },
   }
 }

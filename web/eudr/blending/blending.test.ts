@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, disableNetwork, enableNetwork } from '#utils/db'
+import { db, disableNetwork, doc, enableNetwork, setDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
@@ -156,6 +156,31 @@ test('two tanks that are filled from one truck at the same moment do not share a
   expect(backend.documents.get('eudrBlending/c')).toMatchObject({ grade: 'SVRL', totalWeight: 50, code: stored.code })
   backend.documents.delete('eudrBlending/c')
   await expect(save('c', 50, stored)).rejects.toThrow('vừa bị xóa')
+})
+
+test('a truck that the factory accepts after midnight has the garden lots of the day before, in the form and in its tank', async () => {
+  const [before, day] = ['2026-12-09', '2026-12-10']
+  const truck = (soCt: string) => ({ importDate: day, source: 'WEX', soCt, soXe: '1-77H', donVi: 'Velo', muNuoc: 500 })
+  const team = { idphongban: 'd9', idbophan: 'd9.1' }
+  const on = (ngay: string, lot: string) => ({
+    [`cansanluong_deliveries/${lot}`]: { ...team, ngay, vehicleNo: '77H', nuoc: 500 },
+    [`cansanluong_weighings/${lot}`]: { ...team, ngay, idvc_phancao: `${lot}_A1`, nuoc: 500 },
+  })
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/d9': { idphongban: 'd9', ten_doi: 'Velo' },
+    'harvestData/night': truck('261210001'),
+    'harvestData/evening': truck('261210002'),
+    ...on(before, 'VA12001'),
+    ...on(day, 'VA12002'),
+  })
+  await EudrSanLuongXe.loadForDate(day)
+  for (const [id, lot] of Object.entries({ night: 'VA12001', evening: 'VA12002' })) {
+    expect(await lotsOfTruck(EudrSanLuongXe.getById(id))).toEqual([lot])
+    const allocations = [{ deliveryId: id, soXe: '1-77H', ngay: day, allocatedKg: 500 }]
+    await setDoc(doc(db, `eudrBlending/${id}`), tank({ date: day, totalWeight: 500, allocations }))
+    await settled()
+    expect(documents.get(`eudrBlending/${id}`)?.plotCodes).toEqual([lot])
+  }
 })
 
 test('without a network a day has not "no trucks", and a truck not "no lots"', async () => {

@@ -20,6 +20,7 @@ import {
   type DayRecords,
   fitsFactory,
   hasGardens,
+  tappedOn,
   type TeamCatalog,
   teamCatalog,
   type Truck,
@@ -57,15 +58,18 @@ const teams = () =>
 
 // ---- reading
 
-const harvestOf = (conditions: [string, string, unknown][]) => FirestoreService.getDocs(HARVEST, { where: conditions })
-
-async function handoversOf(operator: '==' | '>=', day: string): Promise<Doc[]> {
+/** Without an end: all that came since. */
+const between = (field: string, from: string, to: string): [string, string, string][] => [
+  [field, '>=', from],
+  ...(to ? [[field, '<=', to] as [string, string, string]] : []),
+]
+async function handoversOf(from: string, to: string): Promise<Doc[]> {
   try {
-    return await FirestoreService.getDocs(HANDOVERS, { where: [['ngay', operator, day]] })
+    return await FirestoreService.getDocs(HANDOVERS, { where: between('ngay', from, to) })
   } catch (error) {
     console.warn('[SLXe] phiếu giao:', (error as Error).message)
     const newest = await FirestoreService.getDocs(HANDOVERS, { orderBy: 'ngay', limit: 3000 })
-    return newest.filter(({ ngay }) => (operator === '==' ? ngay === day : ngay >= day))
+    return newest.filter(({ ngay }) => ngay >= from && (!to || ngay <= to))
   }
 }
 
@@ -80,35 +84,33 @@ function once(key: string, read: () => Promise<void>) {
   return running
 }
 
-const readDay = (day: string) =>
-  once(day, async () => {
-    const [known, harvest, handovers] = await Promise.all([
-      teams(),
-      harvestOf([['importDate', '==', day]]),
-      handoversOf('==', day),
-    ])
-    const carried = handovers as unknown as (Handover & { id: string })[]
-    keep(day, { harvest, handovers: carried, weighings: await weighedAt(carried) }, known)
-  })
+/** With the day before, of which the first trucks after midnight are. */
+async function readDays(from: string, to = '') {
+  const before = addDays(from, -1)
+  const [known, harvest, handovers] = await Promise.all([
+    teams(),
+    FirestoreService.getDocs(HARVEST, { where: between('importDate', before, to) }),
+    handoversOf(before, to),
+  ])
+  const weighings = await weighedAt(handovers as unknown as Handover[])
+  const byDay = new Map<string, { harvest: Doc[]; handovers: Doc[]; weighings: Weighing[] }>()
+  const of = (day: string) => {
+    if (!byDay.has(day)) byDay.set(day, { harvest: [], handovers: [], weighings: [] })
+    return byDay.get(day)!
+  }
+  if (to) of(to)
+  for (const record of harvest) of(record.importDate).harvest.push(record)
+  for (const record of handovers) of(record.ngay).handovers.push(record)
+  for (const record of weighings) of(record.ngay).weighings.push(record)
+  for (const [day, records] of byDay)
+    if (day >= from) keep(day, { ...records, before: byDay.get(addDays(day, -1)) } as unknown as DayRecords, known)
+}
+
+const readDay = (day: string) => once(day, () => readDays(day, day))
 
 const readRecent = () =>
   once('', async () => {
-    const from = addDays(today(), -RECENT_DAYS)
-    const [known, harvest, handovers] = await Promise.all([
-      teams(),
-      harvestOf([['importDate', '>=', from]]),
-      handoversOf('>=', from),
-    ])
-    const weighings = await weighedAt(handovers as unknown as Handover[])
-    const byDay = new Map<string, { harvest: Doc[]; handovers: Doc[]; weighings: Weighing[] }>()
-    const of = (day: string) => {
-      if (!byDay.has(day)) byDay.set(day, { harvest: [], handovers: [], weighings: [] })
-      return byDay.get(day)!
-    }
-    for (const record of harvest) of(record.importDate).harvest.push(record)
-    for (const record of handovers) of(record.ngay).handovers.push(record)
-    for (const record of weighings) of(record.ngay).weighings.push(record)
-    for (const [day, records] of byDay) keep(day, records as unknown as DayRecords, known)
+    await readDays(addDays(today(), -RECENT_DAYS))
     recent = true
   })
 
@@ -120,7 +122,7 @@ const hasRows = (day: string) => !!days.get(day)?.rows.length
 
 /** What is needed of a truck to find its lots. */
 export type TruckOrigin = Partial<Pick<Truck, 'donVi' | 'ngay' | '_doiCode' | '_points' | '_isThuMua'>> & {
-  _delivery?: { idbophan?: string }
+  _delivery?: { idbophan?: string; ngay?: string }
 }
 
 const lots = new Map<string, Promise<string[]>>()
@@ -135,7 +137,7 @@ export function forgetLots() {
  */
 export async function lotsOfTruck(truck: TruckOrigin | null | undefined): Promise<string[]> {
   if (truck && !hasGardens(truck)) return []
-  const day = dayIn(truck?.ngay)
+  const day = dayIn(truck ? tappedOn(truck) : '')
   const team = truck && day && (truck._doiCode || (truck.donVi && (await teams()).named(truck.donVi).code))
   if (!team) return []
   const points = truck._points ?? [truck._delivery?.idbophan ?? ''].filter(Boolean)

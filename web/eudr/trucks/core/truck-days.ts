@@ -1,12 +1,14 @@
 // The trucks of a day at the factories: records of the weighbridge with the hand-overs that they carried, purchases apart.
-import type { Handover } from '#records/handovers'
-import type { HarvestRecord } from '#records/harvest'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
-import type { Weighing } from '#records/weighings'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { handoverCode } from '#sanluong/handovers/core/handover-code'
-import { isNewer, newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { isNewer, newestHandovers, tripOf, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { joinTrucks } from '#sanluong/yield/core/yield-trucks'
+import { addDays } from '#utils/dates'
 import { compareText, fold, normCode } from '#utils/text'
 import { round, showNumber } from '#utils/numbers'
 
@@ -123,17 +125,28 @@ export interface DayRecords {
   handovers: readonly Stored<Handover>[]
   /** Of the points where a hand-over may have been corrected. */
   weighings?: readonly Weighing[]
+  /** The day before: what the factory accepts after midnight was handed over on it. */
+  before?: DayRecords
+}
+
+/** What is stored of a day; `on` finds a collection's documents whose field has this day. */
+export function recordsOfDay(day: string, on: (name: string, field: string, day: string) => object[]): DayRecords {
+  const of = (date: string) => {
+    const handovers = on(HANDOVERS, 'ngay', date) as Stored<Handover>[]
+    return {
+      harvest: on(HARVEST, 'importDate', date) as Stored<HarvestRecord>[],
+      handovers,
+      weighings: weighingsFor(handovers, () => on(WEIGHINGS, 'ngay', date) as Weighing[]),
+    }
+  }
+  return { ...of(day), before: of(addDays(day, -1)) }
 }
 
 /** With it begins the id of all small purchases of a day and area together. */
 export const SMALL_PURCHASES = 'TDIEN|'
 
 /** `purchases`: bought latex has rows, too; it has no garden lots. */
-export function truckList(
-  { harvest, handovers, weighings }: DayRecords,
-  teams: TeamCatalog,
-  purchases = true,
-): TruckList {
+export function truckList(records: DayRecords, teams: TeamCatalog, purchases = true): TruckList {
   const list: TruckList = { rows: [], excluded: [] }
   const small = new Map<string, Truck[]>()
   const addSmall = (truck: Truck) => {
@@ -141,9 +154,9 @@ export function truckList(
     const key = `${SMALL_PURCHASES}${truck.ngay}|${truck.wexDvcs}`
     small.set(key, [...(small.get(key) ?? []), truck])
   }
-  const carried = handoversOf(harvest, newestHandovers(handovers, weighings))
+  const carried = handoversOf(records)
 
-  for (const record of harvest) {
+  for (const record of records.harvest) {
     if (record.replaced) continue
     const truck = readTruck(record)
     if (truck.source === 'WEX_PURCHASE') {
@@ -187,13 +200,20 @@ function soldBy(truck: Truck, teams: TeamCatalog) {
 /** Bought latex comes from no garden of the company, whoever sold it. */
 export const hasGardens = ({ _isThuMua }: Pick<Truck, '_isThuMua'>) => !_isThuMua
 
+/** On which day a truck's latex was weighed in the gardens. */
+export const tappedOn = ({ _delivery, ngay = '' }: { _delivery?: { ngay?: string }; ngay?: string }) =>
+  _delivery?.ngay || ngay
+
 /** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
-function handoversOf(harvest: DayRecords['harvest'], current: Stored<Handover>[]) {
-  const records = harvest
+function handoversOf(records: DayRecords) {
+  const days = [...(records.before ? [records.before] : []), records]
+  const current = days.flatMap(({ handovers, weighings }) => newestHandovers(handovers, weighings))
+  const accepted = days
+    .flatMap(({ harvest }) => harvest)
     .filter(({ source }) => source !== 'WEX_PURCHASE')
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)
   return new Map(
-    joinTrucks(records, current, []).map(({ record, own }) => {
+    joinTrucks(withOwnDays(accepted, current), current, []).map(({ record, own }) => {
       const { garden } = vehicleOf(record)
       const fitting = own.filter(({ ma_vuon }) => normCode(ma_vuon) === garden)
       return [(record as Stored<HarvestRecord>).id, (fitting.length ? fitting : own) as Stored<Handover>[]]
