@@ -64,6 +64,7 @@ const told = (lot: object | null) => {
     capNhatLuc: _at,
     kn: _tests,
     tested: _held,
+    lowered: _slips,
     ...rest
   } = (lot ?? {}) as Partial<StorageLot>
   return rest

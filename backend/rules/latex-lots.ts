@@ -16,7 +16,15 @@ import {
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { latexSettled } from '#chatluong/samples/core/settled'
-import { exportFault, finishedFault, lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
+import {
+  exportFault,
+  finishedFault,
+  lotIdOf,
+  resultHeld,
+  statusFault,
+  takenBy,
+  takesKind,
+} from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { N_BON, tenLoai, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
@@ -160,7 +168,7 @@ function mayLeave(ask: Ask): boolean {
   const { doc, next } = ask
   const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
   const exports = lot.xuat ?? {}
-  if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
+  if (!Object.keys(exports).some((slip) => exports[slip]!.kg > takenBy(before, slip))) return true
   const fault = exportFault(lot, testsOf(ask, lot))
   return insist(!fault, fault)
 }
@@ -250,7 +258,9 @@ function mayWriteLot(ask: Ask) {
   if (!ask.doc)
     return (
       (may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')) &&
-      ['kn', 'xuLy', 'mauQLCL', 'tested'].every((field) => !Object.keys((ask.next![field] ?? {}) as Data).length) &&
+      ['kn', 'xuLy', 'mauQLCL', 'tested', 'lowered'].every(
+        (field) => !Object.keys((ask.next![field] ?? {}) as Data).length,
+      ) &&
       isNextOfTank(ask)
     )
   return (

@@ -278,6 +278,8 @@ export interface StorageLot {
   mauQLCL?: Record<string, { pkn?: Text; ngay?: Text; loaiMau?: Text }>
   /** Kilograms that had come in when a result was entered or a sample sent, once the tank was full. The server notes them. */
   tested?: Record<string, number>
+  /** The most that a slip had taken, where it was lowered since. The server notes it. */
+  lowered?: Record<string, number>
   /** What lies in containers, beyond what slips took for the same deliveries. The server counts. */
   packed?: Beside[]
   /** The last copy for traceability. */

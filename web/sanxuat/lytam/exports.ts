@@ -5,7 +5,7 @@ import { showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { exportCheck, fmtKg, resultsOf, tonLo } from './calculations'
-import { exportFault } from './lot-rules'
+import { exportFault, takenBy } from './lot-rules'
 import { TOLERANCE } from './specification'
 
 export { TOLERANCE }
@@ -53,8 +53,7 @@ export function checkRows(
   }
   for (const [id, kg] of byLot) {
     const { lyDo, con, packed, lo } = gateOf(lotOf(id), slip, delivery)
-    // What this slip has taken is gone: its plate can be corrected, whatever the tests of the lot say by now.
-    if (lyDo && kg > (lo?.xuat?.[slip]?.kg ?? 0) + TOLERANCE) problems.push(lyDo)
+    if (lyDo && kg > takenBy(lo, slip) + TOLERANCE) problems.push(lyDo)
     const others = ofOthers(lo?.packed, delivery).map((one) => one.delivery ?? 'khác')
     const held = packed ? ` (container của chỉ thị ${others.join(', ')} giữ ${fmtKg(packed)} kg)` : ''
     if (lo && kg > con + TOLERANCE) problems.push(`Lô ${lo.code}: xuất ${fmtKg(kg)} kg > tồn ${fmtKg(con)} kg${held}`)

@@ -54,6 +54,10 @@ export function finishedFault(was: StorageLot, is: StorageLot): string {
   return `Lô ${is.code} đã kết thúc, sửa như vậy lô lại còn tồn ${fmtKg(tonLo(is).ton)} kg: mở lại lô ở bước 8 · Bồn tồn trữ trước, hoặc nhờ quản trị nhà máy nếu bồn đã có lô mới.`
 }
 
+/** What has left by a slip, whatever the tests say by now: who lowered it by mistake puts it back. */
+export const takenBy = (lot: Partial<StorageLot> | undefined, slip: string) =>
+  Math.max(lot?.xuat?.[slip]?.kg ?? 0, lot?.lowered?.[slip] ?? 0)
+
 /** Why no latex may leave the lot, by what its tests say; '' when it may. */
 export function exportFault({ code, status }: StorageLot, check: ReturnType<typeof exportCheck>): string {
   if (status === 'nap') return `Lô ${code} đang nạp — chốt đầy bồn trước khi xuất.`

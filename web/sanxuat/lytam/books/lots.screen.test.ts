@@ -76,6 +76,23 @@ test('a slip whose lot has failed since is still corrected, and takes no more of
   expect(faults(500)[0]).toContain('chưa đạt')
 })
 
+test('a slip that somebody lowered by mistake is put right, also when its lot has failed since', async () => {
+  const { documents, settled } = await withBackend(stored(lot(3, 6000)))
+  const shown = () => ({ ...documents.get<ExportSlip>(`${EXPORT_SLIPS}/p`)!, id: 'p' })
+  const path = `${STORAGE_LOTS}/${lot(3, 0).id}`
+  const takes = async (kg: number, before = shown()) => {
+    await saveSlip('p', header('XH1'), [row('a', 3, kg)], before)
+    await settled()
+    return documents.get<StorageLot>(path)!.xuat!.p!.kg
+  }
+  documents.set(`${EXPORT_SLIPS}/p`, { factory: 'A2', ...header('XH1'), rows: [row('a', 3, 10)] })
+  await takes(5000)
+  await takes(500)
+  documents.update(path, { 'kn.k2': { ...good, ngay: '2026-03-03', vfa: 0.2 } })
+  await expect(takes(5001)).rejects.toThrow('chưa đạt')
+  expect(await takes(5000)).toBe(5000)
+})
+
 test('one load in two slips is asked about, and latex that left before it was tested', () => {
   const load = (kg: number, soXe = '61H-111.22') => ({ ...row('a', 3, kg), soXe })
   const slips = [{ id: 'p', so: 'XH1', ngay: day, rows: [load(400)] }] as ExportSlip[]
