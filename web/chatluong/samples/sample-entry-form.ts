@@ -253,6 +253,9 @@ function body() {
 
 const lotsEntered = () => collectGradeRows(entry.rows).reduce((sum, { qty }) => sum + qty, 0)
 
+/** Rows that somebody began, and that cannot be saved. */
+const leftOut = () => entry.rows.filter((row) => row.from.trim() && !(row.grade && runOf(row).qty))
+
 /** Days from production to the preparation of its sample, and from that to its entry, at most. */
 const USUAL_WAIT = 31
 
@@ -276,9 +279,16 @@ function isMeant(runs: readonly GradeRow[]) {
   const many = runs
     .filter(({ qty }) => qty > USUAL_LOTS)
     .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
+  const left = leftOut().map(
+    ({ from, to, grade }) =>
+      `Lô ${from}${to && ` đến ${to}`}${grade && ` (${grade})`}: chưa đủ hạng, số lô nên KHÔNG lưu.`,
+  )
   const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
   const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
-  return askOnce([...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [between] : []), ...many, ...unlikely], dialog)
+  return askOnce(
+    [...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [between] : []), ...many, ...left, ...unlikely],
+    dialog,
+  )
 }
 
 /** For the company's lists, ms: without a network the device's copies do. */
@@ -304,7 +314,7 @@ async function confirmSaveSampleBatch() {
     const from = typedNumber(start)
     if (!auto && !from) throw new Error('Số P.KN bắt đầu phải là số nguyên lớn hơn 0.')
     const { first, count, waiting } = await saveBatch({ ...batch, start: auto ? undefined : from })
-    const left = rows.filter((row) => row.from && !(row.grade && runOf(row).qty)).length
+    const left = leftOut().length
     const said = [
       `${waiting ? 'Đã lưu offline!' : 'Đã soạn'} ${count} mẫu, P.KN ${count > 1 ? `${first}–${first + count - 1}` : first}.`,
       waiting && `Sẽ gửi ${whenSent()}.`,
