@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { amountsOf, deviation, mean, readAmount, readNumber, round, showNumber, sum } from './numbers'
+import { amountsOf, deviation, mean, pastedAmounts, readAmount, readNumber, round, showNumber, sum } from './numbers'
 
 test.each([
   ['22,5', 22.5, 22.5],
@@ -31,6 +31,12 @@ test('in a column one cell tells the decimal sign of all', () => {
   expect(read('12,125', '2,5', '1.500')).toEqual([12.125, 2.5, 1500])
   expect(read('12.125', '2.5', '1,500', 7)).toEqual([12.125, 2.5, 1500, 7])
   expect(read('12,125', '1,500')).toEqual([12125, 1500])
+  // Pasted cells go into fields that read for themselves, some as an amount, some not.
+  for (const own of [readNumber, readAmount]) {
+    expect(pastedAmounts(['12,125', '2,5', '1.500']).map(own)).toEqual([12.125, 2.5, 1500])
+    expect(pastedAmounts(['12.125', '2.5', '1,500']).map(own)).toEqual([12.125, 2.5, 1500])
+  }
+  expect(pastedAmounts(['12,125', '1,500'])).toEqual(['12,125', '1,500'])
 })
 
 test('halves go up as on paper', () => {

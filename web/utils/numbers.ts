@@ -32,10 +32,18 @@ export function amountsOf(column: readonly unknown[]): (value: unknown) => numbe
   return (value) => (typeof value === 'string' && decimal.test(value.trim()) ? readNumber(value) : readAmount(value))
 }
 
-/** The cells of a pasted column, so that each says by itself what it was there: beside "12,5" a "12,125" is "12,1250". */
+/**
+ * The cells of a pasted column, so that each says by itself what it was there, whichever way its field reads: beside "12,5" a
+ * "12,125" is "12,1250", and a "1.500" is "1500".
+ */
 export function pastedAmounts(column: readonly string[]): string[] {
   const readHere = amountsOf(column)
-  return column.map((text) => (readHere(text) === readAmount(text) ? text : `${text}0`))
+  if (readHere === readAmount) return [...column] // nothing tells: the field's own way holds
+  return column.map((text) => {
+    const number = readHere(text)
+    if (number !== readAmount(text)) return `${text}0`
+    return number === readNumber(text) ? text : text.replace(/[.,]/g, '')
+  })
 }
 
 function read(value: unknown, grouped: boolean): number | null {
