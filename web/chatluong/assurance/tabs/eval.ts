@@ -10,6 +10,8 @@ import { mayWork, openEval } from '#chatluong/assurance/evaluation-form'
 import { offer } from '#chatluong/assurance/assurance-module'
 import { sheetLink } from '#chatluong/assurance/sheet-link'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
+import { judgeEvaluation } from '#chatluong/assurance/core/evaluation'
+import { _getActiveMV, _getR } from '#chatluong/assurance/validation'
 import { timCAR } from '#chatluong/assurance/raised-corrections'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
@@ -41,8 +43,16 @@ function verdict({ id, overallResult, correctiveActionId }: Evaluation) {
   return html`<span class="k-st bad">Không đạt</span> ${sheetLink(timCAR(correctiveActionId, 'PL4', id))}`
 }
 
+/** A draft goes by the validation that is in force, as its form and its signature do. */
+function asJudgedNow<One extends Evaluation>(one: One): One {
+  const { status, mvVersion, rows, indicator, grade } = one
+  const active = _getActiveMV()
+  if (status === 'signed' || !active || active.version === mvVersion) return one
+  return { ...one, ...judgeEvaluation(rows, _getR(indicator, grade)) }
+}
+
 export function view() {
-  const all = evaluations.rows.filter(({ deleted }) => !deleted)
+  const all = evaluations.rows.filter(({ deleted }) => !deleted).map(asJudgedNow)
   const rows = all.filter(
     ({ indicator, overallResult }) =>
       (!filter.indicator || indicator === filter.indicator) && (!filter.result || overallResult === filter.result),
@@ -94,8 +104,9 @@ export function view() {
 
 async function printPL4(id: string) {
   await asStoredNow(evaluations)
-  const one = evaluations.byId(id)
-  if (!one) return
+  const stored = evaluations.byId(id)
+  if (!stored) return
+  const one = asJudgedNow(stored)
   const { evalDate, location, indicator, overallResult, rows, conclusion, status, signedByName, signedAt } = one
   const { label = indicator, method: methodNow } = _getIndicator(indicator) ?? {}
   const method = one.testMethod || methodNow
