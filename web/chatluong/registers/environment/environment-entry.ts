@@ -1,5 +1,6 @@
 // The entry of a reading: what the instrument shows, and what that says once it is corrected.
 import { html, nothing } from 'lit-html'
+import type { Declaration } from '#records/declaration'
 import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
   corrected,
@@ -16,6 +17,7 @@ import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
 import { thisMoment, timeNow, today } from '#utils/dates'
+import { readNumber } from '#utils/numbers'
 
 /** The first slot of the day that is still open, from the present part of the day on. */
 function nextSlot({ dongDo }: EnvSheet, day: string) {
@@ -54,6 +56,21 @@ function preview(sheet: EnvSheet, row: EnvReading) {
   </div>`
 }
 
+/** °C beyond the room's limits: 270 was meant for 27,0. */
+const FAR = 15
+
+const heldBy = ({ ts }: EnvSheet): Declaration<Pick<EnvReading, 'nhietDoDo' | 'doAmDo'>> => {
+  const [least, most] = [readNumber(ts.tMin), readNumber(ts.tMax)]
+  const degrees = { is: 'number', label: 'Số đọc nhiệt độ', unit: '°C', min: -100, max: 1200 } as const
+  return {
+    name: '',
+    holds: {
+      nhietDoDo: { ...degrees, usual: [(least ?? most ?? degrees.min) - FAR, (most ?? least ?? degrees.max) + FAR] },
+      doAmDo: { is: 'number', label: 'Số đọc độ ẩm', unit: '%', min: 0, max: 100 },
+    },
+  }
+}
+
 export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
   const sheet = now()
   const { hanHC, tenKhuVuc } = sheet.ts
@@ -71,7 +88,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
   const people = personnelList.map(({ hoTen, name }) => hoTen || name || '').filter(Boolean)
   return {
     title: `📝 Ghi nhận — ${tenKhuVuc}`,
-    form: draft('mtGhi', row),
+    form: draft('mtGhi', row, undefined, heldBy(sheet)),
     fields: [
       { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
       {
