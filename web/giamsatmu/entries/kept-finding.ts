@@ -2,6 +2,7 @@
 import { keptForm, takenBack } from '#components/field-form'
 import { begunOn, dates } from '#giamsatmu/page'
 import type { unitChoice } from '#giamsatmu/unit-choice'
+import { today } from '#utils/dates'
 
 type Units = ReturnType<typeof unitChoice>
 
@@ -23,7 +24,8 @@ export function keptFinding<Form extends object>(
     restore(state: ReturnType<typeof read>) {
       Object.assign(form, state.form)
       units.set(state.units)
-      dates[day] = state.day
+      // The day of this finding alone: the next one is of today.
+      dates[day] = today()
       begunOn[day] = state.day
     },
   })

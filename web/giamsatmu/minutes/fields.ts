@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { narrow } from '#components/narrow'
-import { settleNumber } from '#components/number-field'
+import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { BLOCK_FIELDS, type Field } from './core/blocks'
@@ -17,8 +17,11 @@ const keep =
   ({ target }: Event) =>
     type(block, field, (target as HTMLInputElement).value)
 
-/** A line of text; `numeric` counts people or trees. */
-export const _bi = (block: string, field: string, numeric = false) =>
+/** People or trees; what is measured. */
+const numbers: Record<'number' | 'percent', NumberForm> = { number: { decimals: 0 }, percent: { unit: '%' } }
+
+/** A line of text, or a number. */
+export const _bi = (block: string, field: string, numeric?: NumberForm) =>
   html`<input
       class=${numeric ? 'form-control no-print text-end' : 'form-control no-print'}
       style=${numeric ? 'width:7rem' : nothing}
@@ -30,7 +33,7 @@ export const _bi = (block: string, field: string, numeric = false) =>
       @input=${keep(block, field)}
       @change=${(event: Event) => {
         if (!numeric) return
-        settleNumber(event.target as HTMLInputElement, { decimals: 0 })
+        settleNumber(event.target as HTMLInputElement, numeric)
         keep(block, field)(event)
       }}
     />${printed(block, field)}`
@@ -128,7 +131,13 @@ function field(block: string, one: Field) {
       <span class="me-2 align-middle">${label}:</span>
       ${one.values.map(([value, text]) => _bck(block, name, value, text, !one.several))}
     </div>`
-  const input = { time: _bgio, text: _bi, number: (b: string, f: string) => _bi(b, f, true), area: _bta }[one.kind]
+  const input = {
+    time: _bgio,
+    text: (b: string, f: string) => _bi(b, f),
+    number: (b: string, f: string) => _bi(b, f, numbers.number),
+    percent: (b: string, f: string) => _bi(b, f, numbers.percent),
+    area: _bta,
+  }[one.kind]
   return html`<div class=${one.kind === 'area' ? 'bb-area' : ''}>
     <label class="form-label m-0" for=${idOf(block, name)}>${label}:</label> ${input(block, name)}
   </div>`

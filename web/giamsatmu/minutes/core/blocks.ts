@@ -24,13 +24,14 @@ export const COMMENT = 'yKienDSX'
 
 type Options = readonly (readonly [value: string, label: string])[]
 export type Field =
-  | { name: string; label: string; kind: 'time' | 'text' | 'number' | 'area' }
+  | { name: string; label: string; kind: 'time' | 'text' | 'number' | 'percent' | 'area' }
   /** One value, or with `several` any number of them. */
   | { name: string; label: string; kind: 'tick'; values: Options; several?: boolean }
 
 const time = (name: string, label: string): Field => ({ name, label, kind: 'time' })
 const text = (name: string, label: string): Field => ({ name, label, kind: 'text' })
 const number = (name: string, label: string): Field => ({ name, label, kind: 'number' })
+const percent = (name: string, label: string): Field => ({ name, label, kind: 'percent' })
 const area = (name: string, label: string): Field => ({ name, label, kind: 'area' })
 const one = (name: string, label: string, ...values: Options): Field => ({ name, label, kind: 'tick', values })
 const some = (name: string, label: string, ...values: Options): Field =>
@@ -97,7 +98,7 @@ export const BLOCK_FIELDS: Record<string, readonly Field[]> = {
   m6: [
     one('can', 'Cân đã kiểm tra', ['dung', 'Đúng'], ['sai', 'Sai lệch']),
     one('mau', 'Lấy mẫu TSC', ['dung', 'Đúng quy trình'], ['sai', 'Chưa đúng'], ['khong', 'Không lấy']),
-    text('tsc', 'TSC đo tại chỗ (%)'),
+    percent('tsc', 'TSC đo tại chỗ (%)'),
     one('khang', 'Chống đông', ['du', 'Đủ'], ['thieu', 'Thiếu'], ['khong', 'Không dùng']),
     finding,
     comment,
