@@ -65,24 +65,33 @@ async function store(entry: Omit<IsoDocument, 'id'>) {
   })
 }
 
-/** One row after the other; what cannot be stored is skipped. */
-export async function importRows(rows: readonly Row[]) {
+/** Rows that are on their way at the same time: one after the other three hundred take minutes. */
+const AT_ONCE = 6
+
+/** What cannot be stored is skipped. `told`: how many rows are done. */
+export async function importRows(rows: readonly Row[], told: (count: number) => void = () => {}) {
   if (!loaded.has('docs')) throw new Error('Danh sách tài liệu chưa tải xong, thử lại sau')
   const done = { stored: 0, skipped: 0, failed: 0 }
   const codes = new Set<string>()
-  for (const row of rows) {
+  const left = [...rows]
+  async function next(): Promise<void> {
+    const row = left.shift()
+    if (!row) return
     const entry = documentIn(row)
+    const isFirst = !!entry && !codes.has(entry.docCode!)
+    if (isFirst) codes.add(entry.docCode!)
     try {
-      if (entry && !codes.has(entry.docCode!) && (await store(entry))) {
-        codes.add(entry.docCode!)
-        done.stored++
-      } else done.skipped++
+      if (isFirst && (await store(entry))) done.stored++
+      else done.skipped++
     } catch (error) {
       console.warn('[import]', entry?.docCode, error)
       done.skipped++
       done.failed++
     }
+    told(done.stored + done.skipped)
+    return next()
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, next))
   return done
 }
 
@@ -130,6 +139,7 @@ export function openImportExcelModal() {
   if (!modules.isAdmin) return showToast('Không có quyền', 'error')
   let importParsedRows: Row[] = []
   let file: File | undefined
+  let count = 0
   const pick = async ([picked]: File[]) => {
     try {
       importParsedRows = rowsOf(sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên')?.rows ?? [])
@@ -151,6 +161,13 @@ export function openImportExcelModal() {
           ${uploadZone({ id: 'inputImportExcel', accept: '.xlsx,.xls', note: 'Theo file mẫu, mỗi dòng một tài liệu', pick })}
           ${file ? html`<div class="mt-1">📎 ${file.name} <small>(${formatFileSize(file.size)})</small></div>` : nothing}
         </div>
+        ${
+          count
+            ? html`<div class="alert alert-info mt-3 mb-0" role="status">
+                Đã import ${count} / ${importParsedRows.length} dòng…
+              </div>`
+            : nothing
+        }
         ${importParsedRows.length ? preview(importParsedRows) : file ? html`<p class="mt-3">File trống</p>` : nothing}`,
     save: {
       label: '💾 Xác nhận import',
@@ -159,7 +176,10 @@ export function openImportExcelModal() {
       run: async () => {
         const title = `Import ${importParsedRows.length} tài liệu? (Trạng thái: chờ upload file)`
         if (!(await ask({ title, yes: 'Import' }))) return false
-        const { stored, skipped, failed } = await importRows(importParsedRows)
+        const { stored, skipped, failed } = await importRows(importParsedRows, (done) => {
+          count = done
+          redraw()
+        }).finally(() => (count = 0))
         showToast(`Import xong: ${stored} thành công, ${skipped} bỏ qua`, failed ? 'warning' : 'success')
         return !failed // the same rows once more: what is stored is skipped
       },
