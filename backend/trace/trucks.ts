@@ -29,7 +29,7 @@ export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalo
   return {
     rows,
     weighedFor,
-    gardensOf(truck: Pick<Truck, '_doiCode' | '_points' | '_isThuMua' | '_delivery'>) {
+    gardensOf: (truck: Pick<Truck, '_doiCode' | '_points' | '_isThuMua' | '_delivery'>) => {
       const { _doiCode, _points = [] } = truck
       if (!_doiCode || !hasGardens(truck)) return []
       const weighings = weighedFor(truck)
