@@ -82,6 +82,41 @@ test('a manager’s word counts at once for those who work here, to the last day
   for (const id of ['nv_CN2', 'gone', 'nv_CN3', 'nv_cn3']) await expect(vouch(id), id).rejects.toMatchObject(refused)
 })
 
+test('a team leader brings no check-in to himself by another spelling, nor back what somebody else has refused', async () => {
+  const checkin = { employeeId: 'nv_CN1', employeeCode: 'CN1', teamLeaderId: 'an', adminVerifiedStatus: 'PENDING' }
+  const no = { adminVerifiedStatus: 'REJECTED', verifiedBy: 'head', verifiedAt: new Date(), verifyNote: 'Vắng' }
+  const position = { positionName: 'Đội trưởng', positionId: '', departmentId: '', departmentName: '', isPrimary: true }
+  await withBackend(
+    {
+      [`${COL.workers}/CN1`]: { idnhanvien: 'CN1' },
+      [`${COL.workers}/CN9`]: { idnhanvien: 'CN9' },
+      [`${CHECKINS}/open`]: checkin,
+      [`${CHECKINS}/unnamed`]: { ...checkin, employeeId: '', employeeCode: 'CN9' },
+      [`${CHECKINS}/refused`]: { ...checkin, ...no },
+      [`${CHECKINS}/colleagues`]: { ...checkin, ...no, teamLeaderId: 'binh' },
+    },
+    { as: { uid: 'an', role: 'user', code: 'CN9', assignments: [position] } },
+  )
+  const approve = (id: string, more: object = {}) =>
+    updateDoc(doc(db, CHECKINS, id), {
+      adminVerifiedStatus: 'APPROVED',
+      verifiedBy: 'an',
+      verifiedAt: serverTimestamp(),
+      ...more,
+    })
+  const lookalike = { id: 'nv_CN1', name: '', employeeCode: 'CN1' }
+  for (const employeeId of ['nv_CN9', 'CN9', 'nv_CN777'])
+    await expect(approve('open', { employeeId, employeeCode: 'CN9', lookalike }), employeeId).rejects.toMatchObject(
+      refused,
+    )
+  await expect(approve('unnamed')).rejects.toThrow('Chưa rõ người')
+  await approve('open')
+  const again = (id: string) =>
+    approve(id, { verifyNote: 'Có mặt', formerDecisions: [{ ...no, employeeId: 'nv_CN1' }] })
+  await expect(again('refused')).rejects.toThrow('người khác đã từ chối')
+  await again('colleagues')
+})
+
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {
   const guard = { positionName: 'Bảo vệ', positionId: 'bv', departmentId: '', departmentName: '', isPrimary: true }
   const records = 'positionCommitments/an/records'

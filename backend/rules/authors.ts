@@ -6,7 +6,7 @@ import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
-import { fold } from '#utils/text'
+import { foldWords } from '#utils/text'
 import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
@@ -41,6 +41,9 @@ const LONGEST_WAIT = 7
 export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): boolean =>
   signs(ask, uid, name) && isLately(day, LONGEST_WAIT)
 
+/** As whole words: "KTV. Trần Anh" is no Trần An. */
+const wordsIn = (text: string) => ` ${foldWords(text) || '-'} `
+
 /**
  * Who approves or judges enters his own name, and may do so: nobody writes a colleague's. A name that nobody here has, of a
  * former head or a committee, is taken as it is typed.
@@ -48,15 +51,18 @@ export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): b
 export function isOwnWord(ask: Ask, typed: unknown, may = true): boolean {
   const name = String(typed ?? '').trim()
   if (!name) return true
-  if (isNameOf(ask, ask.caller?.uid, name))
-    return insist(may, 'Bạn chưa có quyền phê duyệt: nhờ người có quyền mở hồ sơ này và ghi tên mình.')
+  const isAllowed = (isOwn: boolean) =>
+    insist(may || !isOwn, 'Bạn chưa có quyền phê duyệt: nhờ người có quyền mở hồ sơ này và ghi tên mình.')
+  if (isNameOf(ask, ask.caller?.uid, name)) return isAllowed(true)
   const people = fullNames.flatMap(
     (one) => ask.earlier(PERSONNEL, one, '>', '') as unknown as (Personnel & { id: string })[],
   )
   const other = people.find(
-    (one) => one.id !== ask.caller?.uid && isEmployed(one) && fold(name).includes(fold(userName(one))),
+    (one) => one.id !== ask.caller?.uid && isEmployed(one) && wordsIn(name).includes(wordsIn(userName(one))),
   )
-  return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
+  insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
+  const own = wordsIn(userName(staff(ask)))
+  return isAllowed(wordsIn(name).includes(own) || own.endsWith(wordsIn(name)))
 }
 
 /** The same of a field, which may have said so already: also in the bin, or where the record stood before. */

@@ -110,6 +110,16 @@ const isAnotherDecision = (before: Checkin, next: Checkin) =>
   isJustNow(next.verifiedAt) &&
   isDeepStrictEqual(next.formerDecisions, decisionsOf(before))
 
+/** Under an id of nobody, or his own number in another form, a reviewer would vouch for himself. */
+function namesSomebody({ get }: Ask, { employeeId: id = '', employeeCode }: Checkin) {
+  if (!id) return !employeeCode // from a device that recognised nobody
+  return !!accountAt(get, id) || (/^nv_[^/]+$/i.test(id) && (!!workerAt(get, id) || !!get(`${FACES}/${id}`)))
+}
+
+/** What somebody else has refused does not count after all because its maker says so. */
+const overrules = ({ caller }: Ask, { adminVerifiedStatus, verifiedBy, teamLeaderId }: Checkin) =>
+  adminVerifiedStatus === 'REJECTED' && !!verifiedBy && verifiedBy !== caller?.uid && teamLeaderId === caller?.uid
+
 /**
  * In one's own name, by those to whom the page shows the queue; nobody vouches for himself. The photo may show somebody
  * else, who worked here that day.
@@ -131,7 +141,15 @@ function isDecision(ask: Ask) {
   return (
     changed(ask).every(mayChange) &&
     (isAdmin(ask) || ![before.employeeId, next.employeeId].some((id) => isCaller(ask, id))) &&
-    places.every((place) => may(ask, `attendance.lead:${place}`))
+    places.every((place) => may(ask, `attendance.lead:${place}`)) &&
+    insist(
+      next.adminVerifiedStatus === 'REJECTED' || namesSomebody(ask, next),
+      'Chưa rõ người trong ảnh: hãy chọn người rồi duyệt.',
+    ) &&
+    insist(
+      isAdmin(ask) || !overrules(ask, before),
+      'Lượt này do bạn ghi và người khác đã từ chối: nhờ người đó duyệt lại.',
+    )
   )
 }
 

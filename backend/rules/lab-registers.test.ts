@@ -227,7 +227,7 @@ test('who only enters results allows no work to go on, and judges nobody in the 
   ]
   for (const approve of approvals) {
     await expect(approve('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
-    await expect(approve('Lan')).rejects.toThrow('chưa có quyền phê duyệt')
+    for (const own of ['Lan', 'KTV. Lan']) await expect(approve(own)).rejects.toThrow('chưa có quyền phê duyệt')
     await approve('')
   }
   const judgements = [
