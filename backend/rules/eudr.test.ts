@@ -285,6 +285,12 @@ test('by no spelling, remark or later map does a partner’s rubber lead to the 
   await expect(map(old, plot({ code: 'N' }, 'Polygon', 107.001))).rejects.toThrow(
     'N nằm trên vườn của công ty (lô VA-1)',
   )
+  const apart = (...pieces: number[]) => ({
+    ...plot({ code: 'N' }),
+    geometry: { type: 'MultiPolygon', coordinates: pieces.map((lng) => [ring(lng)]) },
+  })
+  await expect(map(old, apart(106.2, 107.001, 106.3))).rejects.toThrow('N nằm trên vườn của công ty')
+  await map(old, apart(106.2, 106.3))
   await map(old, plot({ code: 'N' }, 'Polygon', 107.009)) // neighbours' borders cross a little
   const slip = plot({ code: 'S' })
   slip.geometry!.coordinates[0]![1]![0] = 16.01

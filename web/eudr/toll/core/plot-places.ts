@@ -1,6 +1,6 @@
 // Where the plots of a partner's map lie: slips in their coordinates, and land that belongs to the company.
 import type { GardenFeature } from '#records/garden-map'
-import { boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/geo'
+import { area, boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/geo'
 import { codeOf, type PartnerFeature } from './partner-plots'
 
 interface Place {
@@ -34,19 +34,28 @@ export function placeFault(places: readonly Place[]): string {
 }
 
 const MOST_CORNERS = 12
-/** Some points all over the plot. */
-function pointsIn(outline: Outline): Point[] {
-  const middle = centroid(outline)
+/** Some points all over a field of one piece. */
+function pointsIn(field: Outline): Point[] {
+  const corners = partsOf(field)[0]?.[0] ?? []
+  const middle = centroid(field)
   if (!middle) return []
-  const corners = partsOf(outline).flatMap(([border = []]) => border)
   const step = Math.ceil(corners.length / MOST_CORNERS)
   const halfway = corners
     .filter((_, at) => at % step === 0)
     .map(([lng = 0, lat = 0]) => ({ lng: (lng + middle.lng) / 2, lat: (lat + middle.lat) / 2 }))
-  return [middle, ...halfway].filter((point) => contains(outline, point))
+  const inside = [middle, ...halfway].filter((point) => contains(field, point))
+  if (inside.length) return inside
+  // One that is bent around its middle has tips.
+  const tips = corners.slice(2).flatMap((_, at) => {
+    const tip = centroid({ type: 'Polygon', coordinates: [corners.slice(at, at + 3)] })
+    return tip && contains(field, tip) ? tip : []
+  })
+  return tips
 }
 
-/** Plots that lie for the most part in lots of the company. Neighbours' borders may cross a little. */
+/** Square metres: a smaller piece of a plot is a splinter of its drawing. */
+const SPLINTER = 500
+/** Plots of which a piece lies for the most part in lots of the company. Neighbours' borders may cross a little. */
 export function onCompanyLand(places: readonly Place[], garden: readonly GardenFeature[]) {
   const lots = placesOf(garden, '').map((lot) => ({ ...lot, box: boundingBox(lot.outline)! }))
   const lotAt = ({ lng, lat }: Point) =>
@@ -55,8 +64,12 @@ export function onCompanyLand(places: readonly Place[], garden: readonly GardenF
         lng >= west && lng <= east && lat >= south && lat <= north && contains(outline, { lng, lat }),
     )
   return places.flatMap(({ code, outline }) => {
-    const points = pointsIn(outline)
-    const found = points.flatMap((point) => lotAt(point)?.code ?? [])
-    return found.length * 2 > points.length ? { code, lot: found[0]! } : []
+    const parts = partsOf(outline).map((coordinates): Outline => ({ type: 'Polygon', coordinates }))
+    for (const part of parts.length > 1 ? parts.filter((one) => area(one) >= SPLINTER) : parts) {
+      const points = pointsIn(part)
+      const found = points.flatMap((point) => lotAt(point)?.code ?? [])
+      if (found.length * 2 > points.length) return { code, lot: found[0]! }
+    }
+    return []
   })
 }
