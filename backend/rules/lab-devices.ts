@@ -88,7 +88,8 @@ export const rules: Rules = {
       read: (ask) => !!staff(ask),
       write: (ask) =>
         worksInLab(ask) &&
-        (isRestored(ask) || (tellsWho(ask) && isAllowedBack(ask))) &&
+        // Over the device of now it would bring back a permission that was withdrawn since.
+        (isRestored(ask) ? !ask.doc || isAllowedBack(ask) : tellsWho(ask) && isAllowedBack(ask)) &&
         hasOwnCode(ask) &&
         keepsCalibration(ask),
     }),

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
+import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
+import { EVALUATIONS } from '#records/laboratory-assurance'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import {
   CHEMICALS,
@@ -201,7 +202,7 @@ test('who approves enters his own name; one that nobody here has is taken as it 
 
 test('who only enters results allows no work to go on, and judges nobody in the name of another', async () => {
   const nonconforming = { domain: 'lab17025', labKind: 'nonconforming', so: 'KPH-2026-001', ncrCode: 'KPH-2026-001' }
-  await withBackend(
+  const backend = await withBackend(
     {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
       [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
@@ -243,4 +244,19 @@ test('who only enters results allows no work to go on, and judges nobody in the 
     await judge('Lan')
   }
   await expect(updateDoc(at(`${LAB_PROFILES}/nam`), { supervisedUntil: '2026-02-05' })).rejects.toThrow('giám sát')
+
+  // Nor by way of a copy in the bin, or of somebody else's evaluation.
+  const allowed = { code: 'CB-01', kiemTraTroLai: [hien] }
+  const old = { originalCollection: LAB_EQUIPMENT, originalId: 'a', originalData: allowed }
+  backend.documents.set(`${TRASH_COLLECTION}/old`, old)
+  backend.documents.set(`${LAB_EQUIPMENT}/a`, { ...allowed, kiemTraTroLai: [] })
+  await expect(setDoc(at(`${LAB_EQUIPMENT}/a`), allowed)).rejects.toThrow('nhờ Cao Thị Hiền')
+  backend.documents.delete(`${LAB_EQUIPMENT}/a`)
+  await setDoc(at(`${LAB_EQUIPMENT}/a`), allowed)
+  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'lan' })
+  const row = { ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra: 'Cao Thị Hiền', dat: true, evalId: 'e' }
+  const borrow = () => updateDoc(at(`${LAB_PROFILES}/nam`), { accuracyTestRecords: [row] })
+  await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
+  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'nam' })
+  await borrow()
 })

@@ -105,14 +105,15 @@ const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
 /** Older pages write salary rows into the profile, from where the server moves them to their own place. */
 const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
 
-/** Rows that an evaluation brings name whoever was chosen there. */
+/** Rows that this person's evaluation brings name whoever was chosen there. */
 function checksAsHimself(ask: Ask) {
   if (!changed(ask).includes('accuracyTestRecords') || managesPeople(ask)) return true
   const [before, now] = [ask.doc, ask.next].map((one) => {
     const rows = one?.accuracyTestRecords
     return Array.isArray(rows) ? (rows as AccuracyRow[]) : []
   })
-  const isEvaluated = ({ evalId }: AccuracyRow) => !!evalId && !!ask.get(`${EVALUATIONS}/${evalId}`)
+  const isEvaluated = ({ evalId }: AccuracyRow) =>
+    !!evalId && ask.get(`${EVALUATIONS}/${evalId}`)?.performerId === ask.id
   const fresh = now!.filter((one) => !isEvaluated(one) && !before!.some((other) => isDeepStrictEqual(one, other)))
   return fresh.every(({ nguoiKiemTra }) => isOwnWord(ask, nguoiKiemTra))
 }
