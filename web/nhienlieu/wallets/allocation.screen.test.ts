@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import type { LedgerEntry } from '#records/fuel'
+import { addDays, today } from '#utils/dates'
 import { page } from '#nhienlieu/page'
 import { napTomTat } from '#nhienlieu/station/load'
 import * as allocation from './allocation'
@@ -28,6 +29,14 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
     'categoryPersonnel/an': { hoTen: 'An', status: 'active' },
     'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'DO' }] },
     'nhienLieuDanhMuc/vi': { hanMucUngMacDinh: 30 },
+    'nhienLieuSoCai/cu': {
+      kieu: 'cap',
+      uid: 'an',
+      loaiId: '1',
+      lit: 45,
+      canCu: 'Định mức tháng',
+      ngay: addDays(today(), -14),
+    },
   })
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin' } })
   page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
@@ -37,7 +46,8 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   show('cap', allocation.view)
   const an = { id: 'an', hoTen: 'An', maNV: '', phong: '' }
   await allocation.open(an)
-  const entries = () => documents.list<LedgerEntry>('nhienLieuSoCai').map(({ data }) => data.lit)
+  const entries = () =>
+    documents.list<LedgerEntry>('nhienLieuSoCai').flatMap(({ data }) => (data.ngay === today() ? data.lit : []))
   const said = (words: string) => vi.waitFor(() => expect(text()).toContain(words))
 
   press('#btCap')
@@ -55,16 +65,16 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
   expect(entries()).toEqual([])
   type('capLit', '500')
-  type('capCanCu', 'Giấy 7')
+  type('capCanCu', 'Định mức tháng') // as two weeks ago
   press('#btCap')
   type('capLit', '400') // the next slip, while this one is sent
   await said('Đã cấp 500,0 L cho An · số dư 500 L')
   expect((document.getElementById('capLit') as HTMLInputElement).value).toBe('400')
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
 
-  type('capCanCu', 'giấy 7')
+  type('capCanCu', 'định mức tháng')
   press('#btCap')
-  await said('đã cấp 500,0 lít theo căn cứ “giấy 7”')
+  await said('đã cấp 500,0 lít theo căn cứ “định mức tháng”')
   press('button', 'Không cấp')
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
 

@@ -132,17 +132,22 @@ function veXemTruocCap() {
     }`
 }
 
+/** Days within which "Định mức tháng" is one allowance: such words come back with each, only numbered papers are unique. */
+const ONE_ALLOWANCE = 7
 /** One paper is often handed to two managers. */
-const givenFor = (uid: string, paper: string) =>
-  recent.data?.find(
+function givenFor(uid: string, paper: string) {
+  const since = /\d/.test(paper) ? '' : addDays(today(), -ONE_ALLOWANCE)
+  return recent.data?.find(
     (one) =>
       one.kieu === 'cap' &&
       !one.daHoan &&
       one.uid === uid &&
       one.loaiId === loaiId &&
+      one.ngay > since &&
       !!codeKey(paper) &&
       codeKey(one.canCu) === codeKey(paper),
   )
+}
 
 async function guiCap() {
   const lit = litres()
