@@ -1,5 +1,6 @@
 // Roles that people were given: what was granted, and the copy in the person's record that all pages read, in one commit.
 import type { Admin } from '#backend/documents/admin'
+import { clockInDoubt } from '#backend/jobs/index'
 import { type AppRights, type Personnel, PERSONNEL } from '#records/personnel'
 import { type AppGrant, PERMISSION_LOG, type RightsChange, USER_ROLES, type UserRoles } from '#records/rights'
 import { today } from '#utils/dates'
@@ -76,6 +77,7 @@ export function revokeRoles(documents: Admin, userId: string, apps: readonly str
 
 /** Ends the grants whose last day has passed, of one person or of all. */
 export function endExpired(documents: Admin, userId?: string) {
+  if (clockInDoubt({ documents })) return // a clock that is a year ahead would end them all
   const stored = userId ? documents.get<UserRoles>(`${USER_ROLES}/${userId}`) : null
   const all = userId ? (stored ? [{ id: userId, data: stored }] : []) : documents.list<UserRoles>(USER_ROLES)
   const day = today()
