@@ -76,7 +76,7 @@ const entry = (row: Row) => {
         ${verifyNote ? html`<br />Lý do: ${verifyNote}` : nothing}
       </span>
       <span class=${from === 'APPROVED' ? 'k-st ok align-self-start' : 'k-st bad align-self-start'}>
-        ${from === 'APPROVED' ? 'Đã duyệt' : 'Không tính'}
+        ${from === 'REJECTED' ? 'Không tính' : row.verifiedBy ? 'Đã duyệt' : 'Được tính'}
       </span>
     </div>
     ${
@@ -137,7 +137,9 @@ addCard('review', 20, 'decidedCard', () =>
           void load()
         }}
       >
-        <summary class="card-body">↩ Sửa lượt đã duyệt hoặc đã từ chối</summary>
+        <summary class="card-body">
+          ${_laGiamSat() ? 'Lượt đã duyệt hoặc đã từ chối' : '↩ Sửa lượt đã duyệt hoặc đã từ chối'}
+        </summary>
         <div class="card-body pt-0">
           <label class="form-label" for="decidedDay">Ngày</label>
           ${dateField({
