@@ -71,3 +71,17 @@ test('a few messages are shown, others wait for their turn', async () => {
   await new Promise((done) => setTimeout(done, 350))
   expect(texts()).toHaveLength(4)
 })
+
+test('on a phone a warning under another one still has its time to be read', () => {
+  document.getElementById('toasts')?.remove()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const phone = vi.spyOn(globalThis, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  showToast('Quyền ở trang Phân quyền', 'warning')
+  showToast('Tổ chưa có tổ trưởng', 'warning')
+  vi.advanceTimersByTime(9000)
+  expect(texts()).toEqual([expect.stringContaining('Quyền ở trang')])
+  vi.advanceTimersByTime(9000)
+  expect(texts()).toEqual([])
+  phone.mockRestore()
+  vi.useRealTimers()
+})

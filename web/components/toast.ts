@@ -86,10 +86,14 @@ function add(text: unknown, kind: string, options: Options, inTurn = false) {
   put(message)
 }
 
+/** Only the newest is seen there: a warning under it waits for its time to be read. */
+const isPhone = () => typeof document !== 'undefined' && matchMedia('(max-width: 767.98px)').matches
+
 function put(message: Message) {
   messages = messages.filter(
     (one) => !isAgain(latest, one.by) && !(one.text === message.text && one.type === message.type),
   )
+  if (isPhone()) for (const { type, timer } of messages) if (type === 'warning') clearTimeout(timer)
   messages.push(message)
   draw()
   countDown(message, message.duration)
@@ -113,6 +117,8 @@ function leave(message: Message) {
 function remove(gone: (message: Message) => boolean) {
   const rest = messages.filter((one) => !gone(one))
   if (rest.length === messages.length || isGone()) return
+  const covered = rest.at(-1)
+  if (covered?.type === 'warning' && covered !== messages.at(-1) && isPhone()) countDown(covered, covered.duration)
   messages = rest
   draw()
   const next = !isFull() && waiting.shift()
@@ -210,8 +216,7 @@ export function settleMessages() {
   const box = shownIn as HTMLElement | undefined
   if (!box) return
   const stays = messages.some(({ duration, leaving }) => !duration && !leaving)
-  const phone = matchMedia('(max-width: 767.98px)').matches
-  const bar = phone && !document.querySelector('#dialogs .modal') && document.querySelector('.k-top')
+  const bar = isPhone() && !document.querySelector('#dialogs .modal') && document.querySelector('.k-top')
   box.classList.toggle('k-passing', !stays)
   box.style.top = bar ? `${Math.max(0, bar.getBoundingClientRect().bottom)}px` : ''
   document.documentElement.style.setProperty('--k-said', stays ? `${box.offsetHeight}px` : '0px')
