@@ -238,15 +238,15 @@ const boundToUnits = ({ appRolesCache }: Employee) =>
 
 /** Of somebody who goes to another department, or leaves: his teams have no leader of their own any more. */
 async function tellWhatStays(person: Employee, department?: string) {
-  const say = (what: string) => NhansuState.toast(`${person.hoTen} ${what}`, 'warning')
   const led = NhansuState.allTeams.filter((team) => team.managerId === person.id && team.department !== department)
-  if (led.length) say(`vẫn là tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác.`)
   const apps = department === undefined ? [] : boundToUnits(person)
-  if (apps.length)
-    say(`vẫn giữ quyền theo đơn vị đã giao trước đây ở ${apps.join(', ')}: nhờ quản trị viên đổi ở trang Phân quyền.`)
   const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
-  if (charges.length)
-    say(`vẫn giữ quyền đã giao riêng ở trang ${charges.join(', ')}: nhờ quản trị viên của trang đó xem lại.`)
+  const kept = [
+    led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
+    apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
+    charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
+  ].filter(Boolean)
+  if (kept.length) NhansuState.toast([`${person.hoTen} vẫn còn`, ...kept].join('\n• '), 'warning')
 }
 
 async function save(
