@@ -4,6 +4,8 @@ import type { Operator } from '#backend/documents/admin'
 import { OF_WORKERS } from '#backend/rules/worker-codes'
 import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
+import { FARMING_PLANS } from '#records/farming-calendar'
+import { FERTILISER_PLANS } from '#records/fertiliser'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
@@ -24,6 +26,8 @@ const asked = {
   [TESTS_LATEX]: ['testDate'],
   [WEIGHINGS]: ['ngay'],
   [HARVEST]: ['importDate'],
+  [FARMING_PLANS]: ['loKey'],
+  [FERTILISER_PLANS]: ['loKey'],
 }
 
 type Question = readonly [collection: string, field: string]
