@@ -58,3 +58,12 @@ test('what a point corrected in truck and kilograms together is on one vehicle',
     { ngay: '2026-11-02', plate: '26A', handed: 900 },
   ])
 })
+
+test('a truck that the factory accepts after midnight, and once more by its spreadsheet, is the one that was handed over', () => {
+  const handover = { ngay: '2026-12-02', idphongban: 'A', idbophan: 'A1', vehicleNo: '25A', nuoc: 900 }
+  const ticket = { importDate: '2026-12-03', soXe: '1-25A', muNuoc: 900, source: 'WEX' as const, soCt: '7' }
+  const sheet = { ...ticket, source: 'EXCEL' as const, soCt: '', replaced: true }
+  expect(vehicleDays([ticket, sheet], [handover], { team: 'A', point: '', teams: [] })).toEqual([
+    { ngay: '2026-12-02', plate: '25A', handed: 900, accepted: 900, difference: 0 },
+  ])
+})

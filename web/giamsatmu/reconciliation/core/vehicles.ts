@@ -5,6 +5,7 @@ import { LOAI, type Weighing } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { normCode } from '#utils/text'
 
@@ -58,13 +59,14 @@ export function vehicleDays(
         one.idphongban === team && (!point || one.idbophan === point),
       )
   const teamOf = teamsByUnit(teams)
-  for (const record of harvest) {
-    if (record.source === 'WEX_PURCHASE') continue
-    const { plate, garden } = vehicleOf(record as HarvestRecord)
+  // What stood in for the weighbridge's tickets counts no more beside them.
+  const counted = harvest.filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced) as HarvestRecord[]
+  for (const record of withOwnDays(counted, current)) {
+    const { plate, garden } = vehicleOf(record)
     if (!plate || garden) continue
     // Without its reception points a vehicle belongs to the whole team.
     const own = !point && teamOf(record.donVi ?? '', record.importDate)?.idphongban === team
-    add(record.importDate ?? '', plate, 'accepted', acceptedKg(record), own)
+    add(record.importDate, plate, 'accepted', acceptedKg(record), own)
   }
   return [...days]
     .filter(([key]) => mine.has(key))
