@@ -5,27 +5,39 @@ import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays } from '#utils/dates'
+import { sum } from '#utils/numbers'
 import { kgOf } from './yield-factors'
 
 /**
  * Gives them the day on which the points handed their latex over: where a vehicle has fewer trucks than trips on one day, and
- * more on the next, the first of these are meant. A month keeps what was accepted in it.
+ * more on the next, the first of these are meant. Points may number the trips of a vehicle wrongly: the kilograms of both days
+ * must fit better for it. A month keeps what was accepted in it.
  */
 export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): HarvestRecord[] {
   const trips = new Map<string, Set<number>>()
+  /** Kg of field latex by vehicle and day: handed over, less what the factory has accepted. */
+  const missing = new Map<string, number>()
+  const add = (key: string, kg: number) => missing.set(key, (missing.get(key) ?? 0) + kg)
   for (const one of newestHandovers(handovers)) {
     if (!one.vehicleNo || !(kgOf(one.nuoc) > 0)) continue
     const key = `${one.ngay}|${vehicleKey(one.vehicleNo)}`
     trips.set(key, (trips.get(key) ?? new Set()).add(tripOf(one)))
+    add(key, kgOf(one.nuoc))
   }
   // Lump may have a ticket of its own: a trip has one of field latex.
-  const tickets = new Map<string, Set<string>>()
+  const tickets = new Map<string, Map<string, number>>()
   for (const record of harvest) {
     const { importDate, source, soCt, muNuoc } = record
     const { plate } = vehicleOf(record)
     if (source !== 'WEX' || !soCt || !plate || !(kgOf(muNuoc) > 0)) continue
     const key = `${importDate}|${vehicleKey(plate)}`
-    tickets.set(key, (tickets.get(key) ?? new Set()).add(soCt))
+    const known = tickets.get(key) ?? new Map<string, number>()
+    tickets.set(key, known.set(soCt, (known.get(soCt) ?? 0) + kgOf(muNuoc)))
+    add(key, -kgOf(muNuoc))
+  }
+  const fitsBetter = (key: string, kg: number) => {
+    const lacks = missing.get(key) ?? 0
+    return Math.abs(lacks - kg) < Math.abs(lacks)
   }
   /** Trucks without a trip; below 0: trips without a truck. */
   const tooMany = (key: string) => (tickets.get(key)?.size ?? 0) - (trips.get(key)?.size ?? 0)
@@ -36,8 +48,11 @@ export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): Ha
     const before = addDays(day, -1)
     if (before < ruleDates.nightTrucks || before.slice(0, 7) !== day.slice(0, 7)) continue
     const count = Math.min(tooMany(key), -tooMany(`${before}|${plate}`))
-    const inOrder = [...found].sort((one, other) => one.length - other.length || (one < other ? -1 : 1))
-    for (const ticket of inOrder.slice(0, Math.max(0, count))) late.set(`${day}|${ticket}`, before)
+    const inOrder = [...found.keys()].sort((one, other) => one.length - other.length || (one < other ? -1 : 1))
+    const first = inOrder.slice(0, Math.max(0, count))
+    const kg = sum(first.map((ticket) => found.get(ticket)!))
+    if (fitsBetter(`${before}|${plate}`, kg) && fitsBetter(key, -kg))
+      for (const ticket of first) late.set(`${day}|${ticket}`, before)
   }
   if (!late.size) return harvest
   return harvest.map((record) => {

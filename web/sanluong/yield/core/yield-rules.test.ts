@@ -6,6 +6,7 @@ import type { Panel } from '#records/panels'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { allocateToLots, allocateToPaid, allocateToWorkers, missedPay, periodOf, type LotIndex } from './yield-allocate'
 import { officialOf } from './accepted'
+import { withOwnDays } from './night-trucks'
 import { createYieldEngine, type YieldSource } from './yield-engine'
 import { fieldRules } from './yield-factors'
 import { gardenLookup } from './yield-outside'
@@ -254,6 +255,18 @@ test('latex that the factory accepts after midnight is that of the day before, w
   expect(await paid('2026-12-01', '2026-12-31')).toEqual(all)
   expect(await paid('2026-12-10', '2026-12-10')).toEqual(all.slice(0, 1))
   expect(await paid('2026-12-11', '2026-12-11')).toEqual(all.slice(1, 2))
+})
+
+test('a vehicle whose trips the points numbered wrongly keeps its days', () => {
+  const [one, next] = ['2026-12-10', '2026-12-11']
+  const handovers = [handover({ ngay: one }), handover({ ngay: one, idbophan: 'J.2', tripNo: 2 })]
+  const both = ['J.1', 'J.2'].map((idbophan) => handover({ ngay: next, idbophan }))
+  const tickets = [
+    truck({ importDate: one, soCt: '261210001', muNuoc: 200 }),
+    truck({ importDate: next, soCt: '261211001', muNuoc: 100 }),
+    truck({ importDate: next, soCt: '261211002', muNuoc: 100 }),
+  ]
+  expect(withOwnDays(tickets, [...handovers, ...both])).toEqual(tickets)
 })
 
 test('trucks of outside gardens go to the lots of the garden', () => {
