@@ -6,6 +6,7 @@ import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
 import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'
+import { lotKeyNow } from './lot-codes'
 import { _isMasterAdmin } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -41,12 +42,13 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
 /** Live panels of a lot. */
 function _loActivePcCount(code: string) {
   const key = _loKeyOf(code)
-  return PCS.filter((panel) => _loKeyOf(panel.idvc_danhmuc_lo) === key).length
+  return PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key).length
 }
 
-/** Has something been weighed under this code? Asks the server: a device offline knows of no weighing. */
-export async function hasWeighings(code: string) {
-  const of = query(collection(db, COL.weighings), where('idvc_danhmuc_lo', '==', code), limit(1))
+/** Has something been weighed under a code of this lot? Asks the server: a device offline knows of no weighing. */
+export async function hasWeighings({ idvc_danhmuc_lo, maCu = [] }: Lot) {
+  const codes = [idvc_danhmuc_lo, ...maCu].slice(0, 30) // as many as one filter takes
+  const of = query(collection(db, COL.weighings), where('idvc_danhmuc_lo', 'in', codes), limit(1))
   return !(await getDocsFromServer(of)).empty
 }
 
@@ -67,7 +69,7 @@ export async function delLo(id: string) {
       return await showAlert(
         `⛔ Không xóa được lô "${code}": đang có ${panels} phần cạo.\n\nXóa lô sẽ làm phần cạo mồ côi + app cân lệch. Chuyển/xóa phần cạo trước, hoặc giữ nguyên lô.`,
       )
-    if (await hasWeighings(code))
+    if (await hasWeighings(lot))
       return await showAlert(
         `⛔ Không xóa được lô "${code}": đã có sản lượng cân tham chiếu. Giữ nguyên để không lệch số liệu.`,
       )

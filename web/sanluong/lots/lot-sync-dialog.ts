@@ -18,6 +18,7 @@ import { collection, db, doc, getDocsFromServer } from '#utils/db'
 import { type Cell, saveSheet } from '#utils/excel'
 import { showNumber } from '#utils/numbers'
 import { knowsCatalogs } from './lot-audits'
+import { lotKeyNow } from './lot-codes'
 import { hasWeighings, reloadLots, stamp } from './lot-store'
 
 /** What the last preview showed. */
@@ -107,9 +108,9 @@ const row = (lot: SyncLot) =>
 /** How many of these lots have panels or weighings that would refer to nothing. */
 async function countReferred(lots: readonly Row<Lot>[]) {
   if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo.')
-  const tapped = new Set(PCS.map((panel) => _loKeyOf(panel.idvc_danhmuc_lo)))
+  const tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
   const others = lots.filter((lot) => !tapped.has(_loKeyOf(lot.idvc_danhmuc_lo)))
-  const weighed = await Promise.all(others.map((lot) => hasWeighings(lot.idvc_danhmuc_lo)))
+  const weighed = await Promise.all(others.map(hasWeighings))
   return lots.length - others.length + weighed.filter(Boolean).length
 }
 

@@ -105,12 +105,19 @@ test('a lot is deleted only when nothing refers to it', async () => {
     ...lots,
     'cansanluong_weighings/w': { idvc_danhmuc_lo: 'VA2' },
     'cansanluong_phancao/p': { idvc_danhmuc_lo: 'va-1.1-2020' }, // made since the page was opened
+    // Under codes that were corrected since
+    'cansanluong_lo/VA5': { ...lots['cansanluong_lo/VA2'], idvc_danhmuc_lo: 'VA5', maCu: ['VA4'] },
+    'cansanluong_phancao/old': { idvc_danhmuc_lo: 'VA4' },
+    'cansanluong_lo/VA7': { ...lots['cansanluong_lo/VA2'], idvc_danhmuc_lo: 'VA7', maCu: ['VA6'] },
+    'cansanluong_weighings/old': { idvc_danhmuc_lo: 'VA6' },
   })
   await CatalogCache.forget('cansanluong_phancao')
   await loadLo()
   const refusals: [id: string, reason: string][] = [
     ['VA1.12020', 'đang có 1 phần cạo'],
     ['VA2', 'đã có sản lượng cân tham chiếu'],
+    ['VA5', 'đang có 1 phần cạo'],
+    ['VA7', 'đã có sản lượng cân tham chiếu'],
   ]
   for (const [id, reason] of refusals) {
     void delLo(id)
@@ -126,7 +133,7 @@ test('a lot is deleted only when nothing refers to it', async () => {
   void delLo('VA1.12020')
   await expect.poll(said).toContain('Xóa lô TRỐNG "VA1.12020" (1.1)?')
   press('Xóa lô')
-  await expect.poll(() => LOS.map(({ id }) => id)).toEqual(['VA2'])
+  await expect.poll(() => LOS.map(({ id }) => id)).toEqual(['VA2', 'VA5', 'VA7'])
   expect(backend.documents.get('cansanluong_lo/VA1.12020')).toBeNull()
 })
 

@@ -1,5 +1,6 @@
 // What the page knows about a piece of the garden map, and its state.
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { getPlots, generation, LOS, PCS, type Row, unread } from '#sanluong/page'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
@@ -16,8 +17,8 @@ function lots() {
   const now = `${generation}/${LOS.length}/${PCS.length}`
   if (state !== now) {
     state = now
-    known = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
-    tapped = new Set(PCS.map((panel) => _loKeyOf(panel.idvc_danhmuc_lo)))
+    known = lotsByKey(LOS)
+    tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
   }
   return { known, tapped }
 }
@@ -28,7 +29,7 @@ export type StatusKey = 'active' | 'ktcb' | 'unknown'
 
 /** In tapping: somebody may tap a panel there. While the panels are not known, the map's own word counts. */
 export function slStatusKey(plot: Plot): StatusKey {
-  const key = _loKeyOf(codeOf(plot))
+  const key = lotKeyNow(codeOf(plot))
   const { known, tapped } = lots()
   if (!known.has(key)) return 'unknown'
   return tapped.has(key) || (unread.has('phancao') && plot.hientrang === 'KD') ? 'active' : 'ktcb'

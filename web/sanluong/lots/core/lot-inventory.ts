@@ -7,7 +7,7 @@ import { faultOf } from '#utils/declared'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { _findDoiId, _toIdFromGeoTo, doiPrefix } from '#sanluong/core/names'
 
@@ -188,7 +188,7 @@ export function readInventory(
   if (!table) throw new Error('Không tìm thấy dòng tiêu đề có cột "Mã lô".')
 
   const { idx, la } = table
-  const known = new Map(lots.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo), lot]))
+  const known = lotsByKey(lots)
   const lines = new Map<string, number[]>()
   const file: InventoryFile = { rows: [], asOf: _asOfFrom(table.row), la, loi: [], ngo: [], boQua: 0, lechCay: [] }
 
@@ -204,9 +204,8 @@ export function readInventory(
       file.boQua++
       return
     }
-    lines.set(key, [...(lines.get(key) ?? []), line])
-
     const ma = stored?.idvc_danhmuc_lo ?? key
+    lines.set(ma, [...(lines.get(ma) ?? []), line])
     const row: InventoryRow = { ma, lotId: stored?.id, lot: {}, changes: {}, condition: {} }
     const wrong = (field: string) =>
       file.loi.push(`dòng ${line}, cột "${String(table.row[idx[field]!]).trim()}": ${text(field)}`)

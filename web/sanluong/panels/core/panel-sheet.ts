@@ -8,7 +8,7 @@ import { faultOf } from '#utils/declared'
 import { belowHeading } from '#utils/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { _findDoiId, _findToId, doiName, toName, workerOf } from '#sanluong/core/names'
 import { _impDate, genMaPhanCao, lotPart, panelKey } from './panel-code'
 
@@ -115,7 +115,7 @@ function withoutRepeats(lines: Cells[]) {
 
 /** Lots by code or by name. The same name is found in every team: there the team, or else the panel's code, decides. */
 function lotFinder() {
-  const codes = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo), lot]))
+  const codes = lotsByKey(LOS)
   const names = new Map<string, Row<Lot>[]>()
   for (const lot of LOS) names.set(_loKeyOf(lot.ten_lo), [...(names.get(_loKeyOf(lot.ten_lo)) ?? []), lot])
   return (written: string, team: string, panel: string) => {

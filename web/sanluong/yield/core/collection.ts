@@ -3,7 +3,7 @@
 import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import { kgOf } from './yield-factors'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import type { ShownLot } from './lot-table'
 
 /** Weighings per panel below which a lot's figure says nothing yet. */
@@ -39,10 +39,10 @@ export interface Judged extends Collected {
 }
 
 export function collected(lots: readonly ShownLot[], catalog: readonly Lot[], panels: readonly Panel[]): Collected[] {
-  const known = new Map(catalog.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo), lot]))
+  const known = lotsByKey(catalog)
   const counts = new Map<string, number>()
   for (const { idvc_danhmuc_lo } of panels) {
-    const key = _loKeyOf(idvc_danhmuc_lo)
+    const key = _loKeyOf(known.get(_loKeyOf(idvc_danhmuc_lo))?.idvc_danhmuc_lo ?? idvc_danhmuc_lo)
     counts.set(key, (counts.get(key) ?? 0) + 1)
   }
   return lots.flatMap(({ code, ten_lo, idphongban, dienTich, qk, n }) => {
