@@ -1,47 +1,45 @@
 // A lot that goes to another team or reception point, or whose code is corrected, takes its year along: its people of now go
 // on with the farming tasks and the fertiliser plan. Former years, minutes and weighings stay as they were.
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { Operation } from '#backend/documents/admin'
-import { lotOf } from '#backend/rules/lot-records'
-import type { Data } from '#backend/services'
+import type { Backend, Data } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
-import { type Written, onWrite } from './index'
+import { gathered, onWrite } from './index'
 
 const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
 
 /** Of this year and those to come. */
 const isLately = ({ nam }: Data) => Number(nam) >= Number(today().slice(0, 4))
-const ofLot = ({ documents }: Written['backend'], name: string, lotKey: string) =>
+const ofLot = (documents: Backend['documents'], name: string, lotKey: string) =>
   documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data }) => isLately(data))
 
-function moved({ backend, id }: Written, was: Lot, is: Lot) {
+function moved({ documents }: Backend, id: string, was: Lot, is: Lot) {
   const { idphongban = '', idbophan = '' } = is
   if (!idphongban || (was.idphongban === idphongban && (was.idbophan ?? '') === idbophan)) return
-  for (const plan of ofLot(backend, FARMING_PLANS, keyOf(id, is)))
-    backend.documents.update(`${FARMING_PLANS}/${plan.id}`, { idphongban, idbophan })
+  for (const plan of ofLot(documents, FARMING_PLANS, keyOf(id, is)))
+    documents.update(`${FARMING_PLANS}/${plan.id}`, { idphongban, idbophan })
 }
 
-function renamed({ backend, id }: Written, lot: Lot) {
-  const former = lot.maCu?.at(-1)
-  if (!former) return
-  const { documents } = backend
-  const [old, loKey] = [_loKeyOf(former), keyOf(id, lot)]
-  const isTaken = documents.list<Lot>(COL.lo).some((one) => keyOf(one.id, one.data) === old)
-  if (isTaken) return
+/** `lots`: by all their codes. */
+function renamed({ documents }: Backend, id: string, lot: Lot, lots: ReadonlyMap<string, Lot>) {
+  const old = _loKeyOf(lot.maCu?.at(-1))
+  if (!old || lots.get(old) !== lot) return // another lot bears the code since
+  const loKey = keyOf(id, lot)
   const named = { loCode: lot.idvc_danhmuc_lo || id, loKey }
   const { idphongban, idbophan = '' } = lot
   const place = idphongban && { idphongban, idbophan }
-  const operations: Operation[] = ofLot(backend, FERTILISER_DIARY, old).map((row) => ({
+  const operations: Operation[] = ofLot(documents, FERTILISER_DIARY, old).map((row) => ({
     update: `${FERTILISER_DIARY}/${row.id}`,
     data: named,
   }))
   for (const name of [FARMING_PLANS, FERTILISER_PLANS])
-    for (const plan of ofLot(backend, name, old)) {
+    for (const plan of ofLot(documents, name, old)) {
       const path = `${name}/${planId(Number(plan.data.nam), loKey)}`
       if (documents.get(path)) continue
       const data = { ...plan.data, ...named, ...(name === FARMING_PLANS && place) }
@@ -50,23 +48,38 @@ function renamed({ backend, id }: Written, lot: Lot) {
   if (operations.length) documents.commit(operations)
 }
 
-onWrite(COL.lo, (written) => {
-  const [was, is] = [written.before, written.after] as unknown as (Lot | null)[]
-  if (was && is) moved(written, was, is)
-  else if (is) renamed(written, is)
+const catalog = ({ documents }: Backend) => documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
+
+/** The map gives a thousand lots their codes at once. */
+const takeYears = gathered(async (backend, ids) => {
+  const lots = lotsByKey(catalog(backend))
+  const now = new Map([...lots.values()].map((lot) => [lot.id, lot]))
+  for (const [at, id] of ids.entries()) {
+    const lot = now.get(id)
+    if (lot) renamed(backend, id, lot, lots)
+    if (at % 10 === 9) await breathe()
+  }
 })
 
-/** A telephone may have kept it since before the correction. */
-onWrite(FERTILISER_DIARY, ({ backend: { documents }, path, before, after }) => {
-  if (before || !after || !isLately(after)) return
-  const lot = lotOf(
-    {
-      get: (place) => documents.get(place),
-      earlier: (name, ...where) =>
-        documents.list<Data>(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
-    },
-    after.loCode,
-  ) as Lot | null
-  const loCode = lot?.idvc_danhmuc_lo
-  if (loCode && _loKeyOf(loCode) !== _loKeyOf(after.loCode)) documents.update(path, { loCode, loKey: _loKeyOf(loCode) })
+onWrite(COL.lo, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as unknown as (Lot | null)[]
+  if (was && is) return moved(backend, id, was, is)
+  return is?.maCu?.length ? takeYears(backend, [id]) : undefined
+})
+
+/** A telephone may have kept them since before the correction. */
+const nameLots = gathered((backend, ids) => {
+  const { documents } = backend
+  const lots = lotsByKey(catalog(backend))
+  for (const id of ids) {
+    const path = `${FERTILISER_DIARY}/${id}`
+    const row = documents.get(path)
+    const loCode = lots.get(_loKeyOf(row?.loCode))?.idvc_danhmuc_lo
+    if (loCode && _loKeyOf(loCode) !== _loKeyOf(row!.loCode))
+      documents.update(path, { loCode, loKey: _loKeyOf(loCode) })
+  }
+})
+onWrite(FERTILISER_DIARY, ({ backend, id, before, after }) => {
+  const isNew = !before && !!after && isLately(after)
+  return isNew && !backend.documents.get(`${COL.lo}/${lotId(after.loCode)}`) ? nameLots(backend, [id]) : undefined
 })
