@@ -120,7 +120,7 @@ export async function purgePc(id: string) {
 /** The lot got another reception point: do its panels go with it? */
 export async function movePcWithLot(code: string) {
   await readNow(loadPc)
-  const stray = strayPanels(LOS, PCS).filter(({ panel }) => panel.idvc_danhmuc_lo === code)
+  const stray = strayPanels(LOS, PCS).filter(({ lot }) => (lot.idvc_danhmuc_lo || lot.id) === code)
   if (!stray.length) return
   const { lot } = stray[0]!
   const yes = await ask({

@@ -40,9 +40,16 @@ export function looseMatcher(
   }
 }
 
+/** By their codes as they are written, and by those that were corrected since: panels go on under these. */
+const lotsByCode = (lots: readonly CatalogLot[]) =>
+  new Map([
+    ...lots.flatMap((lot) => (lot.maCu ?? []).map((code) => [code, lot] as const)),
+    ...lots.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot] as const),
+  ])
+
 /** Panels at another reception point than their lot: it moved, and they stayed behind. */
 export function strayPanels<One extends Panel>(lots: readonly CatalogLot[], panels: readonly One[]) {
-  const known = new Map(lots.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot]))
+  const known = lotsByCode(lots)
   return panels.flatMap((panel) => {
     const lot = known.get(panel.idvc_danhmuc_lo ?? '')
     return lot?.idbophan && lot.idbophan !== panel.idbophan ? { panel, lot } : []
@@ -55,9 +62,10 @@ export function reconcile(
   panels: readonly Panel[],
   match: ReturnType<typeof looseMatcher>,
 ) {
+  const catalog = lotsByCode(lots)
   const onLot = new Map<string, { count: number; sample: Panel }>()
   for (const panel of panels) {
-    const code = panel.idvc_danhmuc_lo
+    const code = catalog.get(panel.idvc_danhmuc_lo ?? '')?.idvc_danhmuc_lo || panel.idvc_danhmuc_lo
     if (!code) continue
     const known = onLot.get(code)
     if (known) known.count++
@@ -85,8 +93,7 @@ export function reconcile(
     if (found) groups.C1.push({ plot, match: found })
     else groups.C2.push(plot)
   }
-  const known = new Set(lots.map((lot) => lot.idvc_danhmuc_lo || lot.id))
-  for (const [code, { count, sample }] of onLot) if (!known.has(code)) groups.D.push({ code, count, sample })
+  for (const [code, { count, sample }] of onLot) if (!catalog.has(code)) groups.D.push({ code, count, sample })
   groups.D.sort((one, other) => other.count - one.count)
   return { ...groups, F: strayPanels(lots, panels), plots: drawn.length }
 }
