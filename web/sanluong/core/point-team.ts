@@ -1,4 +1,4 @@
-// The team of a reception point on a day. A station's documents may name another one: a tapper's former team, or a slip.
+// The team of a reception point on a day. A station's documents may name another one, or none: a tapper's former team, or a slip.
 interface OfPoint {
   ngay: string
   idphongban?: string
@@ -6,7 +6,7 @@ interface OfPoint {
 }
 
 /**
- * Gives each record that names a team the one that most weighings of its point name that day; of several equally frequent
+ * Gives each record of a point the team that most weighings of its point name that day; of several equally frequent
  * ones the first. Latex of one point, weighed and handed over, would not meet otherwise, and others would be paid for it.
  */
 export function pointTeams(weighings: readonly OfPoint[]) {
@@ -25,6 +25,6 @@ export function pointTeams(weighings: readonly OfPoint[]) {
   )
   return <One extends OfPoint>(one: One): One => {
     const team = one.idbophan && teams.get(`${one.ngay}|${one.idbophan}`)
-    return team && one.idphongban && team !== one.idphongban ? { ...one, idphongban: team } : one
+    return team && team !== one.idphongban ? { ...one, idphongban: team } : one
   }
 }

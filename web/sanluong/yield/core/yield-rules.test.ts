@@ -74,7 +74,11 @@ test('over a season, old rules and new ones, every accepted kilogram of each day
   const season = makeSeason({ from: '2025-12-01', to: '2026-02-08', teams, panels, gardens })
   // What goes wrong in a season: hand-overs never sent or without a team, a point without weighings, odd totals.
   const handovers = season.handovers.map(({ data }) => data).filter((_, i) => i % 29 && i % 31 > 2)
-  for (const [i, one] of handovers.entries()) if (i % 41 < 4) delete one.idphongban
+  for (const [i, one] of handovers.entries())
+    if (i % 41 < 4) {
+      delete one.idphongban
+      if (i % 82 < 4) delete one.idbophan
+    }
   const weighings = season.weighings
     .map(({ data }) => data)
     .filter((one) => !/[58]$/.test(one.ngay) || one.idbophan !== 'K.1')
@@ -195,6 +199,10 @@ test('latex stays with the tappers of its point, also where a weighing or a hand
   const all = { 'CN L1_A1': 30, 'CN L1_A2': 30, 'CN L1_A3': 30 }
   expect(paid([{ ...a, idphongban: 'K' }, b, c, elsewhere], [handover({})])).toEqual(all)
   expect(paid([a, b, c, elsewhere], [handover({ idphongban: 'K' })])).toEqual(all)
+  // Without a team it would leave its latex to the truck's other point.
+  const ofK = handover({ idphongban: 'K', idbophan: 'K.1', nuoc: 100 })
+  const both = paid([a, elsewhere], [handover({ idphongban: undefined, nuoc: 100 }), ofK])
+  expect(both).toEqual({ 'CN L1_A1': 45, 'CN L2_A1': 45 })
 })
 
 test('accepted latex that no tapper is paid for is found, and the points whose latex no accepted vehicle took', () => {
