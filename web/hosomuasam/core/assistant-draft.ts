@@ -1,5 +1,6 @@
 // A package as the assistant wrote it down from a conversation: texts of any kind and length, taken with care.
 import type { GoodsLine, Goi } from '#records/procurement'
+import { readAmount } from '#utils/numbers'
 
 const text = (value: unknown, longest: number) =>
   String(value ?? '')
@@ -20,11 +21,11 @@ export function docNhap(draft: unknown): Partial<Goi> & { ten_goi: string } {
     .slice(0, 100)
     .map((entry): GoodsLine => {
       const { ten, dvt, sl } = Object(entry) as Record<string, unknown>
-      const count = Number(sl)
+      const count = readAmount(sl)
       return {
         ten: text(ten, 500),
         dvt: text(dvt, 30),
-        sl: Number.isFinite(count) && count !== 0 ? count : '',
+        sl: count || '',
         g: ['', '', ''],
         dg: '',
         yc: '',
