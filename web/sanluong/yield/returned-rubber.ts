@@ -39,7 +39,7 @@ export async function addQuiTra() {
   if (mayNot()) return
   const { year, month, team, amount, note } = returned
   if (!team) return notify('Chọn đội.', 'warning')
-  if (amount === null) return notify('Nhập số lượng (kg).', 'warning')
+  if (!amount) return notify('Nhập số lượng (kg).', 'warning')
   const entry: ReturnedRubber = {
     year,
     month,
