@@ -279,10 +279,10 @@ function isMeant(runs: readonly GradeRow[]) {
   const many = runs
     .filter(({ qty }) => qty > USUAL_LOTS)
     .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
-  const left = leftOut().map(
-    ({ from, to, grade }) =>
-      `Lô ${from}${to && ` đến ${to}`}${grade && ` (${grade})`}: chưa đủ hạng, số lô nên KHÔNG lưu.`,
-  )
+  const left = leftOut().map(({ from, to, grade }) => {
+    const lots = `Lô ${from}${to && ` đến ${to}`}`
+    return `${lots}: ${grade ? 'số lô không đúng' : 'chưa chọn hạng'}, dòng này sẽ KHÔNG được lưu.`
+  })
   const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
   const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
   return askOnce(

@@ -36,7 +36,7 @@ const kg = (value: number) => showNumber(value)
 const noEnter = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault() // it would save the tank
 
 const choice = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  selectField(id, label, options, change, { look: 'col-6 col-md-2' })
+  selectField(id, label, options, change, { look: 'col-6 col-md-4 col-lg-2' })
 
 function heading(form: TankForm) {
   const feed = EudrFactories.isLatexLine(form.factory)
@@ -51,7 +51,7 @@ function heading(form: TankForm) {
   const { text } = routing()
   return html`<div class="row g-2">
       <input type="hidden" id="blendingId" .value=${form.loaded?.id ?? ''} />
-      <div class="col-6 col-md-2">
+      <div class="col-6 col-md-4 col-lg-2">
         <label class="form-label k-req" for="blendingDate">Ngày tiếp nhận</label>
         ${dateField({ id: 'blendingDate', value: form.date, ...bounds(TANK_HELD, 'date'), change: (day) => act.onLatexDateChange(day) })}
       </div>

@@ -29,7 +29,7 @@ import {
 } from '#utils/dates'
 import { answered, collection, db, doc, documentId, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 
 type SubTab = 'history' | 'stats'
 const page = {
@@ -179,7 +179,7 @@ export function monthTable(year: number, month: number, days: number, plans: Rea
                   <td class="k-num">${total.shifts}</td>
                   <td class="k-num">${total.nights || ''}</td>
                   <td class="k-num">
-                    ${showNumber(total.minutes / 60)}${total.openEnded ? ` + ${total.openEnded} ca hết mủ` : ''}
+                    ${showNumber(round(total.minutes / 60, 1))}${total.openEnded ? ` + ${total.openEnded} ca hết mủ` : ''}
                   </td>
                 </tr>`,
             )}

@@ -90,8 +90,8 @@ export function view() {
 
 /** Kilograms stay as they are typed until somebody reckons with them. */
 type Draft = Omit<SlipRow, 'kg'> & { kg: string }
-/** The rows of the open dialog, and the slip that it shows ('' for a new one). */
-const draft = { id: '', rows: [] as Draft[] }
+/** The rows of the open dialog, the slip that it shows ('' for a new one), and what was answered with yes there. */
+const draft = { id: '', rows: [] as Draft[], sure: '' }
 
 /** The rows that differ from those which the form first showed, and those that are out. */
 function rowsTyped(first: readonly Draft[]) {
@@ -259,7 +259,7 @@ export function moXuat(id = '') {
   const day = TabLyTam._ngay
   const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: typedNumber(row.kg, { amount: true }) }))
   const first = rows.length ? rows : [emptyRow()]
-  Object.assign(draft, { id, rows: first.map((row) => ({ ...row })) })
+  Object.assign(draft, { id, rows: first.map((row) => ({ ...row })), sure: '' })
   const body = () => [
     // The slips may still be on their way, and colleagues write some meanwhile.
     _o('x_so', 'Số phiếu', shown?.so ?? nextNumber(day)),
@@ -307,7 +307,10 @@ async function luuXuat(id = '', shown?: ExportSlip) {
     return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} từ lần nạp cuối chưa kiểm ${thieu.join(', ')}` : []
   })
   const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`
-  if (partly.length && !(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
+  if (partly.length && draft.sure !== question) {
+    if (!(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
+    draft.sure = question
+  }
   const doubts = slipDoubts({ id, ngay: fields.ngay, rows }, TabLyTam._xuat, loById, shown)
   if (!(await askOnce(doubts, draft.rows))) return false
   const lots = await saveSlip(id, fields, rows, shown)
