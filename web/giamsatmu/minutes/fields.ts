@@ -1,6 +1,7 @@
 // The fields of a block. On paper their text stands in their place.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { refusalOf } from '#components/field-marks'
 import { narrow } from '#components/narrow'
 import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -11,6 +12,11 @@ import { mayEdit, mayEditField, type, valueOf } from './minutes'
 
 export const _bv = valueOf
 const idOf = (block: string, field: string) => `bb_${block}_${field}`
+/** What stands in a field of the block and cannot be; '' without any. */
+export const wrongIn = (block: string) =>
+  (BLOCK_FIELDS[block] ?? []).map(({ name }) => refusalOf(document.getElementById(idOf(block, name)))).find(Boolean) ??
+  ''
+
 const printed = (block: string, field: string) => html`<span class="bb-printed">${valueOf(block, field)}</span>`
 const keep =
   (block: string, field: string) =>

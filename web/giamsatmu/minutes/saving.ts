@@ -11,6 +11,7 @@ import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
 import { inWords, isFilled } from './core/entered'
 import { membership, whyNot } from './core/rights'
 import { stamp } from './core/values'
+import { wrongIn } from './fields'
 import { bbList } from './list'
 import {
   _uid,
@@ -117,7 +118,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
     if (quiet) throw new Refused({ [block]: message })
     toast(message, 'err')
   }
-  const refusal = whyNot(form.data, _uid(), block)
+  const refusal = whyNot(form.data, _uid(), block) || wrongIn(block)
   if (refusal) return fail(refusal)
   if (!form.group) return fail('Chọn tổ giám sát')
   if (!form.team) return fail('Chọn đội sản xuất')
