@@ -159,7 +159,8 @@ test('two tanks that are filled from one truck at the same moment do not share a
 })
 
 test('a truck that the factory accepts after midnight has the garden lots of the day before, in the form and in its tank', async () => {
-  const [before, day] = ['2026-12-09', '2026-12-10']
+  vi.setSystemTime('2027-01-01T05:00:00Z')
+  const [before, day] = ['2026-12-31', '2027-01-01']
   const truck = (soCt: string) => ({ importDate: day, source: 'WEX', soCt, soXe: '1-77H', donVi: 'Velo', muNuoc: 500 })
   const team = { idphongban: 'd9', idbophan: 'd9.1' }
   const on = (ngay: string, lot: string) => ({
@@ -168,8 +169,8 @@ test('a truck that the factory accepts after midnight has the garden lots of the
   })
   const { documents, settled } = await withBackend({
     'cansanluong_doi/d9': { idphongban: 'd9', ten_doi: 'Velo' },
-    'harvestData/night': truck('261210001'),
-    'harvestData/evening': truck('261210002'),
+    'harvestData/night': truck('270101001'),
+    'harvestData/evening': truck('270101002'),
     ...on(before, 'VA12001'),
     ...on(day, 'VA12002'),
   })
