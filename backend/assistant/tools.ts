@@ -230,7 +230,9 @@ const lotsTool: Tool = {
       })
       .map(({ data }) => data)
       .filter(
-        ({ deletedAt, factory = '' }) => !deletedAt && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
+        // What was bought ready lies in a factory's stock, but was made elsewhere.
+        ({ deletedAt, factory = '', source }) =>
+          !deletedAt && source !== 'nhap_ngoai' && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
       )
     const groups = new Map<string, { factory: string; grade: string; count: number; kg: number }>()
     for (const { factory = '', product, grade, totalWeight, weightKg } of lots) {
