@@ -106,8 +106,13 @@ function problems(rows: readonly Row[]) {
     : nothing
 }
 
-const preview = (rows: readonly Row[]) =>
-  html`${problems(rows)}
+/** `done`: how many are stored already; undefined before that. */
+const preview = (rows: readonly Row[], done?: number) =>
+  html`${
+      done === undefined
+        ? problems(rows)
+        : html`<div class="alert alert-info mt-3 mb-0" role="status">Đã import ${done} / ${rows.length} dòng…</div>`
+    }
     <p class="mt-3 mb-2">📋 Preview ${rows.length} dòng:</p>
     <div class="k-scroll border rounded" style="max-height:45vh">
       <table class="table k-table">
@@ -139,7 +144,7 @@ export function openImportExcelModal() {
   if (!modules.isAdmin) return showToast('Không có quyền', 'error')
   let importParsedRows: Row[] = []
   let file: File | undefined
-  let count = 0
+  let count: number | undefined
   const pick = async ([picked]: File[]) => {
     try {
       importParsedRows = rowsOf(sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên')?.rows ?? [])
@@ -161,14 +166,7 @@ export function openImportExcelModal() {
           ${uploadZone({ id: 'inputImportExcel', accept: '.xlsx,.xls', note: 'Theo file mẫu, mỗi dòng một tài liệu', pick })}
           ${file ? html`<div class="mt-1">📎 ${file.name} <small>(${formatFileSize(file.size)})</small></div>` : nothing}
         </div>
-        ${
-          count
-            ? html`<div class="alert alert-info mt-3 mb-0" role="status">
-                Đã import ${count} / ${importParsedRows.length} dòng…
-              </div>`
-            : nothing
-        }
-        ${importParsedRows.length ? preview(importParsedRows) : file ? html`<p class="mt-3">File trống</p>` : nothing}`,
+        ${importParsedRows.length ? preview(importParsedRows, count) : file ? html`<p class="mt-3">File trống</p>` : nothing}`,
     save: {
       label: '💾 Xác nhận import',
       busy: 'Đang import...',
@@ -176,10 +174,11 @@ export function openImportExcelModal() {
       run: async () => {
         const title = `Import ${importParsedRows.length} tài liệu? (Trạng thái: chờ upload file)`
         if (!(await ask({ title, yes: 'Import' }))) return false
+        count = 0
         const { stored, skipped, failed } = await importRows(importParsedRows, (done) => {
           count = done
           redraw()
-        }).finally(() => (count = 0))
+        }).finally(() => (count = undefined))
         showToast(`Import xong: ${stored} thành công, ${skipped} bỏ qua`, failed ? 'warning' : 'success')
         return !failed // the same rows once more: what is stored is skipped
       },
