@@ -5,7 +5,7 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
-import { keptForm } from '#components/field-form'
+import { keptForm, takenBack } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -30,6 +30,8 @@ interface State {
   gps: LotVisit['gps']
   /** What the device says about its place. */
   place: unknown
+  /** When it was begun, where it came back with the page. */
+  since: string
 }
 const fresh = (): State => ({
   mode: 'view',
@@ -40,6 +42,7 @@ const fresh = (): State => ({
   uploading: false,
   gps: null,
   place: '',
+  since: '',
 })
 /** By lot key: a visit that somebody is writing is still there when they come back to the lot. */
 const states = new Map<string, State>()
@@ -67,7 +70,13 @@ function keptOf(key: string) {
     restore: (state) => states.set(key, { ...fresh(), ...state, mode: 'new' }),
   })
   keptForms.set(key, form)
-  void form.takeBack(() => isBegun(stateOf(key)))
+  void form
+    .takeBack(() => isBegun(stateOf(key)))
+    .then((since) => {
+      if (!since) return
+      stateOf(key).since = since
+      redraw()
+    })
   return form
 }
 const current = () => {
@@ -271,6 +280,7 @@ function form(lot: DossierRecord, state: State) {
   const quiet = 'btn btn-outline-secondary'
   const changed = () => keptOf(lot.key).keepSoon()
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
+    ${takenBack(state.since)}
     <div class="row g-3">
       ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date', changed })}
       ${selectField(
