@@ -61,13 +61,15 @@ export async function loadDoiChieu() {
   Object.assign(state, { loading: true, error: '' })
   redraw()
   try {
+    // A truck of the night has the next day's date at the factory.
+    const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
     const data = async <Row>(rows: Promise<{ data: Row }[]>) => (await rows).map((row) => row.data)
     const [points, weather, stimulants, handovers, harvest] = await Promise.all([
       data(ofDays<PointDay>(POINT_DAYS, from, to)),
       data(ofDays<WeatherDeclaration>(WEATHER, from, to)),
       data(ofDays<StimulantApplication>(STIMULANTS, from, to)),
-      data(ofDays<Handover>(HANDOVERS, from, to)),
-      data(readHarvest(from, to)),
+      data(ofDays<Handover>(HANDOVERS, before, after)),
+      data(readHarvest(before, after)),
     ])
     const weighings = await weighedAt(handovers)
     if (mine !== asked) return // something else was asked for meanwhile
@@ -76,13 +78,14 @@ export async function loadDoiChieu() {
     const found = statistics(days, toleranceOf(ask.tolerance))
     const ofScope = (id: string) =>
       point ? id === point : TOS.some(({ idbophan, idphongban }) => idbophan === id && idphongban === team)
+    const vehicles = vehicleDays(harvest, handovers, { team, point, teams: DOIS, weighings })
     state.result = {
       team,
       point,
       days,
       found,
       causes: causes(found.out, scope, weather, stimulants, ofScope),
-      vehicles: days.length ? vehicleDays(harvest, handovers, { team, point, teams: DOIS, weighings }) : [],
+      vehicles: days.length ? vehicles.filter(({ ngay }) => ngay >= from && (!to || ngay <= to)) : [],
     }
   } catch (error) {
     if (mine === asked) state.error = reasonOf(error)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { HarvestRecord } from '#records/harvest'
 import { dayEntries, isOut, statistics, toleranceOf } from './days'
 import { isOdd, vehicleDays } from './vehicles'
 
@@ -48,6 +49,20 @@ test('vehicles are compared as a whole; those that only one side knows are found
     { ngay: '2026-11-02', plate: '26A', accepted: 700 },
   ])
   expect(all.map(isOdd)).toEqual([false, true, true])
+})
+
+test('a truck that the factory accepted after midnight stands beside the hand-overs of its own day', () => {
+  const handover = { idphongban: 'A', idbophan: 'A1', vehicleNo: '25A', nuoc: 900 }
+  const accepted = { importDate: '2026-12-11', donVi: 'NT Veloa', soXe: '1-25A', source: 'WEX', muNuoc: 900 }
+  const found = vehicleDays(
+    ['261211001', '261211002'].map((soCt) => ({ ...accepted, soCt }) as Partial<HarvestRecord>),
+    ['2026-12-10', '2026-12-11'].map((ngay) => ({ ...handover, ngay })),
+    { team: 'A', point: '', teams: [] },
+  )
+  expect(found.map(({ ngay, difference }) => [ngay, difference])).toEqual([
+    ['2026-12-10', 0],
+    ['2026-12-11', 0],
+  ])
 })
 
 test('what a point corrected in truck and kilograms together is on one vehicle', () => {
