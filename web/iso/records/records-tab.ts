@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { behind } from '#components/behind'
 import { openMenu } from '#components/menu'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { subscribeRecords } from '#iso/mirrors'
 import { openRecordModal, openTemplateManager } from '#iso/operations'
@@ -12,7 +12,7 @@ import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
-import { readySearch } from './core/filter'
+import { isSearchable } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
 import { _filterRecords, mainFilters, moreFilters } from './list/filters'
@@ -93,8 +93,10 @@ function list() {
   if (!loaded.has('records') && !allRecords.length) return html`<div class="card">${skeleton()}</div>`
   if (loaded.has('records') && !isReady) {
     isReady = true
-    void whenIdle(1000).then(() => readySearch(allRecords))
+    void whenIdle(1000).then(() => isSearchable(allRecords, redraw))
   }
+  if (typed('searchRecords') && !isSearchable(allRecords, redraw))
+    return html`<div class="card">${skeleton('Đang tìm…')}</div>`
   const records = _filterRecords(newestFirst())
   if (!records.length)
     return html`<div class="card">

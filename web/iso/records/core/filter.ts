@@ -38,8 +38,22 @@ function hayOf(record: IsoRecord) {
   return hay
 }
 
-/** So that the first letter of a search does not wait for thousands of records. */
-export const readySearch = (records: readonly IsoRecord[]) => mapInSlices(records, hayOf)
+/** So many are folded at once without anybody noticing. */
+const FEW = 200
+let folding: Promise<void> | undefined
+/**
+ * Can a search look through these without keeping the person waiting? Thousands that have just come are folded in slices
+ * first; `ready` is called then.
+ */
+export function isSearchable(records: readonly IsoRecord[], ready: () => void) {
+  const late = records.filter((record) => !hays.has(record))
+  if (late.length <= FEW) return true
+  folding ??= mapInSlices(late, hayOf).then(() => {
+    folding = undefined
+    ready()
+  })
+  return false
+}
 
 export function filterRecords(
   records: readonly IsoRecord[],
