@@ -7,7 +7,7 @@ import type { Ask, Rules } from './index'
 import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
-const mayReport = (ask: Ask) => mayWrite(ask) || isDriver(ask)
+const mayReport = (ask: Ask) => (staff(ask) ? mayWrite(ask) : isDriver(ask))
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
 /** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
 const LONGEST_TRACK = 150_000

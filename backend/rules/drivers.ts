@@ -1,12 +1,17 @@
 // The drivers' accounts, and the vehicles of the company.
 import { type Driver, DRIVERS, VEHICLES } from '#records/drivers'
+import { isEmployed } from '#records/personnel'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, staff } from './people'
+import { accountAt } from './workplace'
 
 /** The account that the administration made: anybody could sign up with an address that has none yet. */
-const isAccountOf = ({ caller }: Asker, id: string, driver: Partial<Driver> | null) =>
-  !!caller?.email && id === caller.email && driver?.authCreated === true && (!driver.uid || driver.uid === caller.uid)
+function isAccountOf({ caller, get }: Asker, id: string, driver: Partial<Driver> | null) {
+  if (!caller?.email || id !== caller.email || !driver?.authCreated) return false
+  const employee = accountAt(get, caller.uid) // some drive beside their work, until they leave
+  return (!driver.uid || driver.uid === caller.uid) && (!employee || isEmployed(employee))
+}
 const isHis = (ask: Ask) => isAccountOf(ask, ask.id, ask.doc)
 
 /** Drives a truck of the company: may know where the latex is fetched and delivered, and what colleagues say of the roads. */

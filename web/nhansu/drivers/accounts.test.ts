@@ -97,4 +97,11 @@ test('who had a driver’s address before the administration made his account si
   await share(uid)
   await expect(share('another')).rejects.toThrow()
   await expect(getDoc(doc(db, 'cansanluong_lo/VA1'))).rejects.toThrow()
+  // Nor does driving give an auditor something to write, or a leaver anything.
+  documents.delete(`sharedRoutes/${uid}`)
+  documents.set(`categoryPersonnel/${uid}`, { role: 'auditor', status: 'active' })
+  await place()
+  await expect(share(uid)).rejects.toThrow()
+  documents.set(`categoryPersonnel/${uid}`, { role: 'user', status: 'resigned' })
+  await expect(place()).rejects.toThrow()
 })
