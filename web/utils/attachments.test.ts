@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { removeFile, uploadFile, uploadOnce } from './attachments'
+import { takePage } from './whose-page'
 
 test('a file is removed by its path, and by the address that a record keeps', async () => {
   const { files } = await withBackend()
@@ -24,4 +25,13 @@ test('a photo that was stored, but whose answer got lost, is found again instead
   expect(await uploadFile(path, photo)).toBe(address)
   await expect(uploadFile(path, new Blob(['y'], photo))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   expect(await uploadOnce(path, new Blob(['y'], photo))).toBe(address)
+})
+
+test('what waits on a page is not sent in the name of who has signed in beside it', async () => {
+  const { files } = await withBackend()
+  onTestFinished(() => takePage(''))
+  takePage('binh')
+  const path = 'checkin_evidence/evidence_1_a.jpg'
+  await expect(uploadFile(path, new Blob(['x'], { type: 'image/jpeg' }))).rejects.toThrow('Người khác vừa đăng nhập')
+  expect(files.list('checkin_evidence')).toEqual([])
 })

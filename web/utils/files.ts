@@ -14,6 +14,7 @@ import {
 import { app, onPage, overHttps, whenEmbedded } from './backend'
 import { watchMoving } from './download'
 import { whileLine } from './line'
+import { checkWhose } from './whose-page'
 
 export * from 'firebase/storage'
 
@@ -39,7 +40,9 @@ function watch(task: UploadTask, size: number) {
   task.then(end, end)
 }
 
+/** A photo that was sent in a colleague's name would be his for good, and the record that needs it could not be stored. */
 export function uploadBytesResumable(place: StorageReference, file: Blob, about?: UploadMetadata): UploadTask {
+  checkWhose()
   const task = startUpload(place, file, about)
   watch(task, file.size)
   return task
