@@ -244,6 +244,11 @@ test('who only enters results allows no work to go on, and judges nobody in the 
     await judge('Lan')
   }
   await expect(updateDoc(at(`${LAB_PROFILES}/nam`), { supervisedUntil: '2026-02-05' })).rejects.toThrow('giám sát')
+  // Older profiles lie under ids of their own: one under the person's would be read first.
+  backend.documents.set(`${LAB_PROFILES}/older`, { userId: 'moi', supervisedFrom: '2026-01-02' })
+  await expect(setDoc(at(`${LAB_PROFILES}/moi`), { userId: 'moi' })).rejects.toThrow('giám sát')
+  await expect(updateDoc(at(`${LAB_PROFILES}/older`), { userId: 'khac' })).rejects.toThrow('giám sát')
+  await setDoc(at(`${LAB_PROFILES}/moi`), { userId: 'moi', supervisedFrom: '2026-01-02' })
 
   // Nor by way of a copy in the bin, or of somebody else's evaluation.
   const allowed = { code: 'CB-01', kiemTraTroLai: [hien] }

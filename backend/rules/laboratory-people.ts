@@ -71,11 +71,17 @@ const PROOF = ['accuracyTestRecords', 'userId']
 const isAboutCaller = (ask: Ask) => [ask.doc, ask.next].some((one) => isCaller(ask, one?.userId))
 const isMoved = ({ doc, next }: Ask) => !!doc?.userId && doc.userId !== next?.userId
 
-/** A new colleague works under supervision until somebody else ends it: who answers for the laboratory's people. */
-const supervises = (ask: Ask) =>
-  !!ask.doc?.supervisedFrom && changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil')
-const freesHimself = (ask: Ask) =>
-  (isCaller(ask, ask.id) || isAboutCaller(ask)) && (supervises(ask) || (!!ask.doc?.supervisedFrom && isMoved(ask)))
+/**
+ * A new colleague works under supervision until somebody else ends it: who answers for the laboratory's people. Pages read a
+ * second profile in place of an older one, and none of somebody who is no longer named.
+ */
+function supervises(ask: Ask) {
+  const { id, doc, next, find } = ask
+  const before = doc ?? find(LAB_PROFILES, 'userId', '==', next?.userId || id).find((one) => one.supervisedFrom)
+  const isOther = (name: string) => (before?.[name] || '') !== (next?.[name] || '')
+  return !!before?.supervisedFrom && (isMoved(ask) || ['supervisedFrom', 'supervisedUntil'].some(isOther))
+}
+const freesHimself = (ask: Ask) => (isCaller(ask, ask.id) || isAboutCaller(ask)) && supervises(ask)
 
 /** Older records lack what was left empty. */
 const said = (effect: unknown) => Object.values((effect as object | null) ?? {}).filter(Boolean)
