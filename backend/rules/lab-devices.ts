@@ -6,6 +6,8 @@ import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { _tbKetLuan } from '#chatluong/equipment/core/devices'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import { today } from '#utils/dates'
+import { codeKey } from '#utils/text'
 import { isOwnWord } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
@@ -30,6 +32,16 @@ const hasOwnCode = (ask: Ask) =>
     `Mã ${String(ask.next!.code)} đã có thiết bị khác.`,
   )
 
+/** Test sheets find a device by its code: entered anew under that of an unfit one it would be fit, without a certificate. */
+function keepsItsCode(ask: Ask) {
+  const device = (ask.doc ?? {}) as unknown as LabDevice
+  const isFit = _tbKetLuan(device) !== 'KPH' && !(device.nextCalibDate && device.nextCalibDate < today())
+  return insist(
+    isFit || !device.code || codeKey(ask.next!.code) === codeKey(device.code),
+    'Thiết bị không phù hợp hoặc quá hạn hiệu chuẩn giữ mã của nó: nhờ người có quyền phê duyệt đổi mã.',
+  )
+}
+
 /**
  * A device that is calibrated gets a later day, or none, with the certificate that says so. Who approves may enter it before
  * the paper has come, and find a device fit that failed.
@@ -37,6 +49,7 @@ const hasOwnCode = (ask: Ask) =>
 function keepsCalibration(ask: Ask) {
   const device = ask.next as unknown as LabDevice | null
   if (!device || mayInLaboratory(ask, 'canApprove')) return true
+  keepsItsCode(ask)
   // An older copy in the bin may be from before it failed.
   const known = (ask.doc ? [ask.doc] : binnedAs(ask, device.code)) as unknown as LabDevice[]
   return known.every((old) => followsRecords(ask, old, device))

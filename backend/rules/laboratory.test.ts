@@ -438,7 +438,10 @@ test('a device is calibrated until the day that its certificate says', async () 
   backend.documents.set(`${LAB_EQUIPMENT}/unfit`, { code: 'CAN-03', uValue: 0.6, reqValue: 0.5, unit: 'mg' })
   const unfit = (change: object) => updateDoc(doc(db, LAB_EQUIPMENT, 'unfit'), { ...change, updatedBy: 'lan' })
   await expect(unfit({ conclusion: 'PH' })).rejects.toThrow('nhờ người có quyền phê duyệt đổi kết luận')
+  // Without its code it would leave that to a new one, which has no past.
+  for (const code of ['CAN-03 cũ', '']) await expect(unfit({ code })).rejects.toThrow('giữ mã của nó')
   await unfit({ uValue: 0.06 }) // a slip
+  await unfit({ code: 'CAN-04' })
   backend.documents.commit([{ delete: later }, { delete: said }])
   // Nor does it come back with a time for its day, or lie there so: no question by the day would find it.
   const odd = { ...old, calibDate: new Date('2025-05-01') }
