@@ -126,6 +126,8 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       // What the company packed, filed and attached for the partner
       [`${PERSONNEL}/clerk`]: { email: 'clerk@x', department: 'VP' },
       'eudrContainers/left': { containerCode: 'C-2', status: 'shipped', sealCode: 'S', createdBy: 'clerk@x', ...own },
+      'eudrFinishedLots/packed': { code: '3', totalBales: 9, ...own },
+      'eudrContainers/packed': { containerCode: 'C-3', lotIds: ['packed'], createdBy: 'clerk@x', ...own },
       'eudrOrders/planned': { orderCode: 'HD-9', createdBy: 'clerk@x', ...own },
       'eudrDDS/filed': { status: 'submitted', diId: 'di', createdBy: 'clerk@x', ...own },
       'eudrDDS/his': { status: 'submitted', diId: 'di', ...own },
@@ -173,6 +175,10 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => updateDoc(doc(db, 'eudrContainers/left'), { sealCode: 'T' })],
     [false, () => updateDoc(doc(db, 'eudrContainers/left'), { publicTraceGeo: false })],
     [false, () => deleteDoc(doc(db, 'eudrOrders/planned'))],
+    // Nor is it emptied until no list shows it.
+    [false, () => updateDoc(doc(db, 'eudrContainers/packed'), { containerCode: '' })],
+    [false, () => updateDoc(doc(db, 'eudrContainers/packed'), { lotIds: [] })],
+    [true, () => updateDoc(doc(db, 'eudrContainers/packed'), { billNo: 'BL' })],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],

@@ -349,9 +349,13 @@ const keepsOrder = (ask: Ask) =>
   keepsOwner(ask, 'orderId') &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
+/** Without one of these no list shows the record, or nothing is in it. */
+const CORE = 'containerCode orderCode diCode orderId diId lotIds lotEntries'.split(' ')
+const isEmptied = ({ doc, next }: Ask) =>
+  !next || CORE.some((name) => [doc?.[name] ?? ''].flat().join('') && ![next[name] ?? ''].flat().join(''))
 /** What the company planned and packed of a partner's goods is not gone one morning. */
 const byPartner = (keeps: (ask: Ask) => boolean) => (ask: Ask) =>
-  (!!ask.next || insist(isByPartner(ask), 'Công ty đã lập hồ sơ này: nhờ công ty xóa.')) && keeps(ask)
+  (!isEmptied(ask) || insist(isByPartner(ask), 'Công ty đã lập hồ sơ này: nhờ công ty xóa.')) && keeps(ask)
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
