@@ -117,6 +117,22 @@ test('a team leader brings no check-in to himself by another spelling, nor back 
   await again('colleagues')
 })
 
+test('who may only watch the guards, or read reports, decides on no check-in', async () => {
+  const decides = async (...granted: string[]) => {
+    const diemdanh = { roles: [], scopes: { departments: ['kt'] }, customPermissions: { granted } }
+    await withBackend(
+      {
+        [`${COL.workers}/CN1`]: { idnhanvien: 'CN1' },
+        [`${CHECKINS}/a`]: { employeeId: 'nv_CN1', departmentId: 'kt', adminVerifiedStatus: 'PENDING' },
+      },
+      { as: { uid: 'an', role: 'user', department: 'kt', appRolesCache: { diemdanh } } },
+    )
+    return updateDoc(doc(db, CHECKINS, 'a'), { adminVerifiedStatus: 'APPROVED', verifiedBy: 'an' })
+  }
+  await expect(decides('gps:view', 'report:view')).rejects.toMatchObject(refused)
+  await decides('checkin:approve')
+})
+
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {
   const guard = { positionName: 'Bảo vệ', positionId: 'bv', departmentId: '', departmentName: '', isPrimary: true }
   const records = 'positionCommitments/an/records'

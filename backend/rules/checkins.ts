@@ -87,7 +87,7 @@ function isNewCheckin(ask: Ask) {
       exceptionReason === NO_FACE_REASON &&
       !isCaller(ask, employeeId) &&
       worksOn(ask.get, employeeId, checkin.checkinDate!) &&
-      may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
+      may(ask, `attendance.decide:${departmentOf(ask, employeeId)}`)
     )
   return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId)
 }
@@ -141,7 +141,7 @@ function isDecision(ask: Ask) {
   return (
     changed(ask).every(mayChange) &&
     (isAdmin(ask) || ![before.employeeId, next.employeeId].some((id) => isCaller(ask, id))) &&
-    places.every((place) => may(ask, `attendance.lead:${place}`)) &&
+    places.every((place) => may(ask, `attendance.decide:${place}`)) &&
     insist(
       next.adminVerifiedStatus === 'REJECTED' || namesSomebody(ask, next),
       'Chưa rõ người trong ảnh: hãy chọn người rồi duyệt.',

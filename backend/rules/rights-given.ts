@@ -21,7 +21,7 @@ import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */
 const withPlace =
-  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.station)/
+  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|decide|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.station)/
 /** What the roles bring that come with a position. */
 const withRoles = /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen|garden|planning)\b/
 const rankOf = (right: string) => Number(/^rank\.(\d+)/.exec(right)?.[1])
@@ -30,7 +30,7 @@ const rankOf = (right: string) => Number(/^rank\.(\d+)/.exec(right)?.[1])
 export function mayGive(held: Rights, right: string) {
   if (holds(held, right)) return true
   // Heads make their people leaders of shifts and groups, and put teams in their charge.
-  const [, place] = /^attendance\.(?:lead|review):(.+)/.exec(right) ?? []
+  const [, place] = /^attendance\.(?:lead|decide|review):(.+)/.exec(right) ?? []
   if (place && holds(held, `people.keep:${place}`)) return true
   if (/^garden\.(doi|to):/.test(right) && holds(held, 'garden.grantTeams')) return true
   if (right.startsWith('faces:') && (holds(held, 'garden.edit') || holds(held, `files.keep:${right.slice(6)}`)))

@@ -53,9 +53,10 @@ const ranks = (level: number) =>
 function ofName(positionName: string, department = '') {
   const rights = []
   const places = [department || NOWHERE]
-  if (leads({ positionName })) rights.push(...at(places, 'attendance.lead'))
+  if (leads({ positionName })) rights.push(...at(places, 'attendance.lead'), ...at(places, 'attendance.decide'))
   if (reviews({ positionName })) rights.push(...at(places, 'attendance.review'))
-  if (seesEverybody({ positionName })) rights.push('attendance.all', 'attendance.lead', 'attendance.review')
+  if (seesEverybody({ positionName }))
+    rights.push('attendance.all', 'attendance.lead', 'attendance.decide', 'attendance.review')
   if (guards({ positionName })) rights.push('own.guard')
   return rights
 }
@@ -114,10 +115,14 @@ function inAttendance(roles: readonly string[], places: readonly string[] | null
     return [
       ...(follows ? ['attendance.lead'] : []),
       ...(sees ? ['attendance.review'] : []),
-      ...(approves ? ['attendance.all'] : []),
+      ...(approves ? ['attendance.all', 'attendance.decide'] : []),
     ]
   }
-  return [...(follows ? at(places, 'attendance.lead') : []), ...(sees ? at(places, 'attendance.review') : [])]
+  return [
+    ...(follows ? at(places, 'attendance.lead') : []),
+    ...(approves ? at(places, 'attendance.decide') : []), // who only watches the guards confirms nobody's day
+    ...(sees ? at(places, 'attendance.review') : []),
+  ]
 }
 
 const inGarden: Record<string, string[]> = {

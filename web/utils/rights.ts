@@ -24,8 +24,8 @@ export type Right =
   | `role.${string}.${string}`
   /** Keeps people's records; places them; keeps departments, positions and teams. */
   | `people.${'keep' | 'place' | 'organise'}${Place}`
-  /** Administers the attendance; approves check-ins and follows the guards of a unit; sees review and reports; all units. */
-  | `attendance${'' | '.admin' | `.lead${Place}` | `.review${Place}` | '.all'}`
+  /** Administers the attendance; follows the guards and people of a unit; decides on their check-ins; sees review and reports; all units. */
+  | `attendance${'' | '.admin' | `.${'lead' | 'decide' | 'review'}${Place}` | '.all'}`
   /** Whose faces the device keeps; `list`: of a head without a unit, who looks for his people in all of them. */
   | `faces${'.list' | Place}`
   | 'own.guard'
