@@ -58,6 +58,8 @@ export const isDiemdanhManager = asks(managesAttendance, 'attendance.all')
 export const isSecurityGuard = asks(guards)
 /** May approve at once and watch the guards. */
 export const isManager = asks(leads, 'attendance.lead:*')
+/** Of those who see the check-ins that wait, some only watch. */
+export const decides = asks(leads, 'attendance.decide:*')
 /** Sees the tabs for review and reports. */
 export const seesReviews = asks(reviews, 'attendance.review:*')
 /** The people of all units. */

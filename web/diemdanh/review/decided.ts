@@ -5,7 +5,7 @@ import { askReason } from '#components/dialog'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
-import { _laGiamSat, addCard, ofMyPeople, xemTatCaDD } from '#diemdanh/page'
+import { _laGiamSat, addCard, decides, ofMyPeople, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
@@ -91,7 +91,7 @@ const entry = (row: Row) => {
         : nothing
     }
     ${
-      _laGiamSat() || isMine(row)
+      _laGiamSat() || !decides() || isMine(row)
         ? nothing
         : html`<div class="d-flex flex-wrap gap-2 mt-2">
             ${

@@ -10,6 +10,7 @@ import {
   _laAdminToanCuc,
   _laGiamSat,
   addCard,
+  decides,
   hideLoading,
   me,
   ofMyPeople,
@@ -180,7 +181,7 @@ const entry = (row: Waiting) => {
           : noPhoto
       }
       ${
-        _laGiamSat()
+        _laGiamSat() || !decides()
           ? nothing
           : isMine(row)
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
