@@ -26,7 +26,16 @@ import {
 } from '#moitruong/core/limits'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName, toast } from '#moitruong/page'
-import { LIMITS_CHANGED, loadConfigData, readAudit, save, takeRecipients, takeStations, writeAudit } from './store'
+import {
+  LIMITS_CHANGED,
+  LIMITS_STAY,
+  loadConfigData,
+  readAudit,
+  save,
+  takeRecipients,
+  takeStations,
+  writeAudit,
+} from './store'
 
 /** What the fields hold, by their names. `shown` is what the page knew when it filled them. */
 type Typed = Record<string, string>
@@ -167,7 +176,7 @@ export async function saveThresholds() {
   const limits = LIMITED.map((p) => [PARAMS[p].label, thText(before, p) || '—', thText(page.judge, p) || '—'] as const)
     .filter(([, was, is]) => was !== is)
     .map(([label, was, is]) => `${label} ${was} → ${is}`)
-  await writeAudit(LIMITS_CHANGED, [detail, ...limits].join(' · '))
+  await writeAudit(LIMITS_CHANGED, [detail, ...(limits.length ? limits : [LIMITS_STAY])].join(' · '))
   toast('Đã lưu ngưỡng', 'success')
   forms.limits = limitsForm()
   renderConfig()

@@ -103,4 +103,6 @@ export async function writeAudit(action: string, detail = '') {
 
 /** How the log names a change of what readings are judged by. */
 export const LIMITS_CHANGED = 'Sửa ngưỡng/hệ số'
+/** At the end of such an entry: only warnings come earlier or later. */
+export const LIMITS_STAY = 'ngưỡng không đổi'
 export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]

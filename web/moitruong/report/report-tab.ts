@@ -4,7 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { periodFields, periodOf, stationWords } from '#moitruong/charts/period'
-import { LIMITS_CHANGED, readAudit } from '#moitruong/config/store'
+import { LIMITS_CHANGED, LIMITS_STAY, readAudit } from '#moitruong/config/store'
 import { stats } from '#moitruong/core/analytics'
 import { normPt, PARAMS } from '#moitruong/core/limits'
 import { loadReadings, page, type ReportRow, stName, toast } from '#moitruong/page'
@@ -34,7 +34,8 @@ export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
 /** All days are judged by the limits of today: who reads the counts must know that others held when it was measured. */
 async function formerLimits(from: string) {
   const changes = (await readAudit()).filter(
-    ({ action, ts }) => action === LIMITS_CHANGED && dayOf(new Date(ts)) >= from,
+    ({ action, detail, ts }) =>
+      action === LIMITS_CHANGED && !detail?.endsWith(LIMITS_STAY) && dayOf(new Date(ts)) >= from,
   )
   const days = [...new Set(changes.map(({ ts }) => showDay(new Date(ts))))]
   return days.length

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LIMITS_CHANGED } from '#moitruong/config/store'
+import { LIMITS_CHANGED, LIMITS_STAY } from '#moitruong/config/store'
 import { page } from '#moitruong/page'
 import { addDays, today } from '#utils/dates'
 import { loadReport } from './report-tab'
@@ -9,7 +9,12 @@ test('a report says when some of its days were measured under other limits', asy
   const day = addDays(today(), -3)
   const { documents } = await withBackend({
     [`envReadings/A_${day}`]: { tag: 'A', date: day, points: [{ t: '10:00', COD: 80 }] },
-    'envConfig/auditLog': { entries: [{ ts: Date.now() - 30 * 86_400_000, action: LIMITS_CHANGED }] },
+    'envConfig/auditLog': {
+      entries: [
+        { ts: Date.now() - 30 * 86_400_000, action: LIMITS_CHANGED },
+        { ts: Date.now(), action: LIMITS_CHANGED, detail: `pre-alarm=80% · ${LIMITS_STAY}` },
+      ],
+    },
   })
   await loadReport()
   expect(page.reportData).toMatchObject({ limits: '', rows: [{ cells: { COD: { exceed: 1 } } }] })
