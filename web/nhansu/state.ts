@@ -83,7 +83,8 @@ export const NhansuState = {
     return found.filter(({ disabled }) => disabled === (statusFilter === 'inactive'))
   },
 
-  toast: (message: string, type: MessageType = 'success') => showToast(message, type),
+  /** `time` in ms; 0 keeps it until it is closed. */
+  toast: (message: string, type: MessageType = 'success', time?: number) => showToast(message, type, time),
 }
 
 publish({ NhansuState })

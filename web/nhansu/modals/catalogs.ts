@@ -194,9 +194,13 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
 async function takeAlong(people: readonly Employee[], department: string) {
   const count = people.filter((one) => !one.disabled).length
   const [name, old] = [department, people[0]?.department].map(NhansuState.deptName)
-  const text = `${count} người của tổ vẫn thuộc ${old}.`
-  if (!count || !(await ask({ title: `Chuyển cả người sang ${name}?`, text, yes: 'Chuyển cả người', no: 'Để nguyên' })))
-    return
+  const question = {
+    title: `Chuyển luôn ${count} người của tổ sang ${name}?`,
+    text: `Tổ đã chuyển, họ vẫn thuộc ${old}.`,
+    yes: `Chuyển ${count} người`,
+    no: 'Để nguyên',
+  }
+  if (!count || !(await ask(question))) return
   const stay: string[] = []
   await store(async () => {
     for (const { id, hoTen, factory, department: from } of people)

@@ -246,7 +246,7 @@ async function tellWhatStays(person: Employee, department?: string) {
     apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
     charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
   ].filter(Boolean)
-  if (kept.length) NhansuState.toast([`${person.hoTen} vẫn còn`, ...kept].join('\n• '), 'warning')
+  if (kept.length) NhansuState.toast([`${person.hoTen} vẫn còn`, ...kept].join('\n• '), 'warning', 0)
 }
 
 async function save(
