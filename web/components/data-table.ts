@@ -151,6 +151,12 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     if (isFollowed) redraw()
     else own.redraw()
   }
+  /** The buttons stand under the rows: whoever presses one begins to read above them, on a phone twenty screens higher. */
+  function turnPage(wanted: number, { currentTarget }: Event) {
+    turnTo(wanted)
+    const list = (currentTarget as Element).closest('.dt-wrapper')?.querySelector('.dt-table-wrap')
+    if (list && list.getBoundingClientRect().top < 0) list.scrollIntoView()
+  }
   /** After a change of what is looked for: from the first page. */
   function again() {
     choose()
@@ -354,7 +360,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
           aria-label=${name}
           aria-current=${look === 'dt-active' ? 'page' : nothing}
           ?disabled=${off}
-          @click=${() => turnTo(to)}
+          @click=${(event: Event) => turnPage(to, event)}
         >
           ${label}
         </button>
