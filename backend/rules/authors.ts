@@ -13,6 +13,7 @@ import type { Ask } from './index'
 import { fullNames, isNameOf, isOfAnother } from './names'
 import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
+import { perCommit } from './per-commit'
 import { isNamed, unitsOf } from './rights-of'
 import { workerAt } from './workplace'
 
@@ -41,6 +42,19 @@ const LONGEST_WAIT = 7
 export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): boolean =>
   signs(ask, uid, name) && isLately(day, LONGEST_WAIT)
 
+type Colleague = Personnel & { id: string }
+const colleagues = perCommit<Colleague[]>()
+/** A backup brings hundreds of records that name somebody: the list of all people is read for them once. */
+function employedPeople({ earlier }: Ask) {
+  const known = colleagues({ earlier })
+  let all = known.get('')
+  if (!all) {
+    all = fullNames.flatMap((one) => earlier(PERSONNEL, one, '>', '') as unknown as Colleague[]).filter(isEmployed)
+    known.set('', all)
+  }
+  return all
+}
+
 /** As whole words: "KTV. Trần Anh" is no Trần An. */
 const wordsIn = (text: string) => ` ${foldWords(text) || '-'} `
 
@@ -54,11 +68,8 @@ export function isOwnWord(ask: Ask, typed: unknown, may = true): boolean {
   const isAllowed = (isOwn: boolean) =>
     insist(may || !isOwn, 'Bạn chưa có quyền phê duyệt: nhờ người có quyền mở hồ sơ này và ghi tên mình.')
   if (isNameOf(ask, ask.caller?.uid, name)) return isAllowed(true)
-  const people = fullNames.flatMap(
-    (one) => ask.earlier(PERSONNEL, one, '>', '') as unknown as (Personnel & { id: string })[],
-  )
-  const other = people.find(
-    (one) => one.id !== ask.caller?.uid && isEmployed(one) && wordsIn(name).includes(wordsIn(userName(one))),
+  const other = employedPeople(ask).find(
+    (one) => one.id !== ask.caller?.uid && wordsIn(name).includes(wordsIn(userName(one))),
   )
   insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
   const own = wordsIn(userName(staff(ask)))
