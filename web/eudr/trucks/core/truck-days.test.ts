@@ -23,6 +23,7 @@ test('a truck carries the hand-overs of its plate, day and trip, each in its new
       harvest: [
         truck('one', { soXe: '1-25A-100P', donVi: 'Veloa' }),
         truck('two', { soXe: '1-25A-2', donVi: 'Veloa' }),
+        truck('sheet', { soXe: '1-25A-3', donVi: 'Veloa', source: 'EXCEL', replaced: true }),
         truck('none', { soXe: '1-31A', donVi: 'veloa' }),
         truck('sum', { donVi: 'Tổng cộng ngày 19/07' }),
       ],

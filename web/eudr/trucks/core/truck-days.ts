@@ -210,7 +210,7 @@ function handoversOf(records: DayRecords) {
   const current = days.flatMap(({ handovers, weighings }) => newestHandovers(handovers, weighings))
   const accepted = days
     .flatMap(({ harvest }) => harvest)
-    .filter(({ source }) => source !== 'WEX_PURCHASE')
+    .filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced)
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)
   return new Map(
     joinTrucks(withOwnDays(accepted, current, { acrossMonths: true }), current, []).map(({ record, own }) => {
