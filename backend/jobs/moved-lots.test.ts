@@ -25,8 +25,10 @@ test('a lot that goes to another team, or gets another code, takes its year alon
   expect(documents.get(`${FARMING_PLANS}/${year}__VA1.12014`)).toMatchObject(sv)
   expect(documents.get(`${FARMING_PLANS}/${year - 1}__VA1.12014`)).toMatchObject(va)
 
+  // Twice, while the server was off
+  const maCu = ['VA1.12014', 'SV12014']
   documents.commit([
-    { set: `${COL.lo}/SV1.12014`, data: { ...lot, ...sv, idvc_danhmuc_lo: 'SV1.12014', maCu: ['VA1.12014'] } },
+    { set: `${COL.lo}/SV1.12014`, data: { ...lot, ...sv, idvc_danhmuc_lo: 'SV1.12014', maCu } },
     { delete: `${COL.lo}/VA1.12014` },
   ])
   await settled()

@@ -26,10 +26,7 @@ function moved({ documents }: Backend, id: string, was: Lot, is: Lot) {
     documents.update(`${FARMING_PLANS}/${plan.id}`, { idphongban, idbophan })
 }
 
-/** `lots`: by all their codes. */
-function renamed({ documents }: Backend, id: string, lot: Lot, lots: ReadonlyMap<string, Lot>) {
-  const old = _loKeyOf(lot.maCu?.at(-1))
-  if (!old || lots.get(old) !== lot) return // another lot bears the code since
+function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
   const loKey = keyOf(id, lot)
   const named = { loCode: lot.idvc_danhmuc_lo || id, loKey }
   const { idphongban, idbophan = '' } = lot
@@ -56,7 +53,9 @@ const takeYears = gathered(async (backend, ids) => {
   const now = new Map([...lots.values()].map((lot) => [lot.id, lot]))
   for (const [at, id] of ids.entries()) {
     const lot = now.get(id)
-    if (lot) renamed(backend, id, lot, lots)
+    // All of them: the server may have been off between two corrections. Another lot may bear one since.
+    const former = new Set(lot?.maCu?.map(_loKeyOf).filter((old) => lots.get(old) === lot && old !== keyOf(id, lot!)))
+    for (const old of former) renamed(backend, id, lot!, old)
     if (at % 10 === 9) await breathe()
   }
 })
