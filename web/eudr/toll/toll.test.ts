@@ -16,6 +16,8 @@ test("a partner's account keeps its own plots, and nothing of its record", async
     },
     { as: { uid: 'partner', claims: { userType: 'partner', partnerId: 'q1' } } },
   )
+  await backend.runJob('plots of partners') // uploaded before anybody counted
+  expect(backend.documents.get('eudrTollPartners/q1')).toMatchObject({ plotCount: 1 })
   Object.assign(globalThis, { eudrIsPartner: true, eudrPartnerId: 'q1' })
   try {
     expect(await EudrToll.load()).toMatchObject([{ id: 'q1', name: 'Một' }])
