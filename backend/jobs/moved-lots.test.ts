@@ -13,7 +13,7 @@ test('a lot that goes to another team, or gets another code, takes its year alon
   ]
   const ofLot = (nam: number) => ({ nam, loCode: 'VA1.12014', loKey: 'VA1.12014', ...va })
   const lot = { idvc_danhmuc_lo: 'VA1.12014', ...va }
-  const { documents, settled } = await withBackend({
+  const { documents, settled, runJob } = await withBackend({
     [`${COL.lo}/VA1.12014`]: lot,
     [`${FARMING_PLANS}/${year}__VA1.12014`]: ofLot(year),
     [`${FARMING_PLANS}/${year - 1}__VA1.12014`]: ofLot(year - 1),
@@ -24,6 +24,10 @@ test('a lot that goes to another team, or gets another code, takes its year alon
   await settled()
   expect(documents.get(`${FARMING_PLANS}/${year}__VA1.12014`)).toMatchObject(sv)
   expect(documents.get(`${FARMING_PLANS}/${year - 1}__VA1.12014`)).toMatchObject(va)
+
+  documents.update(`${FARMING_PLANS}/${year}__VA1.12014`, va) // as moves of former days left it
+  await runJob('tasks of moved lots')
+  expect(documents.get(`${FARMING_PLANS}/${year}__VA1.12014`)).toMatchObject(sv)
 
   // Twice, while the server was off
   const maCu = ['VA1.12014', 'SV12014']

@@ -10,7 +10,7 @@ import type { Lot } from '#records/lots'
 import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
-import { gathered, onWrite } from './index'
+import { daily, gathered, onWrite } from './index'
 
 const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
 
@@ -19,11 +19,13 @@ const isLately = ({ nam }: Data) => Number(nam) >= Number(today().slice(0, 4))
 const ofLot = (documents: Backend['documents'], name: string, lotKey: string) =>
   documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data }) => isLately(data))
 
-function moved({ documents }: Backend, id: string, was: Lot, is: Lot) {
-  const { idphongban = '', idbophan = '' } = is
-  if (!idphongban || (was.idphongban === idphongban && (was.idbophan ?? '') === idbophan)) return
-  for (const plan of ofLot(documents, FARMING_PLANS, keyOf(id, is)))
-    documents.update(`${FARMING_PLANS}/${plan.id}`, { idphongban, idbophan })
+/** Its people of now have them. */
+function takeTasks({ documents }: Backend, id: string, lot: Lot) {
+  const { idphongban, idbophan = '' } = lot
+  if (!idphongban) return
+  for (const { path, data } of ofLot(documents, FARMING_PLANS, keyOf(id, lot)))
+    if (data.idphongban !== idphongban || (data.idbophan ?? '') !== idbophan)
+      documents.update(path, { idphongban, idbophan })
 }
 
 function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
@@ -62,8 +64,18 @@ const takeYears = gathered(async (backend, ids) => {
 
 onWrite(COL.lo, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as unknown as (Lot | null)[]
-  if (was && is) return moved(backend, id, was, is)
+  const isMoved = was?.idphongban !== is?.idphongban || (was?.idbophan ?? '') !== (is?.idbophan ?? '')
+  if (was && is) return isMoved ? takeTasks(backend, id, is) : undefined
   return is?.maCu?.length ? takeYears(backend, [id]) : undefined
+})
+
+/** Lots that went to another team before their tasks followed. */
+daily('tasks of moved lots', '00:40', async (backend) => {
+  await backend.documents.ready(FARMING_PLANS, { where: [['loKey', '==', '']] })
+  for (const [at, lot] of catalog(backend).entries()) {
+    takeTasks(backend, lot.id, lot)
+    if (at % 10 === 9) await breathe()
+  }
 })
 
 /** A telephone may have kept them since before the correction. */
