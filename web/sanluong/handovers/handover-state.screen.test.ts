@@ -52,3 +52,19 @@ test('a hand-over that was corrected in its truck and its kilograms stands once'
   await loadDay(ngay)
   expect(shownRows().map(({ id }) => id)).toEqual(['corrected'])
 })
+
+test('a truck that the factory accepted after midnight has arrived', async () => {
+  vi.setSystemTime('2026-12-12T02:00:00Z')
+  const [day, next] = ['2026-12-10', '2026-12-11']
+  const one = { ngay: day, idphongban: 'J', idbophan: 'P', vehicleNo: '9A', nuoc: 100 }
+  await withBackend({
+    'cansanluong_deliveries/night': one,
+    'cansanluong_deliveries/lost': { ...one, vehicleNo: '8A' },
+    'harvestData/night': { importDate: next, source: 'WEX', soCt: '261211001', soXe: '1-9A', muNuoc: 100 },
+  })
+  await loadDay(day)
+  expect(shownRows().map(({ id, matched }) => [id, matched])).toEqual([
+    ['lost', false],
+    ['night', true],
+  ])
+})

@@ -6,13 +6,14 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { handoverRows, type HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { _myDois, _myTos, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
-import { today, weekdayNumber } from '#utils/dates'
+import { addDays, today, weekdayNumber } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { lastRead } from '#utils/last-read'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
+import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { weighedAt } from './weighed'
 
 export const tab = {
@@ -45,7 +46,19 @@ async function readDay(day: string) {
       answers,
     ])
     const weighings = await weighedAt(handovers)
-    const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [], weighings })
+    const rowsWith = (accepted: HarvestRecord[]) =>
+      handoverRows({ handovers, harvest: accepted, confirmations: confirmations ?? [], weighings })
+    let rows = rowsWith(harvest)
+    const next = addDays(day, 1)
+    if (next <= today() && rows.some(({ matched }) => !matched)) {
+      // What came to the factory after midnight has the next day's date there.
+      const [later, accepted] = await Promise.all([
+        ofDay<Handover>(HANDOVERS, 'ngay', next),
+        ofDay<HarvestRecord>(HARVEST, 'importDate', next),
+      ])
+      const own = withOwnDays([...harvest, ...accepted], [...handovers, ...later], { acrossMonths: true })
+      rows = rowsWith(own.filter(({ importDate }) => importDate === day))
+    }
     rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))
     return { rows, unanswered: !confirmations, problem: '' }
   } catch (error) {
