@@ -3,6 +3,7 @@ import { ask, type Dialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { chiMucCuaGoi, duTruong, goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
@@ -29,10 +30,13 @@ export const saveStatus = () => ({
   ],
 })
 
+const notSaved = ['Không lưu được', 'Còn một phần không lưu được'] as const
+
 openGoi.events = {
   stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '', sua_boi_ten: userName() }),
   state: redraw,
   saved(id, stored) {
+    if (id === openGoi.id) for (const text of notSaved) takeBack(`${text}:`)
     const row = { ...stored, id, sua_luc: thisMoment() }
     S.dsGoi = lastChangedFirst([...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])])
     if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
@@ -45,7 +49,7 @@ openGoi.events = {
     if (id !== openGoi.id)
       toast(`Không lưu được gói trước: ${conflict ? 'vừa bị sửa ở nơi khác' : reasonOf(error)}`, 'loi')
     else if (conflict) tellConflict(id, error.stored as Partial<Goi> | undefined)
-    else toast(`${rest ? 'Còn một phần không' : 'Không'} lưu được: ${reasonOf(error)}`, 'loi')
+    else toast(`${notSaved[rest ? 1 : 0]}: ${reasonOf(error)}`, 'loi')
   },
 }
 

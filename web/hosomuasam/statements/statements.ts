@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { hop, toast } from '#hosomuasam/messages'
 import { coChiMuc } from '#hosomuasam/packages/lists'
 import { chiXem, xemHet } from '#hosomuasam/page'
@@ -51,6 +52,7 @@ openBk.events = {
 }
 
 function keepRow(id: string, stored: Statement) {
+  if (id === openBk.id) for (const part of ['', 'một phần ']) takeBack(`Không lưu được ${part}bảng kê:`)
   const rows = B.dsBk ?? []
   const before = rows.find((one) => one.id === id)
   const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: thisMoment() }
