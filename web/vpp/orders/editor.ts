@@ -13,7 +13,7 @@ import { changed } from '#utils/news'
 import { reasonOf } from '#utils/reason'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
-import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
+import { CHANGEABLE, TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
@@ -127,13 +127,13 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     return false
   }
   const place = doc(db, SUPPLY_ORDERS, opened.id)
-  let [changed, signed] = [false, false]
+  let [changed, hasLetter] = [false, false]
   const saved = await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
     if (!stored || !mayEdit(stored, asApprover)) return false
     const items = mergeLines(opened.items ?? [], editingOrderItems, stored.items ?? [])
     const changes = calculateItemChanges(stored.items ?? [], items)
-    signed = !!stored.vanBanKy
+    hasLetter = stored.status === TT_CHO_KY && !stored.vanBanKy
     changed = Object.values(changes).some(({ length }) => length)
     if (!changed) return true
     transaction.update(place, {
@@ -145,7 +145,7 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     return true
   })
   reloadLists(asApprover, then)
-  const again = changed && !signed ? ' Giấy đề nghị đã in cần in lại.' : ''
+  const again = changed && hasLetter ? ' Giấy đề nghị đã in cần in lại.' : ''
   if (saved) showToast('success', changed ? `Đã lưu đơn hàng.${again}` : 'Đơn hàng không có gì thay đổi.')
   else showToast('error', LATE)
   return saved
