@@ -152,6 +152,13 @@ export function moDiemDanhKhongKhuonMat() {
   document.getElementById('searchEmployee')?.focus({ preventScroll: true })
 }
 
+/** A broken camera is still broken for the next one. */
+function withBrokenCamera() {
+  moDiemDanhKhongKhuonMat()
+  Object.assign(form, { reason: 'camera_broken', hint: PHOTO })
+  redraw()
+}
+
 /** What the record says: the code, or the words that were typed for another reason. */
 const getExceptionReason = () => (form.reason === 'other' ? typed('otherReason') : form.reason)
 
@@ -175,6 +182,7 @@ export async function submitManualCheckin() {
   if (!person || missing()) return
   byHand.reason = getExceptionReason()
   const noFace = form.reason === NO_FACE_REASON
+  const isBroken = form.reason === 'camera_broken'
   const approved = noFace && isManager()
   showLoading('Đang lưu điểm danh...')
   let end
@@ -191,7 +199,7 @@ export async function submitManualCheckin() {
   found = undefined
   updateCameraHint('')
   // The next one is entered the same way: the camera may be off, and nobody is to be photographed unasked.
-  const next = noFace ? moDiemDanhKhongKhuonMat : undefined
+  const next = noFace ? moDiemDanhKhongKhuonMat : isBroken ? withBrokenCamera : undefined
   if (end === 'kept') showResult('pending', undefined, keptText(person), true, next)
   else showResult(approved && end === 'stored' ? 'success' : 'pending', person, undefined, true, next)
 }
