@@ -64,7 +64,7 @@ interface ReadList {
 export const oldCopy = ({ problem, rows, load }: ReadList) =>
   problem &&
   html`<div class="alert alert-warning py-2 k-bar align-items-center" role="status" data-again>
-    ${rows.length ? 'Không đọc được máy chủ: đang hiện bản trên máy này.' : 'Không đọc được máy chủ, và máy này chưa có bản nào.'}
+    ${rows.length ? 'Không đọc được máy chủ: đang hiện bản trên máy này.' : `Chưa đọc được danh sách này. ${problem}`}
     ${busyButton('↻ Thử lại', load, { look: 'btn btn-sm btn-outline-secondary k-push', busy: 'Đang đọc…' })}
   </div>`
 

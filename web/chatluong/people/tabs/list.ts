@@ -88,6 +88,7 @@ function _renderSupervisionAlertsBanner() {
 
 export function view() {
   if (arePeopleUnread()) return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
+  if (allBooks.problem && !allBooks.rows.length) return oldCopy(allBooks) // nobody's steps are known
   const people = laboratoryPeople(personnelList)
   return html`${oldCopy(allBooks)} ${_renderSupervisionAlertsBanner()}
     ${followUp('nhansu', people.map(_banGhiNhanSu), 'nhân viên')}
