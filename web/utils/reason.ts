@@ -24,7 +24,7 @@ const codes: [RegExp, string][] = [
 /** By their texts, which may also stand within a sentence of ours: "Lỗi lưu: Failed to fetch". */
 const texts: [RegExp, string][] = [
   [part, PART_MISSING],
-  [/Missing or insufficient permissions(?:: [^;)]*)?\.?|\bpermission-denied\b/, NO_RIGHT],
+  [/Missing or insufficient permissions(?:: [^;)]*)?\.?|\bpermission-denied\b|\bHTTP 403\b/, NO_RIGHT],
   [/Failed to get documents? [^;)]*client is offline\.?/, NO_ANSWER],
   [/Failed to get documents from server\. \(.*?\)|Request time out/, NO_ANSWER],
   [/Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b/, NO_ANSWER],
