@@ -150,6 +150,8 @@ function pager(count: number, current: number, pages: number) {
   const turn = (to: number) => () => {
     filter = { ...filter, page: to }
     redraw()
+    const list = document.getElementById('legalDocsList')
+    if (list && list.getBoundingClientRect().top < 0) list.scrollIntoView() // the buttons stand under it
   }
   const state = isLoading() ? html`<span class="text-secondary">Đang cập nhật…</span>` : nothing
   if (pages < 2) return html`<div class="k-bar" id="dbPager"><span>${count} văn bản</span>${state}</div>`
