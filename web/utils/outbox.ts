@@ -5,7 +5,7 @@
 //   const arrived = await diaryEntry.save(row, { title: 'Bón phân lô VA1', photos })   // false: it waits
 //   const more = await diaryEntry.waiting()   // for the list, beside what the server has
 import { thisMoment } from './dates'
-import { reasonOf } from './reason'
+import { isPartMissing, reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
@@ -127,19 +127,24 @@ async function deliver(entry: Entry) {
 }
 
 const noRoom = (error: unknown) => console.warn('[outbox]', error)
-const isAway = (error: unknown) => isOffline(error) || globalThis.navigator?.onLine === false
+/** A part of the page that could not be fetched is no refusal: by now the browser may have its network again. */
+const isAway = (error: unknown) => isOffline(error) || isPartMissing(error) || globalThis.navigator?.onLine === false
 
 /** Sends what waits, oldest first; of others, and of forms that this page does not know, nothing. */
 export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ problem }) => !problem) {
   await fieldStoreReady
   let refusal: unknown
   let refused = 0
+  /** Found no line. A photo may be too much for one that takes all else. */
+  const away = new Set<Entry>()
   const { sent } = await queue.send(
     async (entry) => {
       try {
         await deliver(entry)
       } catch (error) {
-        if (!isAway(error)) {
+        if (isAway(error)) {
+          if (!entry.photos.length) away.add(entry)
+        } else {
           refusal = error
           refused++
           const problem = reasonOf(error)
@@ -151,7 +156,10 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
         throw error
       }
     },
-    { only: (entry) => isMine(entry) && ways.has(entry.kind) && only(withRefusal(entry)) },
+    {
+      only: (entry) => isMine(entry) && ways.has(entry.kind) && only(withRefusal(entry)),
+      waitsFor: (entry, failed) => away.has(failed) && entry.kind === failed.kind,
+    },
   )
   await look(sent, refused)
   return { sent, refusal }

@@ -26,6 +26,24 @@ test('two runs at the same time send each item once; what fails waits on', async
   ])
 })
 
+test('a correction waits with what it corrects, also when the line comes back between the two', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const waiting = waitingItems(10, 11, 20)
+  const arrived: number[] = []
+  let isAway = true
+  const send = async (item: number) => {
+    if (isAway) {
+      isAway = false
+      throw new Error('no network')
+    }
+    arrived.push(item)
+  }
+  const waitsFor = (item: number, failed: number) => Math.floor(item / 10) === Math.floor(failed / 10)
+  expect(await sendWaiting(waiting, send, { waitsFor })).toEqual({ sent: 1, failed: 2 })
+  await sendWaiting(waiting, send, { waitsFor })
+  expect(arrived).toEqual([20, 10, 11])
+})
+
 test('on a full device an entry takes the place of what the open form keeps of it, and lists stay for days without a line', async () => {
   emptyDevice()
   localStorage.setItem('catalog:units', '"x"')

@@ -37,6 +37,11 @@ interface Sending<Item> {
   only?: (item: Item) => boolean
   /** Told before the first item, when there is one. */
   starts?: (count: number) => void
+  /**
+   * Does it rest on an earlier one that has not arrived? The line may come back between two of them, and a correction would
+   * arrive before what it corrects: it waits for the next time.
+   */
+  waitsFor?: (item: Item, failed: Item) => boolean
 }
 
 /** A newer build has taken the page's place while there was no line: nothing goes out until the person loads it anew. */
@@ -51,20 +56,23 @@ function tellOutdated(error: Error) {
 export const sendWaiting = <Item>(
   waiting: Waiting<Item>,
   send: (item: Item) => Promise<unknown>,
-  { atOnce = 1, only = () => true, starts }: Sending<Item> = {},
+  { atOnce = 1, only = () => true, starts, waitsFor = () => false }: Sending<Item> = {},
 ) =>
   exclusive(`send ${waiting.name}`, async () => {
     const items = (await waiting.all()).filter(only) // inside the turn: a run before this one has taken its own away
     if (items.length) starts?.(items.length)
     let sent = 0
+    const failed: Item[] = []
     for (let at = 0; at < items.length; at += atOnce)
       await Promise.all(
         items.slice(at, at + atOnce).map(async (item) => {
+          if (failed.some((one) => waitsFor(item, one))) return
           try {
             await send(item)
             await waiting.remove(item)
             sent++
           } catch (error) {
+            failed.push(item)
             console.warn(`[${waiting.name}]`, error)
             if (isPartMissing(error)) tellOutdated(error as Error)
           }
