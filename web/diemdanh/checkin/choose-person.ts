@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { personalPhoto } from '#components/personal-photo'
-import { redraw } from '#components/screens'
+import { redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import type { Lookalike } from '#records/checkins'
 import { reasonOf } from '#utils/reason'
@@ -29,7 +29,8 @@ export function choosePerson(photo?: string) {
       guard: false,
       closed: () => answer(chosen),
       body: () => {
-        const found = people && words.trim().length > 1 ? findPeople(people, words).slice(0, MOST) : undefined
+        const isAsked = words.trim().length > 1
+        const found = people && isAsked ? findPeople(people, words).slice(0, MOST) : undefined
         return html`${
             photo
               ? html`<img
@@ -41,7 +42,7 @@ export function choosePerson(photo?: string) {
               : nothing
           }
           ${searchField('personInPhoto', 'Tên hoặc mã NV', words, (text) => (words = text))}
-          ${problem ? html`<p class="text-danger mt-2">${problem}</p>` : nothing}
+          ${problem ? html`<p class="text-danger mt-2">${problem}</p>` : isAsked && !people ? skeleton() : nothing}
           <div class="list-group mt-2">
             ${found?.map(
               ({ id, name, employeeCode, elsewhere }) =>

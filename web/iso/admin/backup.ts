@@ -49,6 +49,15 @@ export const ISO_BACKUP_COLLECTIONS = [
   ISO_FOLDERS,
 ]
 
+/** Who asked for the disposal of a record, who approved it, and when it was done. */
+const DISPOSITION = [
+  'dispositionRequestedBy',
+  'dispositionRequestedAt',
+  'dispositionReason',
+  'dispositionApprovedBy',
+  'dispositionApprovedAt',
+  'disposedAt',
+]
 /**
  * What stands or falls with the state that comes back: a later approval or signature would stand for a file that it never
  * saw. Entries that lack one of these had none.
@@ -65,18 +74,7 @@ const OF_ITS_STATE: Record<string, readonly string[]> = {
     'mergedInto',
     'mergedAt',
   ],
-  [ISO_RECORDS]: [
-    'versionCount',
-    'lastUpdatedNote',
-    'lastUpdatedBy',
-    'lastUpdatedAt',
-    'dispositionRequestedBy',
-    'dispositionRequestedAt',
-    'dispositionReason',
-    'dispositionApprovedBy',
-    'dispositionApprovedAt',
-    'disposedAt',
-  ],
+  [ISO_RECORDS]: ['versionCount', 'lastUpdatedNote', 'lastUpdatedBy', 'lastUpdatedAt', ...DISPOSITION],
   [ISO_AUDIT_PLANS]: ['conclusion', 'completedAt', 'completedBy'],
 }
 const withoutLater = (name: string, fields: object) => ({
@@ -88,17 +86,7 @@ const withoutLater = (name: string, fields: object) => ({
 const IN_FORCE = ['status', 'currentVersion', 'pdfUrl', 'softUrl'] as const
 
 /** The file of a record that was disposed of is gone: what an earlier state says of both does not come back. */
-const OF_DISPOSAL = [
-  'status',
-  'fileUrl',
-  'filePath',
-  'disposedAt',
-  'dispositionRequestedBy',
-  'dispositionRequestedAt',
-  'dispositionReason',
-  'dispositionApprovedBy',
-  'dispositionApprovedAt',
-]
+const OF_DISPOSAL = ['status', 'fileUrl', 'filePath', ...DISPOSITION]
 const without = (fields: object, names: readonly string[]) =>
   Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)))
 
