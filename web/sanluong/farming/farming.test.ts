@@ -97,6 +97,7 @@ test('each minutes record accepts one task: its kind, its disease, up to 15 days
     [...acceptance(tasks, found, templates).keys()].map(({ lan }) => lan)
   const two = [task({ lan: 2 }), task()]
   expect(of(two, [minutes('2026-05-15')])).toEqual([1])
+  expect(of(two, [minutes('2026-05-15', 'phấn trắng ')])).toEqual([1]) // as a phone types it
   expect(of(two, [minutes('2026-05-16')])).toEqual([])
   expect(of(two, [minutes('2026-04-01', 'Nấm hồng')])).toEqual([])
   const spread = (lan: number) => ({ loai: 'bonphan', lan, ngay: '2026-12-30' }) as unknown as AcceptedBy

@@ -15,7 +15,7 @@ import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
-import { byText } from '#utils/text'
+import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
@@ -112,7 +112,7 @@ export async function gui(): Promise<void> {
     (one) =>
       one.loaiNV === kind &&
       one.ngay === day &&
-      (kind !== 'benh' || (one.so.benh === figures.benh && one.so.lan === figures.lan)),
+      (kind !== 'benh' || (fold(one.so.benh) === fold(figures.benh) && one.so.lan === figures.lan)),
   )
   const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
   const beyond = beyondMonth({ loaiNV: kind, ngay: day, so: figures }, others, lot.dienTich)

@@ -87,11 +87,12 @@ test('other work by its minutes', () => {
     minutes('kkmo', { cayVanh: 1, tongCay: 2 }),
     minutes('kkmo', { cayVanh: 1, tongCay: 2 }, 'A', 5),
     minutes('benh', { benh: 'Phấn trắng', dt: 2, cong: 1 }),
+    minutes('benh', { benh: 'phấn trắng', dt: 1 }, 'B'),
     minutes('ganmcm', { ngua: 0, maiChe: 7 }),
     minutes('tia', { hinhThuc: 'Tỉa chồi', soCay: 9 }),
   ])
   expect(lines.map(({ nd, kl, dvt }) => `${nd}: ${kl} ${dvt}`)).toEqual([
-    'Phòng trị bệnh phấn trắng: 2 Ha',
+    'Phòng trị bệnh phấn trắng: 3 Ha',
     'Mái che chén PE: 7 Cái',
     'Kiểm tra chất lượng máng chắn mưa: 75 %',
     'KK mở bổ sung: 5 Ha',

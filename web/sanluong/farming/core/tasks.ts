@@ -7,6 +7,7 @@ import { lanOf } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { addDays, isDay, lastDay } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { fold } from '#utils/text'
 
 export type AcceptedBy = FertiliserMinutes | WorkMinutes
 
@@ -123,7 +124,7 @@ function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: Far
   return (
     minutes.loai === 'nongvu' &&
     minutes.loaiNV === loaiBB &&
-    (!bbBenh || minutes.so?.benh === bbBenh) &&
+    (!bbBenh || fold(minutes.so?.benh) === fold(bbBenh)) &&
     minutes.ngay >= task.tu &&
     minutes.ngay <= addDays(task.den, LATE)
   )

@@ -11,6 +11,7 @@ import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
 import { GRADES } from '#sanluong/team-month/constants'
 
 export interface Team {
@@ -75,14 +76,16 @@ const sumOf = (minutes: readonly WorkMinutes[], key: string) =>
   )
 const two = (value: number) => showNumber(value, 2)
 
-/** Groups by a text field, in the order of their codes. */
+/** Groups by a text field, in the order of their codes. "phấn trắng" and "Phấn trắng" are one, named as written first. */
 function groups(minutes: readonly WorkMinutes[], field: string) {
-  const found = new Map<string, WorkMinutes[]>()
+  const found = new Map<string, [name: string, ct: WorkMinutes[]]>()
   for (const one of minutes) {
-    const key = String(one.so?.[field] ?? '').trim() || 'Khác'
-    found.set(key, [...(found.get(key) ?? []), one])
+    const name = String(one.so?.[field] ?? '').trim() || 'Khác'
+    const group = found.get(fold(name))
+    if (group) group[1].push(one)
+    else found.set(fold(name), [name, [one]])
   }
-  return [...found].sort(([a], [b]) => (a < b ? -1 : 1))
+  return [...found.values()].sort(([a], [b]) => (a < b ? -1 : 1))
 }
 
 const GUARDS: Record<string, string> = {
