@@ -24,7 +24,7 @@ import { xuatExcel } from './progress-report'
 import { viTriSoVoiLo } from './diary'
 import { load, year } from './programme'
 import { khCongTy } from './documents'
-import { chiTietBon, moiThau } from './mechanised'
+import { chiTietBon, codeOfGroup, machineSettings, moiThau, renameCode } from './mechanised'
 import { kho, twinOf } from './receipts'
 import { tinhPA } from './scenarios'
 import { trangThaiLo } from './status'
@@ -121,6 +121,15 @@ test('how far a lot is', () => {
   expect(trangThaiLo(only, plan(), applied(100, 9))).toBe('dang')
   expect(trangThaiLo(only, plan(), applied(149, 9.996))).toBe('xong')
   expect(trangThaiLo(only, plan(), applied(150, 10))).toBe('vuot')
+})
+
+test('a price code that gets another name stays with its groups', () => {
+  const settings = machineSettings(null)
+  const [first, young] = settings.ma
+  const groups = ['KD|Hàng đơn|VC', 'KTCB|Hàng đơn|KTCB']
+  settings.map['KD|Hàng kép|VC'] = young!.ten
+  renameCode(settings, young!, 'Kiến thiết 2027', groups)
+  expect([...groups, 'KD|Hàng kép|VC'].map((key) => codeOfGroup(settings, key))).toEqual([first, young, young])
 })
 
 test('scenarios, the sheet for machines, and the company’s plan', () => {

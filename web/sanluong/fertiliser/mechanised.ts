@@ -33,8 +33,16 @@ export function machineSettings(config: YearConfig | null): MachineSettings {
 
 /** The chosen code of a group; until one is chosen the one for its class of garden. */
 export function codeOfGroup({ ma, map }: MachineSettings, key: string): PriceCode | undefined {
-  const garden = key.startsWith('KD|') ? '-KD' : '-KTCB'
-  return ma.find(({ ten }) => ten === map[key]) ?? ma.find(({ ten }) => ten.endsWith(garden)) ?? ma[0]
+  const garden = key.startsWith('KD|') ? /\bKD\b/ : /\bKTCB\b/
+  return ma.find(({ ten }) => ten === map[key]) ?? ma.find(({ ten }) => garden.test(ten)) ?? ma[0]
+}
+
+/** Another name for a price code. Groups that have it, chosen or not, keep it: their work must not change its price. */
+export function renameCode(settings: MachineSettings, code: PriceCode, name: string, groups: readonly string[]) {
+  const own = groups.filter((key) => codeOfGroup(settings, key) === code)
+  const chosen = Object.keys(settings.map).filter((key) => settings.map[key] === code.ten)
+  for (const key of [...own, ...chosen]) settings.map[key] = name
+  code.ten = name
 }
 
 const DETAILS: Record<string, readonly [plain: string, organic: string]> = {

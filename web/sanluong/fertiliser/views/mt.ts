@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
@@ -15,6 +15,7 @@ import {
   machineSettings,
   moiThau,
   type PriceCode,
+  renameCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
 import { _chanGhi, _ls, isAdmin, SanluongBonPhan, shown, stamp, typing, year } from '#sanluong/fertiliser/programme'
@@ -22,6 +23,7 @@ import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { db, doc, runTransaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
 
 export const shared = { to: false, search: false }
 
@@ -42,7 +44,10 @@ function _ktTinh(): MachineRow[] {
   return moiThau(config, plans, year.diary)
 }
 
-const number = (value: number, set: (value: number) => unknown, label: string, amount = false) =>
+/** Rows and passes that a machine makes on a hectare, at most; more is asked about. */
+const MOST_PASSES = 10
+
+const number = (value: number, set: (value: number) => unknown, label: string, form: NumberForm = {}) =>
   html`<input
     class="form-control form-control-sm text-end"
     style="min-width:5rem"
@@ -50,9 +55,9 @@ const number = (value: number, set: (value: number) => unknown, label: string, a
     inputmode="decimal"
     aria-label=${label}
     ?disabled=${!isAdmin()}
-    .value=${unlessTyped(typedNumber(value, amount ? { decimals: 0 } : {}))}
+    .value=${unlessTyped(typedNumber(value, form))}
     @change=${({ target }: Event) => {
-      set(settleNumber(target as HTMLInputElement, amount ? { decimals: 0, amount } : {}) ?? 0)
+      set(settleNumber(target as HTMLInputElement, form) ?? 0)
       redraw()
     }}
   />`
@@ -63,6 +68,7 @@ const normField = (row: MachineRow, name: 'soHang' | 'soDuong', label: string) =
         row[name],
         (value) => (settings().ktcb[row.khoa] = { ...settings().ktcb[row.khoa], [name]: value }),
         `${label} ${row.nhan} ${row.tk}`,
+        { usual: [0, MOST_PASSES] },
       )
     : '-'
 
@@ -109,16 +115,16 @@ const priceCodes = () =>
                     ?disabled=${!isAdmin()}
                     .value=${unlessTyped(code.ten)}
                     @change=${({ target }: Event) => {
-                      const { map } = settings()
-                      const name = (target as HTMLInputElement).value.trim()
-                      for (const key of Object.keys(map)) if (map[key] === code.ten) map[key] = name
-                      code.ten = name
+                      const groups = moiThau(year.cfg, year.plans).map(({ khoa }) => khoa)
+                      renameCode(settings(), code, (target as HTMLInputElement).value.trim(), groups)
                       redraw()
                     }}
                   />
                 </td>
                 <td>${number(code.heSo, (value) => (code.heSo = value), `Hệ số ${code.ten}`)}</td>
-                <td>${number(code.donGia, (value) => (code.donGia = value), `Đơn giá ${code.ten}`, true)}</td>
+                <td>
+                  ${number(code.donGia, (value) => (code.donGia = value), `Đơn giá ${code.ten}`, { decimals: 0, amount: true })}
+                </td>
               </tr>`,
           )}
         </tbody>
@@ -206,6 +212,8 @@ export async function luuMT() {
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
+  const names = new Set(ma.map(({ ten }) => fold(ten)))
+  if (names.has('') || names.size < ma.length) return showAlert('Mỗi mã đơn giá cần một tên riêng.')
   const first = machineSettings(typed!.from)
   const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   let saved: MachineSettings = settings()
