@@ -1,5 +1,6 @@
 // A veil over the page during a step that nobody may disturb, with a line of text and how far it is.
 import { html, nothing, render } from 'lit-html'
+import { askBeforeLeaving } from '#utils/leaving'
 import { placeBeside } from './mount'
 
 export interface Progress {
@@ -8,6 +9,10 @@ export interface Progress {
   /** Somebody pressed "Dừng"; only where `stoppable` was asked for. */
   readonly stopped: boolean
 }
+
+let running = 0
+/** A step that is left in the middle does half its work: an import, the plans of a year. */
+askBeforeLeaving(() => running > 0)
 
 /** Runs a long step under the veil, which leaves with it, also when it fails. */
 export async function withProgress<T>(
@@ -27,6 +32,7 @@ export async function withProgress<T>(
   const page = document.getElementById('page')
   const reachable = page && !page.inert // else another step has it
   if (reachable) page.inert = true
+  running++
   try {
     return await run({
       say(line, done = 0, total = 0) {
@@ -38,6 +44,7 @@ export async function withProgress<T>(
       },
     })
   } finally {
+    running--
     holder.remove()
     if (reachable) page.inert = false
   }
