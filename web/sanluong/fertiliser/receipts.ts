@@ -22,6 +22,7 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
+import { readRows } from '#utils/whole-collection'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
 import {
@@ -149,7 +150,17 @@ export function moNhap() {
         )}
         ${field('Đội nhận (*)', select('doi', choices(named(teams), form.doi)))}
         ${form.loai === 'dieuchuyen' ? field('Từ đội', select('tuDoi', choices(named(teamCodes()), form.tuDoi, '—'))) : ''}
-        ${field('Ngày (*)', dateField({ value: form.ngay, past: true, change: (day) => (form.ngay = day) }))}
+        ${field(
+          'Ngày (*)',
+          dateField({
+            value: form.ngay,
+            past: true,
+            change(day) {
+              form.ngay = day
+              redraw()
+            },
+          }),
+        )}
         ${field('Số phiếu', text('soPhieu'))} ${field('Nguồn / nhà cung cấp', text('nguon'))}
         ${TEN.map((name, kind) =>
           field(
@@ -165,6 +176,14 @@ export function moNhap() {
           ),
         )}
         ${field('Ghi chú', text('ghiChu'), 'form-label col-12')}
+        ${
+          isDay(form.ngay) && !form.ngay.startsWith(String(year.nam))
+            ? html`<p class="text-warning-emphasis mb-0">
+                Phiếu ngày ${showDay(form.ngay)} tính vào kho phân năm <b>${year.nam}</b>. Thuộc năm khác thì chọn lại
+                năm ở đầu trang trước.
+              </p>`
+            : ''
+        }
       </div>`,
     cancel: 'Huỷ',
     save: { label: '💾 Lưu', run: luuNhap },
@@ -182,6 +201,20 @@ export const twinOf = <Known extends Voucher>(typed: Voucher, receipts: readonly
     const [known, number] = [one, typed].map(({ soPhieu = '' }) => fold(soPhieu).trim())
     return known && number ? known === number : one.ngay === typed.ngay && _arr4(one.kg).join() === typed.kg.join()
   })
+
+/**
+ * What was entered for the other of the two years that a day may count to: on 2 January the page shows the new year, and a
+ * colleague may have entered the paper of 30 December for the old one. Nothing where it cannot be read now.
+ */
+async function ofOtherYear(ngay: string, doi: string) {
+  const written = Number(ngay.slice(0, 4))
+  const other = year.nam === written ? written + 1 : written
+  if (other > written && !ngay.startsWith(`${written}-12`)) return []
+  return readRows<FertiliserReceipt>(collection(db, FERTILISER_RECEIPTS), [
+    ['nam', '==', other],
+    ['doi', '==', doi],
+  ]).catch(() => [])
+}
 
 /** False: the form stays open. */
 async function luuNhap(): Promise<boolean> {
@@ -201,8 +234,10 @@ async function luuNhap(): Promise<boolean> {
     !(await showConfirm(`Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}. Vẫn lưu?`))
   )
     return false
-  const twin = twinOf({ ...form, tuDoi: fromTeam }, year.receipts)
-  const by = twin?.createdByName ? ` (${twin.createdByName} nhập)` : ''
+  const typed = { ...form, tuDoi: fromTeam }
+  const twin = twinOf(typed, year.receipts) ?? twinOf(typed, await ofOtherYear(ngay, doi))
+  const where = twin && twin.nam !== year.nam ? ` ở kho phân năm ${twin.nam}` : ''
+  const by = where + (twin?.createdByName ? ` (${twin.createdByName} nhập)` : '')
   const known = twin && `phiếu ${twin.soPhieu ?? ''} ngày ${showDay(twin.ngay)}`.replace('  ', ' ')
   if (twin && !(await showConfirm(`Đã có ${known}${by}: ${kilosText(twin.kg)}. Vẫn lưu thêm phiếu này?`))) return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
