@@ -320,6 +320,9 @@ function barBelow() {
   })
 }
 
+/** Also with an empty table: its last trolley was taken out and that is to be saved, or crumbing has some to fill in again. */
+const hasWork = ({ line, rows }: Block) => !!rows.length || !!crumbedFor(line.id).trolleys
+
 export function view() {
   if (!rollingLines().length || !mes.date) return nothing
   if (!lists.records?.loaded) return lists.records?.live === false || lineIsAway() ? nothing : skeleton()
@@ -346,7 +349,7 @@ export function view() {
         : nothing
     }
     ${
-      blocks.some(({ rows }) => rows.length)
+      blocks.some(hasWork) || draft().removed.size
         ? html`<div class="row g-3">
               ${blocks.map((block) => html`<div class="col-12 col-xl-6">${lineBlock(block)}</div>`)}
             </div>
