@@ -17,7 +17,7 @@ import { factoryNow, renewTanks } from './blending-frame'
 import { may } from './blending-rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
 import { NotSaved } from './save-tank'
-import { isPurchase, readSources, sourceOfCompartment, sources } from './tank-sources'
+import { isPurchase, partnerOf, readSources, sourceOfTank } from './tank-sources'
 import { tanks } from './tank-store'
 
 export interface CompartmentForm {
@@ -56,15 +56,14 @@ export function changeFills(entries: Entry[]) {
 /** "28/3" */
 export const code = () => (bin ? `${bin.number}/${bin.cycle}` : '')
 
-/** Sources of the laboratory's settings name their partner; a compartment older than those names it itself. */
-const partnerOfSource = (id: string) => sources().find((source) => source.id === id)?.partnerId
-export const picksPartner = () => bin?.source === 'toll' && !partnerOfSource(bin.source)
+/** A compartment that is older than the sources names its partner itself. */
+export const picksPartner = () => bin?.source === 'toll' && !partnerOf(bin.source)
 /** Only material that is not from the company's gardens may be entered by hand alone. */
 export const mayBeUntraced = () => !!bin && (bin.origin === 'toll' || isPurchase(bin.source))
 
 export async function openCompartmentForm(loaded: Tank | undefined) {
   ;[views] = await Promise.all([import('./compartment-form-view'), readSources()])
-  const source = sourceOfCompartment(loaded)
+  const source = sourceOfTank(loaded)
   const stored = loaded && (JSON.parse(JSON.stringify(loaded)) as Tank)
   bin = {
     id: loaded?.id ?? doc(collection(db, BLENDING)).id,
@@ -170,7 +169,7 @@ export const compartmentForm = {
   onCoagSourceChange(source = bin?.source ?? '') {
     if (!bin) return
     bin.source = source
-    const partner = partnerOfSource(source)
+    const partner = partnerOf(source)
     bin.origin = partner || source === 'toll' ? 'toll' : 'company'
     if (partner) bin.partner = partner
     if (!mayBeUntraced()) bin.noTrace = false

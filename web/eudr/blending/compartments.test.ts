@@ -3,8 +3,9 @@ import { withBackend } from '#backend/testing'
 import * as dialogs from '#components/dialog'
 import type { Fill, Tank } from '#records/blending'
 import { FirestoreService } from '#utils/firestore-service'
+import { EudrToll } from '#eudr/toll/toll'
 import { EudrTollDelivery } from '#eudr/toll/toll-delivery'
-import { forgetLots } from '#eudr/trucks/trucks'
+import { EudrSanLuongXe, forgetLots } from '#eudr/trucks/trucks'
 import { EudrBlending } from './blending'
 import { openShipments } from './fill-form'
 import { saveCompartment } from './save-compartment'
@@ -167,4 +168,29 @@ test('what the factory weighed of a partner can be put into its compartment, on 
   EudrBlending.openFillModal()
   await EudrTollDelivery.load() // tests before this one had none
   await vi.waitFor(() => expect(openShipments().map(({ vehicle }) => vehicle.id)).toEqual(['t#0']), 20_000)
+})
+
+test('latex of a partner is weighed in as purchases are, and stays the partner’s when its tank is corrected', async () => {
+  const sources = [
+    { id: 'cty', name: 'Công ty', suffix: '' },
+    { id: 'tm', name: 'Thu mua', suffix: 'TM' },
+    { id: 'ht', name: 'Hưng Thịnh', suffix: 'HT' }, // only the partner's record names it
+  ]
+  const truck = { deliveryId: 'l', soXe: '93H-1', doi: 'HT', ngay: day, tripNo: 1, allocatedKg: 900 }
+  const tank = { date: day, factory: 'A1', tankNo: 3, code: 'H3/1', sourceType: 'ht', status: 'full' }
+  const { documents } = await withBackend({
+    'eudrTollPartners/p1': { name: 'Hưng Thịnh', materialSuffix: 'HT' },
+    'harvestData/l': { importDate: day, source: 'WEX_PURCHASE', manual: true, soXe: '93H-1', donVi: 'HT', muNuoc: 900 },
+    'eudrBlending/l': { ...tank, origin: 'company', totalWeight: 900, allocations: [truck] },
+  })
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(sources) })
+  await EudrToll.load()
+  await EudrSanLuongXe.loadForDate(day)
+  await EudrSanLuongXe.load() // tests before this one had other trucks
+  const open = vi.spyOn(dialogs, 'openDialog').mockReturnValue({ close() {} } as never)
+  await EudrBlending.taiMayChu()
+  await EudrBlending.openModal('l')
+  await EudrBlending.reloadXe()
+  await open.mock.lastCall![0].save!.run({} as never)
+  expect(documents.get('eudrBlending/l')).toMatchObject({ sourceType: 'ht', origin: 'toll', tollPartnerId: 'p1' })
 })

@@ -21,7 +21,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { fold, matches } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
-import { companySource, isPurchase, purchaseSource } from './tank-sources'
+import { companySource, isPurchase, partnerOf, purchaseSource } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
 
@@ -150,7 +150,8 @@ export function followSource() {
   }
   form.mixed = kinds.size > 1
   if (form.mixed || !kinds.size) return
-  if (kinds.has(true)) form.source = isPurchase(form.source) ? form.source : purchaseSource()
+  // A partner's latex is weighed in as purchases are.
+  if (kinds.has(true)) form.source = isPurchase(form.source) || partnerOf(form.source) ? form.source : purchaseSource()
   else if (isPurchase(form.source)) form.source = companySource()
 }
 

@@ -14,7 +14,7 @@ import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { may } from './blending-rights'
 import { NotSaved, saveTank } from './save-tank'
-import { companySource, readSources } from './tank-sources'
+import { partnerOf, readSources, sourceOfTank } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
 import {
@@ -109,7 +109,7 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
     factory,
     tankNo: String(loaded?.tankNo ?? ''),
     grade: loaded?.grade ?? '',
-    source: loaded?.sourceType || companySource(),
+    source: sourceOfTank(loaded),
     status: loaded?.status ?? 'filling',
     lines: linesOf(loaded?.allocations),
     typing: new Map(),
@@ -157,6 +157,7 @@ async function save(): Promise<boolean> {
               : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
+  const partner = partnerOf(source) ?? (source === loaded?.sourceType ? loaded.tollPartnerId : '') ?? ''
   const { stored, theirs } = await saveTank({
     id,
     loaded,
@@ -170,8 +171,8 @@ async function save(): Promise<boolean> {
       tankNo: Number(tankNo) || tankNo,
       grade,
       sourceType: source,
-      origin: loaded?.origin ?? 'company',
-      tollPartnerId: loaded?.tollPartnerId ?? '',
+      origin: partner ? 'toll' : 'company',
+      tollPartnerId: partner,
       status,
     },
   }).catch((error: unknown) => {

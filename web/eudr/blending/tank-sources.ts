@@ -4,19 +4,40 @@ import type { Choice } from '#components/choices'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { deviceValue } from '#utils/device-store'
 import { modules } from '#utils/modules'
-import { fold } from '#utils/text'
+import { fold, normCode } from '#utils/text'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 
 /** On a new device nothing is kept yet: a tank without its source would give its lots the wrong suffix. */
 export async function readSources() {
+  const partners = EudrToll.ensureLoaded().catch((error: Error) => console.warn('[EUDR] đối tác:', error.message))
   if (!sources().length && !modules.eudrIsPartner) await EudrToll._loadMatSources()
+  await partners
 }
 
 export function sources(): MaterialSource[] {
   if (modules.eudrIsPartner) return EudrToll.ownSources()
   const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
   return Array.isArray(kept) ? kept : []
+}
+
+/** The processing partner whose rubber it brings, by the laboratory's settings or the partner's record; '' for the company's. */
+export function partnerOfSource({ id, name, suffix, partnerId }: MaterialSource): string {
+  if (partnerId) return partnerId
+  const partners = EudrToll.getPartners()
+  const found =
+    (suffix && partners.find(({ materialSuffix }) => materialSuffix === suffix)) ||
+    partners.find(({ materialSourceId }) => materialSourceId === id) ||
+    partners.find((one) => {
+      const own = normCode(one.name)
+      return !one.materialSourceId && !one.materialSuffix && !!own && normCode(name).includes(own)
+    })
+  return found ? found.id : ''
+}
+/** Undefined: the settings do not name this source. */
+export function partnerOf(id: string): string | undefined {
+  const source = sources().find((one) => one.id === id)
+  return source && partnerOfSource(source)
 }
 
 const older: Record<string, string> = { company: '🏭 Công ty', purchase: '🛒 Thu mua', toll: '🤝 Gia công' }
@@ -48,7 +69,7 @@ export const purchaseSource = () => sources().find(({ id }) => isPurchase(id))?.
 
 /** The company's own source: the one without a suffix, if there is one. */
 export function companySource() {
-  const own = sources().filter(({ partnerId }) => !partnerId)
+  const own = sources().filter((source) => !partnerOfSource(source))
   return (own.find(({ suffix }) => !suffix) ?? own[0])?.id ?? 'company'
 }
 
@@ -65,7 +86,7 @@ export function latexSources(chosen: string): Choice[] {
 export function compartmentSources(chosen: string): Choice[] {
   const offered = sources().map((source) => ({
     value: source.id,
-    label: `${source.partnerId ? '🤝' : '🏭'} ${labelOf(source)}`,
+    label: `${partnerOfSource(source) ? '🤝' : '🏭'} ${labelOf(source)}`,
   }))
   if (!offered.length) offered.push({ value: 'company', label: older.company! })
   if (chosen && !offered.some(({ value }) => value === chosen))
@@ -73,10 +94,10 @@ export function compartmentSources(chosen: string): Choice[] {
   return offered
 }
 
-/** The source that a compartment's form opens with. */
-export function sourceOfCompartment(stored?: { sourceType?: string; origin?: string; tollPartnerId?: string }) {
+/** The source that the form of a tank or compartment opens with. */
+export function sourceOfTank(stored?: { sourceType?: string; origin?: string; tollPartnerId?: string }) {
   const ofPartner = (partner?: string) =>
-    sources().find(({ partnerId }) => partner && partnerId === partner)?.id ?? 'toll'
+    sources().find((source) => partner && partnerOfSource(source) === partner)?.id ?? 'toll'
   if (stored) {
     if (stored.sourceType) return stored.sourceType
     return stored.origin === 'toll' && stored.tollPartnerId ? ofPartner(stored.tollPartnerId) : companySource()

@@ -10,6 +10,7 @@ import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import { list as tankList, tanks } from '#eudr/blending/tank-list'
+import { partnerOfSource } from '#eudr/blending/tank-sources'
 import { workDate } from '#eudr/blending/work-day'
 import { EudrToll } from '#eudr/toll/toll'
 import { capacityOf } from '#sanxuat/lots/core/finished-lots'
@@ -106,17 +107,7 @@ export function _guessSource(): string {
 
 export function _sourceToPartner(given: MaterialSource | string): string | undefined {
   const source = typeof given === 'string' ? sources().find(({ id }) => id === given) : given
-  const partners = EudrToll.getPartners()
-  if (!source) return undefined
-  const name = normCode(source.name)
-  const found =
-    (source.suffix && partners.find(({ materialSuffix }) => materialSuffix === source.suffix)) ||
-    partners.find(({ materialSourceId }) => materialSourceId === source.id) ||
-    partners.find((one) => {
-      const own = normCode(one.name)
-      return !one.materialSourceId && !one.materialSuffix && !!own && name.includes(own)
-    })
-  return found ? found.id : undefined
+  return (source && partnerOfSource(source)) || undefined
 }
 
 // ---- what the ticked tanks say
