@@ -6,9 +6,9 @@ import { empty } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { capped } from '#components/unroll'
-import { showDay, showShortDay } from '#utils/dates'
+import { showDay, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { filter, held, mayReport, nameOf, pointName, SanluongNongVu, teamName, thisYear } from './calendar'
+import { filter, held, mayReport, nameOf, pointName, rows, SanluongNongVu, teamName, thisYear } from './calendar'
 import { STATUSES } from './constants'
 import { codeOf, isMilestone, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'
@@ -19,7 +19,8 @@ const select = (key: Key, label: string, options: Parameters<typeof choices>[0],
     Object.assign(filter, { [key]: value }),
   )
 
-/** In January the work at hand is still that of the old plan. */
+/** In January the work at hand is still that of the old plan, also where the new one is there. */
+const isJanuary = () => today().startsWith(`${held.nam}-01`)
 const lastYear = () =>
   html`<button type="button" class="btn btn-link" @click=${() => SanluongNongVu.doiNam(held.nam - 1)}>
     Xem việc năm ${held.nam - 1}
@@ -99,6 +100,7 @@ const line = (row: TaskRow) => {
 const MOST = 300
 export function taskView() {
   const tasks = taskList()
+  const isPlanned = rows().length > 0
   return html`<div class="k-bar mb-2">
       ${filters()}
       <span class="k-push"
@@ -107,6 +109,7 @@ export function taskView() {
     </div>
     <p class="text-secondary mb-2">
       ${showNumber(tasks.length)} việc · ${showNumber(new Set(tasks.map(({ plan }) => plan.loKey)).size)} lô
+      ${isJanuary() && isPlanned ? html` · việc tháng 12 chưa báo nằm ở năm trước: ${lastYear()}` : nothing}
     </p>
     ${
       tasks.length
@@ -132,7 +135,7 @@ export function taskView() {
           </div>`
         : held.problem && !held.plans.length
           ? nothing
-          : held.plans.length
+          : isPlanned
             ? empty('Không có việc nào khớp bộ lọc')
             : empty(`Chưa có kế hoạch theo lô năm ${held.nam}`, held.nam === thisYear() ? lastYear() : nothing)
     }`
