@@ -211,7 +211,7 @@ export async function suaMau(code = '') {
     thang: first ? (first.hangThang ? '*' : showMonths(first)) : '',
     lap: number(first?.lap ?? 1),
     dvt: first?.dvt ?? '',
-    klTheo: first?.klTheo ?? 'dt',
+    klTheo: first ? (first.klTheo ?? '') : 'dt',
     kichHoat: first?.kichHoat || 'thang',
     suKien: first?.suKien ?? '',
     loaiBB: first?.loaiBB ?? '',
