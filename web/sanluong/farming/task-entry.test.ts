@@ -25,3 +25,17 @@ test('a report that is sent twice is stored once; one on what a colleague has sa
   await taskEntry.save({ ...report, seen: saidAt(stored()), baoXong: undefined }, { title })
   expect(stored()).toEqual(task)
 })
+
+test('a report from a day without a line finds its task, whose months the office has changed since', async () => {
+  const [early, late] = [
+    { ...task, tu: '2026-01-01', den: '2026-02-28' },
+    { ...task, lan: 2, tu: '2026-04-01', den: '2026-05-31' },
+  ]
+  const backend = await withBackend({
+    [`${FARMING_PLANS}/2026__VA1`]: { nam: 2026, loCode: 'VA1', viec: [early, late] },
+  })
+  const waiting = { planId: '2026__VA1', ma: 'cs_co', lan: 1, tu: task.tu, seen: saidAt({}), now: {} }
+  await taskEntry.save({ ...waiting, baoXong: done('An', '1') }, { title })
+  const { viec } = backend.documents.get(`${FARMING_PLANS}/2026__VA1`) as unknown as FarmingPlan
+  expect(viec.map(({ baoXong }) => baoXong?.byName)).toEqual([undefined, 'An'])
+})

@@ -5,21 +5,28 @@ import { entryOf } from '#utils/outbox'
 
 export type Stamp = Pick<FarmingPlan, 'updatedAt' | 'updatedBy' | 'updatedByName'>
 
+/**
+ * The task that a person saw. Made anew meanwhile, the tasks may have other numbers: the months tell them apart. Where these
+ * were changed too, it is the one in whose time the work was done, or was to begin.
+ */
+function seenTask(tasks: readonly FarmingTask[], { ma, lan, tu, ngay }: SeenTask) {
+  const own = tasks.filter((one) => one.ma === ma)
+  const during = (day: string) => own.filter((one) => one.tu <= day && day <= one.den)
+  const ways = tu ? [own.filter((one) => one.tu === tu), during(ngay ?? tu), during(tu)] : [own]
+  const same = ways.find(({ length }) => length) ?? []
+  return same.find((one) => one.lan === lan) ?? (tu ? same[0] : undefined)
+}
+/** `ngay`: of the work that is reported. */
+type SeenTask = Pick<FarmingTask, 'ma' | 'lan'> & { tu?: string; ngay?: string }
+
 /** Changes one task of a lot's plan by what is stored now, so that two people on one lot do not undo each other. */
-export function storeTask(
-  planId: string,
-  { ma, lan, tu }: Pick<FarmingTask, 'ma' | 'lan'> & { tu?: string },
-  change: (task: FarmingTask) => void,
-  now: Stamp,
-) {
+export function storeTask(planId: string, seen: SeenTask, change: (task: FarmingTask) => void, now: Stamp) {
   const place = doc(db, FARMING_PLANS, planId)
   return runTransaction(db, async (transaction) => {
     const found = await transaction.get(place)
     if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
     const tasks = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
-    // Made anew meanwhile, the tasks may have other numbers: the months tell them apart.
-    const same = tasks.filter((one) => one.ma === ma && (!tu || one.tu === tu))
-    const task = same.find((one) => one.lan === lan) ?? (tu ? same[0] : undefined)
+    const task = seenTask(tasks, seen)
     if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
     change(task)
     transaction.update(place, { viec: tasks, ...now })
@@ -52,7 +59,7 @@ export function say(task: FarmingTask, { baoXong, hoan }: Said) {
 export const taskEntry = entryOf<TaskReport>('nongvu', ({ planId, ma, lan, tu, seen, now, ...said }) =>
   storeTask(
     planId,
-    { ma, lan, tu },
+    { ma, lan, tu, ngay: said.baoXong?.ngay },
     (stored) => {
       if (saidAt(stored) === saidAt(said)) return // an earlier try has arrived
       const { byName = 'Người khác' } = stored.baoXong ?? stored.hoan ?? {}
