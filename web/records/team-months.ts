@@ -54,6 +54,8 @@ export interface ExtraRow {
 export interface Score {
   diem: number | null
   nx: string
+  /** The suggestion that was taken over. As long as the remark says the same, nobody has written it himself. */
+  goiY?: string
 }
 
 /** What people enter. */

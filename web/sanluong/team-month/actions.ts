@@ -14,7 +14,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { settings } from '#utils/settings'
 import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
-import { faultsOf, newsIn, remarks, reportRows } from './core/sheet'
+import { faultsOf, newsIn, reportRows, suggestionsFor } from './core/sheet'
 import { teamMonthPaper } from './paper'
 import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidied } from './state'
 
@@ -87,9 +87,13 @@ export async function chot(lock: boolean): Promise<void> {
   const changed = news.length
     ? `⚠ Báo cáo vừa thay đổi từ lúc bạn mở:\n${news.slice(0, NAMED_LINES).join('\n')}${more}\n\n`
     : ''
+  const old = suggestionsFor(sheet.entries, sheet.figures!).filter(({ isOld }) => isOld)
+  const remarks = old.length
+    ? `⚠ Nhận xét ${old.map(({ key, at }) => `${key === 'p3' ? 'PL3' : 'PL4'} mục ${at + 1}`).join(', ')} còn theo số cũ: Hủy, rồi bấm 💡 để lấy lại gợi ý.\n\n`
+    : ''
   if (
     !(await showConfirm(
-      `${changed}${early}${missing}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
+      `${changed}${early}${missing}${remarks}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
     ))
   )
     return
@@ -103,20 +107,14 @@ export async function chot(lock: boolean): Promise<void> {
   showToast(`🔒 Đã chốt báo cáo KLNT ${named()}.`, 'success')
 }
 
-/** Suggested remarks into the boxes that are empty. */
+/** Suggested remarks into the boxes that are empty, or still hold the suggestion of earlier figures. */
 export async function dienGoiY(): Promise<void> {
   const figures = inForce()
   if (!figures || !mayEdit()) return
-  let filled = 0
-  const suggested = remarks(figures)
-  for (const key of ['p3', 'p4'] as const)
-    sheet.entries.cd[key].forEach((score, at) => {
-      if (score.nx.trim() || !suggested[key][at]) return
-      score.nx = suggested[key][at]
-      filled++
-    })
+  const suggested = suggestionsFor(sheet.entries, figures)
+  for (const { key, at, text } of suggested) Object.assign(sheet.entries.cd[key][at]!, { nx: text, goiY: text })
   drawNow()
-  if (!filled) await showAlert('Các ô nhận xét đã có nội dung (hoặc chưa có số liệu để gợi ý).')
+  if (!suggested.length) await showAlert('Các ô nhận xét đã có nội dung (hoặc chưa có số liệu để gợi ý).')
 }
 
 // ---- what lies behind a row

@@ -18,6 +18,7 @@ import {
   proposedMonth,
   remarks,
   reportRows,
+  suggestionsFor,
 } from './core/sheet'
 import { choose, load, sheet, store } from './state'
 
@@ -164,6 +165,17 @@ test('rows, remarks, and what is refused', () => {
   expect([planBasis(120_000), planBasis(95)].map((text) => text.match(/[\d,]+/)![0])).toEqual(['120,000', '95,000'])
   const before = (month: string) => `before ${month}`
   expect(['2026-03-10', '2026-03-11'].map((day) => proposedMonth(day, before))).toEqual(['before 2026-03', '2026-03'])
+})
+
+test('a suggested remark follows the figures until somebody writes his own', () => {
+  const text = remarks(figures).p3[0]!
+  const entries = entriesOf({ cd: { ...entriesOf().cd, p3: [{ diem: 35, nx: text, goiY: text }] } })
+  const later = { ...figures, tn: { tong: 4, loai: figures.tn.loai } }
+  const first = (now: TeamFigures) => suggestionsFor(entries, now).find(({ key, at }) => key === 'p3' && at === 0)
+  expect(first(figures)).toBeUndefined()
+  expect(first(later)).toMatchObject({ text: remarks(later).p3[0], isOld: true })
+  entries.cd.p3[0]!.nx = 'Tay nghề đều'
+  expect(first(later)).toBeUndefined()
 })
 
 test('two people in one sheet keep what each wrote, row by row', () => {

@@ -189,6 +189,18 @@ export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
   }
 }
 
+/** Remarks that nobody has written himself, and that the figures no longer bear out, or not yet: what would stand there. */
+export function suggestionsFor({ cd }: TeamEntries, figures: TeamFigures) {
+  const suggested = remarks(figures)
+  return (['p3', 'p4'] as const).flatMap((key) =>
+    cd[key].flatMap(({ nx, goiY }, at) => {
+      const text = suggested[key][at] ?? ''
+      const isOwn = !!nx.trim() && nx !== goiY
+      return isOwn || text === nx.trim() ? [] : [{ key, at, text, isOld: !!nx.trim() }]
+    }),
+  )
+}
+
 /** Above it a plan is in kg, below in tonnes. */
 const KILOS = 100_000
 const planTonnes = (plan: number) => (plan > KILOS ? plan / 1000 : plan)
@@ -204,7 +216,10 @@ export const proposedMonth = (today: string, before: (month: string) => string) 
 // ---- entries
 
 const scores = (stored: readonly Partial<Score>[] | undefined): Score[] =>
-  [0, 1, 2].map((at) => ({ diem: stored?.[at]?.diem ?? null, nx: stored?.[at]?.nx ?? '' }))
+  [0, 1, 2].map((at) => {
+    const { diem = null, nx = '', goiY } = stored?.[at] ?? {}
+    return { diem, nx, ...(goiY && { goiY }) }
+  })
 const extra = (stored: readonly Partial<ExtraRow>[] | undefined): ExtraRow[] =>
   (stored ?? []).map(({ id, nd = '', dvt = '', kl = null, gc = '' }, at) => ({ id: id || `d${at}`, nd, dvt, kl, gc }))
 
