@@ -7,7 +7,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { kept } from '#components/place'
-import { failure, redraw, skeleton } from '#components/screens'
+import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import type { ExtraRow, TeamEntries } from '#records/team-months'
@@ -82,7 +82,7 @@ const looks = { nhom: 'table-active fw-bold', tong: 'fw-bold', dam: 'fw-bold', '
 function extraRow(list: 'slRieng' | 'cvRieng', id: string, { stt }: ReportRow) {
   const own = sheet.entries[list].find((one) => one.id === id)!
   const put = (key: 'nd' | 'dvt' | 'gc') => (value: string) => (own[key] = value)
-  return html`<tr>
+  return html`<tr data-row=${id}>
     <td class="text-center k-off">${stt}</td>
     <td class="w-100">${text(own.nd, put('nd'), { label: 'Nội dung dòng thêm' })}</td>
     <td>${text(own.dvt, put('dvt'), { label: 'ĐVT' })}</td>
@@ -148,7 +148,8 @@ const add = (list: 'slRieng' | 'cvRieng', label: string) =>
       const id = Math.random().toString(36).slice(2, 10)
       const row: ExtraRow = { id, nd: '', dvt: list === 'slRieng' ? 'Kg' : '', kl: null, gc: '' }
       sheet.entries[list] = [...sheet.entries[list], row]
-      redraw()
+      drawNow()
+      document.querySelector<HTMLElement>(`[data-row="${id}"] input`)?.focus() // far above the button
     }}
   >
     ${label}
