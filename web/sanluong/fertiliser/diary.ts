@@ -234,6 +234,12 @@ function planBox() {
   </div>`
 }
 
+/** Said before the rest is typed: in January the page shows the new year. */
+const otherYear = () =>
+  isDay(form.ngay) && !form.ngay.startsWith(String(year.nam))
+    ? `Ngày bón ${showDay(form.ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`
+    : ''
+
 const field = (label: string, input: unknown, look = 'form-label col-6 col-md-4') =>
   html`<label class=${look}>${label} ${input}</label>`
 
@@ -268,7 +274,17 @@ function body() {
           />
           <datalist id="bpNkLots">${suggestions(lots)}</datalist>`,
       )}
-      ${field('Ngày bón', dateField({ value: form.ngay, past: true, change: (day: string) => (form.ngay = day) }))}
+      ${field(
+        'Ngày bón',
+        dateField({
+          value: form.ngay,
+          past: true,
+          change(day: string) {
+            form.ngay = day
+            redraw()
+          },
+        }),
+      )}
       ${field(
         'Lần bón',
         html`<select
@@ -288,7 +304,7 @@ function body() {
         </select>`,
       )}
     </div>
-    ${planBox()}
+    ${otherYear() ? html`<p class="text-danger">${otherYear()}</p>` : nothing} ${planBox()}
     <div class="row g-2 align-items-end">
       ${TEN.map((name, kind) =>
         field(
@@ -409,10 +425,7 @@ async function luuNK(): Promise<boolean> {
   const { ngay, lan } = form
   if (!isDay(ngay)) throw new Error('Nhập ngày bón.')
   if (ngay > today()) throw new Error('Ngày bón không được sau hôm nay.')
-  if (Number(ngay.slice(0, 4)) !== year.nam)
-    throw new Error(
-      `Ngày bón ${showDay(ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`,
-    )
+  if (otherYear()) throw new Error(otherYear())
   const bags = typedBags()
   if (bags.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
   if (!bags.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
