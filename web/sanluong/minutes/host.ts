@@ -52,7 +52,7 @@ export const whyReadOnly = () =>
   mayWrite() || modules.__RO_ACTIVE__
     ? nothing
     : html`<p class="alert alert-light border" role="status">
-        Bạn chỉ xem được biên bản: phòng ban của bạn chưa được mở ứng dụng Giám sát thu hoạch mủ.
+        Bạn chỉ xem được: phòng ban của bạn chưa được mở ứng dụng Giám sát thu hoạch mủ.
       </p>`
 
 const authored = (createdAt: string) => {

@@ -21,7 +21,7 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   const getDois = () => [{ idphongban: 'DV.VA', ten_doi: 'Veloa' }]
   vi.spyOn(Permissions, 'may').mockReturnValue(false)
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => false })
-  expect(document.body.textContent).toContain('Bạn chỉ xem được biên bản') // else the server refuses what was typed
+  expect(document.body.textContent).toContain('Bạn chỉ xem được') // else the server refuses what was typed
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => true })
   await SanluongNVGS.sua('a')
   await vi.waitFor(() => expect(field('nvgsLo').textContent).toContain('(không còn trong danh mục)'))

@@ -11,7 +11,7 @@ import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import type { ExtraRow, TeamEntries } from '#records/team-months'
-import { host } from '#sanluong/minutes/host'
+import { host, whyReadOnly } from '#sanluong/minutes/host'
 import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
 import { chiTiet, chot, dienGoiY, doi, inBC, luu, NAMED_LINES, xuatExcel } from './actions'
@@ -333,6 +333,7 @@ function state() {
       ? html`<p class="text-secondary">Khối lượng của đội bạn do tổ giám sát nghiệm thu: bạn xem và in được.</p>`
       : nothing
   }
+  ${isOwnMonth() ? nothing : whyReadOnly()}
   ${
     isLocked()
       ? html`<div class="alert alert-light border" role="status">
