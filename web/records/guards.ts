@@ -86,8 +86,11 @@ export interface DeviceReport {
   /** Milliseconds. */
   at?: number
 }
-/** Its copy in the store, which keeps the server's time. */
-export type GuardStatus = Omit<LiveGuard, 'updatedAt'> & { updatedAt?: StoredDate }
+/** Its copy in the store, which keeps the server's times. */
+export type GuardStatus = Omit<LiveGuard, 'updatedAt' | 'appStatusUpdatedAt'> & {
+  updatedAt?: StoredDate
+  appStatusUpdatedAt?: StoredDate
+}
 
 export interface GuardPoint {
   employeeId: string
