@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { sharing, stopPace } from '#diemdanh/network'
+import { sharing, stopPace, updateAppStatus } from '#diemdanh/network'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules, publish } from '#utils/modules'
 import { checkGpsHealth } from './denial'
@@ -32,13 +32,12 @@ const person = {
   assignments: [{ isPrimary: true, departmentId: '', departmentName: '', positionId: 'bv', positionName: 'Bảo vệ' }],
 }
 
+const agreement = {
+  'positionCommitments/g/records/a': { luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01T00:00:00.000Z' },
+}
+
 test('who agreed is recorded when he moves; a refusal is told once, and that it ended', async () => {
-  const { documents, live } = await withBackend(
-    {
-      'positionCommitments/g/records/a': { luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01T00:00:00.000Z' },
-    },
-    { as: person },
-  )
+  const { documents, live } = await withBackend(agreement, { as: person })
   startSecurityGpsSharing()
   expect(sharing.share).toBeUndefined() // nobody has agreed
   guard.webViTriDongY = true
@@ -63,7 +62,8 @@ test('who agreed is recorded when he moves; a refusal is told once, and that it 
   expect(guard.securityGpsDenied).toBe(true)
   fix(11.001)
   await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled']))
-  expect(documents.get(`${GUARD_STATUS}/g`)).toMatchObject({ gpsStatus: 'active' })
+  await updateAppStatus('background')
+  expect(documents.get(`${GUARD_STATUS}/g`)).toMatchObject({ gpsStatus: 'active', appStatus: 'background' })
 
   // No fix for minutes: the guard is told, but he refused nothing.
   const layer = () => document.getElementById('gpsDenialOverlay')?.style.display
@@ -78,4 +78,17 @@ test('who agreed is recorded when he moves; a refusal is told once, and that it 
   fix(11.002)
   expect(layer()).toBe('none')
   await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled', 'enabled', 'gps_off']))
+})
+
+test('the shift of a guard who sits at his gate lasts until he leaves', async () => {
+  const { documents } = await withBackend(agreement, { as: person })
+  onTestFinished(() => void vi.useRealTimers())
+  guard.webViTriDongY = true
+  startSecurityGpsSharing()
+  const evening = Date.now() + 3_600_000
+  for (const minutes of [0, 5, 10, 20, 25, 40]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: evening + minutes * 60_000 })
+    fix(11.1)
+  }
+  await vi.waitFor(() => expect(documents.list(GUARD_POINTS)).toHaveLength(3))
 })

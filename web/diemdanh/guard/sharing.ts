@@ -22,6 +22,8 @@ const DENIED = 1 // of a position error
 /** Metres that make a point without a network. */
 const OFFLINE_MOVE = 2
 const AGAIN_AFTER = 30_000
+/** Who stands still makes a point after so long, in ms: the shift of a guard at his gate lasts until he leaves. */
+const STILL = 15 * 60_000
 /** What took longer to arrive, in ms, had no network: the server's time would be that of its return. */
 const PROMPT = 30_000
 
@@ -176,12 +178,17 @@ const options = () => ({
   maximumAge: GPS_SETTINGS.gpsMaximumAge,
 })
 
+/** Of the last point, in ms. */
+let recordedAt = 0
+
 /** A new position: a point when the guard has moved, else a sign of life. */
 function take(place: Place, least: number) {
   here.position = place
   const back = clearDenial('✅ GPS đã được bật! Bạn có thể điểm danh.')
-  if (!back && isNear(place, least)) return void sendRtdbHeartbeat()
+  const isRecent = Math.abs(Date.now() - recordedAt) < STILL
+  if (!back && isRecent && isNear(place, least)) return void sendRtdbHeartbeat()
   guard.lastRecorded = place
+  recordedAt = Date.now()
   changed('guardPosition')
   saveSecurityGpsLocation().catch((error) => console.warn('[gps]', error))
 }
