@@ -4,7 +4,7 @@ import { html } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
-import { offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
+import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, me, type Place, showToast, whenOpened } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
@@ -55,6 +55,7 @@ export function pointOf(place: Place, at = new Date(rightNow())): WaitingPoint {
 }
 
 export async function saveGpsToOfflineQueue(point: WaitingPoint, documentId = newCode()) {
+  await initOfflineDB().catch(() => {}) // the first position may come before the store is open
   if (!offlineDB) return console.warn('[gps] no store on this device')
   return queue.add({ ...point, documentId } as WaitingPoint)
 }
@@ -102,7 +103,7 @@ const sendKept = ({ syncedFromNativeService: _native, ...point }: WaitingPoint, 
 async function sendNow(point: WaitingPoint, documentId: string, id: number | undefined) {
   const began = Date.now()
   const isLate = () => Date.now() - began > PROMPT
-  const sendLate = () => (id === undefined ? sendKept(point, documentId) : syncGpsQueue())
+  const taken = () => (id === undefined ? undefined : queue.remove({ id }))
   const { latitude, longitude, accuracy } = point
   const tree = await import('#utils/live')
   tree.followServerClock()
@@ -120,12 +121,14 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
     isSecurity: true,
   }
   await tree.set(tree.ref(tree.live, `${LIVE_GUARDS}/${point.employeeId}`), live)
-  if (isLate()) return sendLate()
+  if (isLate()) return id === undefined ? sendKept(point, documentId) : syncGpsQueue()
   const status = { ...live, ...noService(), updatedAt: serverTimestamp() }
   await Promise.all([
     setDoc
       .later(doc(db, GUARD_POINTS, documentId), { ...point, timestamp: serverTimestamp() })
-      .then(() => (isLate() ? sendLate() : id === undefined ? undefined : queue.remove({ id }))),
+      // The queue may have sent it before, and forgotten it: now the server's time lies over its own.
+      .then(() => (isLate() ? sendKept(point, documentId) : undefined))
+      .then(taken),
     setDoc.later(doc(db, GUARD_STATUS, point.employeeId), status, { merge: true }),
   ])
 }
@@ -218,7 +221,10 @@ let again: ReturnType<typeof setTimeout> | undefined
 export function getCurrentPositionAndShare() {
   if (sharing.nativeGuardMode || !guard.webViTriDongY || !navigator.geolocation) return
   navigator.geolocation.getCurrentPosition(
-    (position) => take(placeOf(position), GPS_SETTINGS.minMovementDistance),
+    (position) => {
+      if (guard.securityGpsDenied) startSecurityGpsSharing() // the refusal ended the browser's watch
+      take(placeOf(position), GPS_SETTINGS.minMovementDistance)
+    },
     ({ code, message }) => {
       if (code !== DENIED) return console.warn('[gps]', message)
       markDenied()
