@@ -212,7 +212,14 @@ export function scheduleHistoryReload(id: string) {
 
 export function updateSecurityPolyline(id: string, record: LiveGuard) {
   const fix = fixOf(record)
-  if (!gps.map || !fix || !showPolylines || id !== focus.id || focus.date !== today()) return
+  if (!gps.map || !fix || !showPolylines || id !== focus.id) return
+  if (focus.date !== today()) {
+    if (!liveTrackLast[id]) return
+    // Who is followed live walks on after midnight: his way is that of the new day.
+    delete liveTrackLast[id]
+    focus.date = today()
+    return scheduleHistoryReload(id)
+  }
   const point = { lat: fix.latitude, lng: fix.longitude, time: Number(fix.timestamp) || rightNow() }
   const step = stepTo(liveTrackLast[id], point)
   if (step === 'old') return
