@@ -50,6 +50,20 @@ test('a shift that was ended is not gone on with', () => {
   expect(shiftOf('2026-12-23', signs)!.first).toBe(signs[2]!.time)
 })
 
+test('who ends the night shift by mistake and begins it again stands one shift; who stays for the next one two', () => {
+  const signs = [
+    at('22T22:00', place(0)),
+    at('23T00:30', { event: 'tracking_stopped' }),
+    at('23T00:33', { event: 'tracking_started' }),
+    at('23T03:00', place(500)),
+    at('23T06:00', { event: 'tracking_stopped' }),
+    at('23T06:02', { event: 'tracking_started' }),
+    at('23T14:00', place(0)),
+  ]
+  expect(shiftOf('2026-12-22', signs)).toMatchObject({ last: signs[4]!.time, m: 500 })
+  expect(shiftOf('2026-12-23', signs)!.first).toBe(signs[5]!.time)
+})
+
 test('an empty battery at night begins no new shift; one refusal that is told twice counts once', () => {
   const signs = [
     at('31T22:00', place(0)),

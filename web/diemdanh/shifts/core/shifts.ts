@@ -1,7 +1,7 @@
 // A guard's shift of a day, made of the points of his way and what happened on it. A shift belongs to the day on which
 // it began: the one from 22:00 to 06:00 is not cut at midnight.
 import type { ShiftReport, ShiftRow } from '#records/guards'
-import { dayOf } from '#utils/dates'
+import { dayOf, timeOf } from '#utils/dates'
 import { pacer } from '#diemdanh/watch/core/route'
 import type { Point } from '#utils/geo'
 
@@ -12,6 +12,9 @@ const PAUSE = 4 * HOUR
 const SHIFT = 8.5 * HOUR
 /** What a telephone said last may arrive so long after the end of the shift, in ms. */
 const LATE = HOUR / 6
+/** Who ended it by mistake, or signed out, begins again before so long, in ms. Before dawn that is no other shift. */
+const AGAIN = HOUR
+const DAWN = '05:00'
 /** Who opens the page for less, in ms, only looks at something: on a day with a shift it is none. */
 const LOOK = HOUR / 6
 
@@ -46,7 +49,13 @@ export function shiftOf(day: string, signs: readonly Sign[]): Row | null {
   let isOff = false
   for (const sign of [...signs].sort((a, b) => a.time - b.time)) {
     const isNext = row && sign.time - row.last > PAUSE && sign.time - row.first > SHIFT
-    if (!row || isNext || sign.time - endedAt > (sign.event === 'tracking_started' ? 0 : LATE)) {
+    const sinceEnd = sign.time - endedAt
+    let isAfterEnd = sinceEnd > (sign.event === 'tracking_started' ? 0 : LATE)
+    if (isAfterEnd && sinceEnd < AGAIN && timeOf(sign.time) < DAWN) {
+      isAfterEnd = false
+      endedAt = Infinity
+    }
+    if (!row || isNext || isAfterEnd) {
       shifts.push((row = begin(sign.time)))
       pace = pacer()
       endedAt = Infinity
