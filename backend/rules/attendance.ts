@@ -12,6 +12,7 @@ import {
   type LiveGuard,
   OWN_POINTS,
   WORK_ZONES,
+  WORK_ZONES_HELD,
 } from '#records/guards'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
@@ -175,6 +176,7 @@ export const rules: Rules = {
   [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
   [OWN_POINTS]: own('employeeId', mayRecord),
   [WORK_ZONES]: {
+    holds: WORK_ZONES_HELD,
     read: (ask) => !!staff(ask),
     write: (ask) => mayWrite(ask) && watches(ask) && isLight(ask, LARGEST_ZONE),
   },

@@ -1,5 +1,6 @@
 // Security guards on their rounds: the live node of each, `security_gps/UID` in the real-time tree, its copy in
 // `diemdanh_gps`, the points of their way and what happened on it. The Android application writes the same.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const LIVE_GUARDS = 'security_gps'
@@ -20,6 +21,15 @@ export interface AddedZone {
   radius: number
   createdBy?: string
   createdAt?: StoredDate
+}
+export const WORK_ZONES_HELD: Declaration<AddedZone> = {
+  name: WORK_ZONES,
+  holds: {
+    latitude: { is: 'number', label: 'Vĩ độ', min: 8, max: 24 },
+    longitude: { is: 'number', label: 'Kinh độ', min: 102, max: 110 },
+    radius: { is: 'number', label: 'Bán kính', unit: 'm', min: 50, max: 5000, whole: true },
+  },
+  texts: ['name'],
 }
 export const DELETION_LOG = 'audit_log'
 

@@ -7,10 +7,11 @@ import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
-import { type AddedZone, WORK_ZONES } from '#records/guards'
+import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
+import { faultsOf } from '#utils/declared'
 import { answered, addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
-import { readNumber, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { fixAt } from './core/entries'
 import { lotZones, type WorkZone } from './core/zones'
 import { gps } from './map-state'
@@ -100,20 +101,22 @@ function getCurrentLocationForZone() {
 
 /** False keeps the dialog open. */
 async function saveWorkZone() {
-  const [latitude, longitude, radius] = ['workZoneLat', 'workZoneLng', 'workZoneRadius'].map((id) =>
-    readNumber(typed(id)),
-  )
+  const [latitude, longitude] = ['workZoneLat', 'workZoneLng'].map((id) => readNumber(typed(id)))
+  const radius = readAmount(typed('workZoneRadius'))
   const name = typed('workZoneName')
   if (!name || !latitude || !longitude || !radius) {
     showToast('Vui lòng điền đầy đủ thông tin', 'warning')
     return false
   }
+  const zone = { name, latitude, longitude, radius: Math.trunc(radius) }
+  const [fault] = faultsOf(WORK_ZONES_HELD, zone)
+  if (fault) {
+    showToast(fault.text, 'warning')
+    return false
+  }
   try {
     await addDoc(collection(db, WORK_ZONES), {
-      name,
-      latitude,
-      longitude,
-      radius: Math.trunc(radius),
+      ...zone,
       createdBy: me()?.username || 'system',
       createdAt: serverTimestamp(),
     })
