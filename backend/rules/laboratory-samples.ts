@@ -386,13 +386,20 @@ function hasOwnLot(ask: Ask) {
   return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)
 }
 
+/** Numbers begin again each production year: whoever corrects that gives the lot one of the other year, while it has no results. */
+const changesYear = (ask: Ask) =>
+  !!ask.doc &&
+  !!ask.next &&
+  productionYear(ask.doc as Numbered) !== productionYear(ask.next as Numbered) &&
+  !isTested(ask, ask.doc as unknown as SvrSample)
+
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
 const sample: Rule = {
   holds: SAMPLE_HELD,
   read: record.read,
   write: (ask) =>
     worksInLab(ask) &&
-    (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
+    (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete') || changesYear(ask)) &&
     noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
     (!ask.next || tellsAdjustments(ask)) &&
     hasGrade(ask) &&

@@ -3,7 +3,7 @@ import { countSamples } from '#backend/functions/sample-figures'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
@@ -107,6 +107,29 @@ test('numbers and lots are looked up where others store them; a change leaves th
   expect(backend.documents.get(`${SAMPLES}/${sample.id}`)).toMatchObject({ batchNM: '15', qtyCB: 13, preparer: 'Lộc' })
   await expect(saveSample(sample, batch('11'))).rejects.toThrow('đã tồn tại')
   expect(await countSamples(backend, undefined)).toMatchObject({ totalSVRLots: 8, svrPending: 8 })
+})
+
+test('a lot of the last night that was packed after midnight gets the next number of the new year, which goes on behind it', async () => {
+  const assigned = { userId: 'nghiem', permissions: { canInput: true }, validFrom: '2026-01-01' }
+  const backend = await withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: assigned,
+      [`${SAMPLES}/first`]: stored({ batchNM: '1', batchPKN: '1' }),
+      [`${SAMPLES}/late`]: stored({
+        batchNM: '121',
+        batchPKN: '669',
+        sampleDate: '2025-12-31',
+        prepDate: '2026-01-01',
+      }),
+    },
+    { as: { uid: 'nghiem', role: 'user', department: 'lab' } },
+  )
+  await loadSamples()
+  const change = { ...batch('121'), common: { ...common, sampleDate: '2026-01-01', prepDate: '2026-01-01' } }
+  await saveSample({ ...sampleList.byId('late')! }, change)
+  expect(backend.documents.get(`${SAMPLES}/late`)).toMatchObject({ batchPKN: '2', sampleDate: '2026-01-01' })
+  expect(await saveBatch(batch('122'))).toMatchObject({ first: 3 })
 })
 
 test('without a network the batch waits on the device, under the next numbers', async () => {

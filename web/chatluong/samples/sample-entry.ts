@@ -21,6 +21,7 @@ import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { definitionOf, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
+import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { mayInLab } from '#chatluong/frame/rights'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { sampleList, samples } from './samples'
@@ -222,7 +223,7 @@ async function freeNumber(year: string) {
     if (!highest(await storedWith('batchPKN', [String(next)]), year)) return String(next)
 }
 
-/** Saves what was changed in one sample. It keeps its laboratory number, unless another lot has that in the year it is of now. */
+/** Saves what was changed in one sample. It keeps its laboratory number, unless that does not fit into the year it is of now. */
 export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
   const [row] = rows
   if (!row || rows.length > 1 || row.qty > 1) throw new Error('Đang sửa một mẫu: chỉ nhập một lô.')
@@ -232,10 +233,9 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const isTaken = (one: SvrSample) =>
     one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
   const isMoved = year !== productionYear(sample)
-  const taken = () =>
-    new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
-  const mayRenumber = mayInLab('canDelete')
-  if (isMoved && !mayRenumber && samples.some(isTaken)) throw taken()
+  // The last number of December in January: the new year would go on behind it.
+  const isFarAhead = isMoved && productionNumber(sample.batchPKN) > getNextPKN(year)
+  const needsNumber = isFarAhead || (isMoved && samples.some(isTaken))
   const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
   // What was copied from a catalog stays as it was then, unless another entry was chosen.
   for (const [id, ...copied] of copies)
@@ -248,6 +248,12 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const from = filedAs(sample)
   const isFiledAnew = isMoved || from.day !== filedAs({ ...sample, ...changes }).day
   const holding = isFiledAnew && !isLocal(sample.id) ? await sheetsWith(from) : []
+  const mayRenumber = !holding.length || mayInLab('canDelete')
+  const refusedNumber = () =>
+    new Error(
+      `Mẫu đã có kết quả, và sang năm ${year} phải có số P.KN khác: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`,
+    )
+  if (needsNumber && !mayRenumber) throw refusedNumber()
   let refiled: TestSheet[] = []
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
@@ -256,8 +262,8 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         // Whoever writes over a colleague's value hears it.
         for (const [field, mine] of Object.entries(changes)) merge({ shown: was[field], mine, stored: stored[field] })
         await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
-        if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) {
-          if (!mayRenumber) throw taken()
+        if (isFarAhead || (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken))) {
+          if (!mayRenumber) throw refusedNumber()
           changes.batchPKN = await freeNumber(year)
         }
         const to = filedAs({ ...sample, ...changes })
@@ -275,7 +281,8 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
       refused(error)
     }
   if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
-  if (isMoved && samples.some(isTaken)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
+  if (needsNumber && !isLocal(sample.id)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
+  if (needsNumber) changes.batchPKN = String(getNextPKN(year)) // looked up again when it is sent
   await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!', sample)
 }
 
