@@ -153,15 +153,17 @@ export async function endOne(id: string) {
 /** One after the other; a failure does not stop the rest. */
 async function each<Result>(ids: readonly string[], work: (id: string) => Promise<Result>) {
   const done: Result[] = []
+  const reasons: string[] = []
   for (const id of ids)
     await work(id).then(
       (result) => done.push(result),
       (error: unknown) => {
         console.error(`[thùng rác] ${id}:`, error)
         if (error instanceof Replaces) showToast(error.message, 'warning')
+        reasons.push(error instanceof Replaces ? '' : reasonOf(error))
       },
     )
-  return { done, failed: ids.length - done.length }
+  return { done, reasons }
 }
 
 const chosenIds = () => {
@@ -169,8 +171,16 @@ const chosenIds = () => {
   if (!ids.length) showToast('Chưa chọn mục nào', 'warning')
   return ids
 }
-const told = (what: string, count: number, failed: number) =>
-  showToast(`${what} ${count} mục${failed ? `, ${failed} lỗi` : ''}`, failed ? 'warning' : 'success')
+/** What else must be done first stands in the reasons: a number that another sample has got meanwhile. */
+function told(what: string, count: number, reasons: readonly string[]) {
+  const failed = reasons.length ? `, ${reasons.length} lỗi` : ''
+  const why = [...new Set(reasons.filter(Boolean))]
+  const more = why.length > MOST_REASONS ? ' …' : ''
+  const said = why.length ? `: ${why.slice(0, MOST_REASONS).join(' ')}${more}` : ''
+  showToast(`${what} ${count} mục${failed}${said}`, failed ? 'warning' : 'success')
+}
+/** So many fit into a message. */
+const MOST_REASONS = 3
 
 export async function restoreChosen() {
   const ids = chosenIds()
@@ -178,16 +188,16 @@ export async function restoreChosen() {
   const newer = await replaced(ids)
   const text = newer ? `${newer} mục đang có bản mới hơn ở vị trí cũ. Các bản đó sẽ vào thùng rác.` : undefined
   if (!(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, text, yes: 'Khôi phục' }))) return
-  const { done, failed } = await each(ids, putBack)
-  told('Khôi phục', done.length, failed)
+  const { done, reasons } = await each(ids, putBack)
+  told('Khôi phục', done.length, reasons)
   await restored(done.map((one) => one.collection))
 }
 
 export async function endChosen() {
   const ids = chosenIds()
   if (!ids.length || !(await ask({ title: `Xóa VĨNH VIỄN ${ids.length} mục?`, ...forGood }))) return
-  const { done, failed } = await each(ids, permanentDeleteFromTrash)
-  told('Đã xóa vĩnh viễn', done.length, failed)
+  const { done, reasons } = await each(ids, permanentDeleteFromTrash)
+  told('Đã xóa vĩnh viễn', done.length, reasons)
   await loadTrash()
 }
 
