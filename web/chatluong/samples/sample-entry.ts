@@ -251,7 +251,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const mayRenumber = !holding.length || mayInLab('canDelete')
   const refusedNumber = () =>
     new Error(
-      `Mẫu đã có kết quả, và sang năm ${year} phải có số P.KN khác: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`,
+      `Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`,
     )
   if (needsNumber && !mayRenumber) throw refusedNumber()
   let refiled: TestSheet[] = []
