@@ -42,6 +42,7 @@ import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { sampleSettled } from '#chatluong/samples/core/settled'
+import { filedAs } from '#chatluong/sheets/core/latex'
 import { keepsSettled } from './settled'
 import { hidesAsHimself, intoTrash, mayInLaboratory, record, WITH_LISTS, worksInLab } from './laboratory'
 
@@ -272,11 +273,15 @@ function renumbersResults(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!old?.batchPKN || !sample || old.batchPKN === sample.batchPKN || isAdmin(ask)) return true
   const [from, to] = [`${old.batchPKN} `, `${sample.batchPKN} `]
+  // Prepared on another day, it has them on the sheets of that one.
+  const { day: filed } = filedAs(sample)
+  const there = resultsOn(ask, filed, 'earlier')
   const isLeft = testedOn(ask, old).some((day) => {
     const now = resultsOn(ask, day, 'find')
-    return [...resultsOn(ask, day, 'earlier')].some(
-      (one) => one.startsWith(from) && !now.has(to + one.slice(from.length)),
-    )
+    return [...resultsOn(ask, day, 'earlier')].some((one) => {
+      const moved = to + one.slice(from.length)
+      return one.startsWith(from) && !now.has(moved) && (there.has(moved) || !resultsOn(ask, filed, 'find').has(moved))
+    })
   })
   return insist(!isLeft, `Lô P.KN ${old.batchPKN} đã có kết quả: đổi số bằng "Mã hóa lại số P.KN", kết quả đi cùng.`)
 }

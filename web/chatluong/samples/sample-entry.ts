@@ -250,9 +250,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const holding = isFiledAnew && !isLocal(sample.id) ? await sheetsWith(from) : []
   const mayRenumber = !holding.length || mayInLab('canDelete')
   const refusedNumber = () =>
-    new Error(
-      `Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`,
-    )
+    new Error(`Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
   if (needsNumber && !mayRenumber) throw refusedNumber()
   let refiled: TestSheet[] = []
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)

@@ -194,4 +194,8 @@ test('a sample that gets another day, or year, takes its results along, also whe
   await save('2026-01-05', '2025-12-31')
   expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2025-12-31', batchPKN: '5' })
   expect(rowsOf('20260105')).toEqual([{ ...row, lot: '5' }])
+  // No: after midnight, and its sample was prepared a day later.
+  await save('2026-01-06', '2026-01-01')
+  expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2026-01-01', batchPKN: '1' })
+  expect(rowsOf('20260106')).toEqual([{ ...row, lot: '1' }])
 })
