@@ -58,7 +58,7 @@ function everyTask(part: Part, stored: Record<string, LabLevel> = {}) {
 }
 
 const draftOf = (stored: LabAssignment | undefined): Draft => ({
-  userId: presentPeople().some(({ id }) => id === stored?.userId) ? stored!.userId! : '',
+  userId: stored?.userId ?? '',
   name: stored?.name ?? '',
   position: stored?.position ?? '',
   svrIndicators: everyTask('svrIndicators', stored?.svrIndicators),
@@ -73,6 +73,13 @@ const draftOf = (stored: LabAssignment | undefined): Draft => ({
 })
 
 const nameOf = ({ hoTen, name, email }: (typeof personnelList)[number]) => hoTen || name || email || ''
+
+/** Who has left keeps his assignments: they are ended, and not deleted. */
+function people({ userId, name }: Partial<LabAssignment> = {}) {
+  const present = presentPeople().map((person) => ({ value: person.id, label: nameOf(person) }))
+  const isGone = userId && !present.some(({ value }) => value === userId)
+  return isGone ? [...present, { value: userId, label: name || userId }] : present
+}
 
 const levelChoices = Object.entries(levels).map(([value, { sign, name }]) => ({ value, label: `${sign} ${name}` }))
 
@@ -98,20 +105,15 @@ const text = (id: string, label: string, value: string, change: (value: string) 
     <input class="form-control" id=${id} .value=${live(value)} @input=${(event: Event) => change(valueOf(event))} />
   </div>`
 
-const body = (draft: Draft) =>
+const body = (draft: Draft, stored?: LabAssignment) =>
   html`<div class="row g-3">
       ${selectField(
         'staffUser',
         'Nhân viên',
-        choices(
-          presentPeople().map((person) => ({ value: person.id, label: nameOf(person) })),
-          draft.userId,
-          '-- Chọn nhân viên --',
-        ),
+        choices(people(stored), draft.userId, '-- Chọn nhân viên --'),
         (value) => {
           draft.userId = value
-          const person = personnelList.find(({ id }) => id === draft.userId)
-          draft.name = person ? nameOf(person) : ''
+          draft.name = people(stored).find((one) => one.value === value)?.label ?? ''
         },
         { look: 'col-12 col-md-6', required: true },
       )}
@@ -227,7 +229,7 @@ export async function openStaffModal(id?: string) {
     id: 'staffModal',
     title: stored ? 'Chỉnh Sửa Phân Công' : 'Phân Công Nhân Sự Kiểm Nghiệm',
     size: 'xl',
-    body: () => body(draft),
+    body: () => body(draft, stored),
     save: { label: 'Lưu phân công', run: (dialog) => save(dialog, draft, stored) },
   })
 }
