@@ -5,6 +5,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { flagsOf } from '#sanxuat/core/rights'
+import { put } from '#utils/field-at'
 import { changesTo } from './core/late-changes'
 import { type LateSheet, type LateSheets, lateSheets } from './late-sheets'
 
@@ -100,12 +101,12 @@ test('what two shifts typed without seeing each other is put together; where bot
   await lateSheets.save(again, { title: '' })
   expect(documents.get<LineRecord>(fresh)!.timeline).toHaveLength(2)
 
-  // Both numbered the next trolley: the later one gets another number, and nothing of it is stored until then.
+  // Both filled trolleys from the same trough and numbered them alike: nothing is stored until somebody has looked.
   const trolley = (trolleyNo: number, muongNo: number) => ({ trolleyNo, muongNo })
   const crumbed = (...trolleys: object[]) => ({
     'stageData.taohat': { params: { trolleys, paramTGXepHoc: `0${trolleys.length}:00` } },
   })
-  documents.update(fresh, crumbed(trolley(1, 4), trolley(2, 4)))
+  documents.update(fresh, crumbed(trolley(1, 4), trolley(2, 4), trolley(3, 5)))
   const known = { ...head, stageData: { taohat: { params: { trolleys: [trolley(1, 4)], paramTGXepHoc: '01:00' } } } }
   const more = {
     ...waits,
@@ -113,6 +114,7 @@ test('what two shifts typed without seeing each other is put together; where bot
     sheets: [{ ...late(fresh, crumbed(trolley(1, 4), trolley(2, 5)), known), history: [] }],
   }
   await expect(lateSheets.save(more, { title: '' })).rejects.toThrow('số thùng 2')
+  documents.update(fresh, crumbed(trolley(1, 4), trolley(2, 4)))
   const inOven = { 'stageData.say.trolleyDrying': [{ trolleyNo: 2, muongNos: [5], timeIn: '09:00' }] }
   const entered = { ...more, sheets: [{ ...late(fresh, inOven, known), history: [] }] }
   await expect(lateSheets.save(entered, { title: '' })).rejects.toThrow('số thùng 2')
@@ -165,6 +167,48 @@ test('what two shifts typed without seeing each other is put together; where bot
   // The sheet went into the bin: nothing is written beside it.
   documents.update(old, { deletedAt: new Date() })
   await expect(send()).rejects.toThrow('Phiếu MN1-SX1 đã bị xóa trên máy khác.')
+})
+
+test('trolleys that two shifts numbered alike keep their latex and their times: those that arrive later get free numbers', async () => {
+  const filled = (...trolleys: [trolleyNo: number, muongNo: number][]) => ({
+    'stageData.taohat.params.trolleys': trolleys.map(([trolleyNo, muongNo]) => ({ trolleyNo, muongNo })),
+  })
+  const entered = (...trolleys: [trolleyNo: number, muongNo: number, timeIn?: string][]) => ({
+    'stageData.say.trolleyDrying': trolleys.map(([trolleyNo, muongNo, timeIn = '']) => ({
+      trolleyNo,
+      muongNos: [muongNo],
+      timeIn,
+    })),
+  })
+  const line = { ...head, factory: 'A1', productionLine: 'MN1' }
+  const [mine, theirs] = [`${LINE_RECORDS}/mine`, `${LINE_RECORDS}/theirs`]
+  const { documents } = await withBackend({ [mine]: line, [theirs]: line }, { as: { uid: 'an' } })
+  documents.update(theirs, filled([1, 7], [2, 7], [3, 8]))
+  const send = (...sheets: LateSheet[]) =>
+    lateSheets.save({ table: 'crumbing', day: '', cells: [], by: 'an', sheets }, { title: '' })
+  const known = {
+    ...line,
+    stageData: {
+      taohat: { params: { trolleys: filled([1, 5], [2, 5], [3, 6], [4, 6])['stageData.taohat.params.trolleys'] } },
+    },
+  }
+
+  // Also where the same press changes the other sheet.
+  await send(late(mine, filled([1, 5], [2, 5], [3, 6], [4, 6]), line), late(theirs, { note: 'x' }, line))
+  const into = entered([1, 5, '14:40'], [2, 5], [3, 6, '15:20'], [4, 6])
+  const out = structuredClone(into)
+  Object.assign(out['stageData.say.trolleyDrying'][0]!, { timeOut: '18:10' })
+  await send({ ...late(mine, into, known), history: history('2026-03-10T02:00:00Z') })
+  await send({ ...late(mine, out, put(known, into)), history: history('2026-03-10T03:00:00Z') })
+  const { taohat, say } = documents.get<LineRecord>(mine)!.stageData!
+  expect(taohat!.params!.trolleys!.map(({ trolleyNo, muongNo }) => `${trolleyNo} M${muongNo}`)).toEqual([
+    '4 M6',
+    '5 M5',
+    '6 M5',
+    '7 M6',
+  ])
+  const times = say!.trolleyDrying!.map(({ trolleyNo, timeIn, timeOut = '' }) => `${trolleyNo} ${timeIn} ${timeOut}`)
+  expect(times.map((one) => one.trim())).toEqual(['4', '5 14:40 18:10', '6', '7 15:20'])
 })
 
 test('a trough that another sheet has rolled meanwhile stays there, and the others arrive', async () => {

@@ -26,7 +26,7 @@ import { notify } from '#utils/notify'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver } from './core/late-changes'
 import { besideOthers } from './core/late-campaigns'
-import { DRIED, FILLED, trolleyFault, withoutStrangers } from './core/late-trolleys'
+import { DRIED, FILLED, trolleyFault, withFreeNumbers, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
 export interface LateSheet extends LateChanges {
@@ -165,6 +165,12 @@ async function keepsOrigin({ form, sheets }: LateSheets) {
   }
 }
 
+/** The record as the page shows it until it has arrived. */
+export const withLate = (stored: LineRecord | undefined, sheet: LateSheet): LineRecord =>
+  stored
+    ? put(stored, { ...sheet.fields, ...laidOver(stored, arrived(stored, sheet)) })
+    : ({ ...put({}, sheet.fields), id: sheet.id, timeline: sheet.history } as LineRecord)
+
 async function store(data: LateSheets) {
   const { by, cells, sheets, form } = data
   await keepsOrigin(data)
@@ -173,6 +179,11 @@ async function store(data: LateSheets) {
   const found = await runTransaction(db, async (transaction) => {
     const places = sheets.map((one) => doc(db, one.collection ?? LINE_RECORDS, one.id))
     const records = await Promise.all(places.map((place) => transaction.get(place)))
+    // Those of one press share the numbers of trolleys with each other, too.
+    const next = sheets.map((late, index) => {
+      const stored = records[index]!.data() as LineRecord | undefined
+      return { ...withLate(stored, late), id: late.id }
+    })
     return sheets.map((late, index) => {
       const stored = records[index]!.data() as LineRecord | undefined
       if (stored ? stored.deletedAt : !late.isNew) throw new Error(`Phiếu ${late.name} đã bị xóa trên máy khác.`)
@@ -186,26 +197,40 @@ async function store(data: LateSheets) {
           transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
         return elsewhere
       }
-      const { late: own, renumbered } = besideOthers(sheet, stored)
-      const { fields, ...open } = overStored(stored, own, typed, !!form)
       const isNews = !isIn(stored, sheet)
-      const next = { ...put(stored, fields), id: sheet.id }
-      const fault = isNews && trolleyFault(own, stored, next, others)
+      const beside = [...others, ...next.filter(({ id }) => id !== sheet.id)]
+      const counted = besideOthers(sheet, stored)
+      const numbered =
+        isNews && !form
+          ? withFreeNumbers(counted.late, stored, next[index]!, beside)
+          : { late: counted.late, renumbered: [] }
+      const own = numbered.late
+      const { fields, ...open } = overStored(stored, own, typed, !!form)
+      next[index] = { ...put(stored, fields), id: sheet.id }
+      const fault = isNews && trolleyFault(own, stored, next[index], beside)
       if (fault) throw new Error(fault)
       if (isNews)
         transaction.update(places[index]!, {
           ...Object.fromEntries(
-            Object.entries(withoutStrangers(fields, next)).map(([field, value]) => [field, value ?? deleteField()]),
+            Object.entries(withoutStrangers(fields, next[index]!)).map(([field, value]) => [
+              field,
+              value ?? deleteField(),
+            ]),
           ),
           ...(sheet.history.length && { timeline: arrayUnion(...sheet.history) }),
           ...stamp,
         })
-      return { ...open, ...elsewhere, clashes: [...elsewhere.clashes, ...open.clashes], renumbered }
+      return {
+        ...open,
+        ...elsewhere,
+        clashes: [...elsewhere.clashes, ...open.clashes],
+        renumbered: [...counted.renumbered, ...numbered.renumbered],
+      }
     })
   })
   const anew = found.flatMap((one) => ('renumbered' in one ? one.renumbered : []))
   if (anew.length) {
-    const now = anew.map(({ from, to, timeIn }) => `#${from} (${timeIn}) nay là #${to}`)
+    const now = anew.map(({ from, to, known }) => `#${from} (${known}) nay là #${to}`)
     notify(`Máy khác vừa ghi thêm thùng, nên thùng bạn nhập khi mất mạng đổi số: ${now.join(', ')}.`, 'warning')
   }
   const clashes = found.flatMap((one) => one.clashes)
@@ -228,9 +253,3 @@ async function store(data: LateSheets) {
 
 export const LATE_SHEETS = 'phieudaychuyen'
 export const lateSheets = entryOf<LateSheets>(LATE_SHEETS, store)
-
-/** The record as the page shows it until it has arrived. */
-export const withLate = (stored: LineRecord | undefined, sheet: LateSheet): LineRecord =>
-  stored
-    ? put(stored, { ...sheet.fields, ...laidOver(stored, arrived(stored, sheet)) })
-    : ({ ...put({}, sheet.fields), id: sheet.id, timeline: sheet.history } as LineRecord)

@@ -20,7 +20,8 @@ const exitOf = ({ timeOut, exitAbs, dateOut, ngaySanXuat, raLoCa }: DryingTrolle
 export interface Renumbered {
   from: number
   to: number
-  timeIn: string
+  /** By what else the person knows it: its time, or its trough. */
+  known: string
 }
 
 type Rows = Map<string, DryingTrolley>
@@ -76,7 +77,7 @@ export function besideOthers<Late extends LateChanges>(
     let to = Number(there?.trolleyNo ?? row.trolleyNo)
     while (!there && taken.has(keyOf({ ...row, trolleyNo: to }))) to++
     taken.add(keyOf({ ...row, trolleyNo: to }))
-    renumbered.push({ from: Number(row.trolleyNo), to, timeIn: row.timeIn ?? '' })
+    renumbered.push({ from: Number(row.trolleyNo), to, known: row.timeIn ?? '' })
     return { ...row, trolleyNo: to }
   })
   const madeFrom = late.madeFrom.map((one) => (one.field === FIELD ? { ...one, before: [...before.values()] } : one))

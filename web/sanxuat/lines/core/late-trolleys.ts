@@ -1,6 +1,7 @@
 // Trolleys that were numbered without a line: another machine may have given their numbers away meanwhile.
 import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
-import { filledTrolleys, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { filledTrolleys, nextTrolley, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import type { Renumbered } from './late-campaigns'
 import type { LateChanges } from './late-changes'
 import { dryingTrolleys } from './line-days'
 
@@ -13,6 +14,105 @@ const numbersOf = (rows: readonly { trolleyNo?: number | null }[]) => [
 const isSame = (one: FilledTrolley) => (other: FilledTrolley) =>
   Number(one.trolleyNo) === Number(other.trolleyNo) && Number(one.muongNo) === Number(other.muongNo)
 
+const filledOn = (sheet: LineRecord | undefined) => filledTrolleys(sheet?.stageData?.taohat?.params?.trolleys)
+const numberingOf = ({ id, productionLine, taodongDate = '' }: LineRecord) => ({
+  recordId: id,
+  line: productionLine,
+  coagulation: taodongDate,
+})
+
+/** Trolleys that come with these changes under a number that another one has by now. */
+function numberedTwice(stored: LineRecord | undefined, next: LineRecord, taken: ReadonlySet<number>): FilledTrolley[] {
+  const had = filledOn(stored)
+  const whole = filledOn(next).filter((one) => !one.fromBox && !one.toBox)
+  return whole.filter(
+    (one) =>
+      !had.some(isSame(one)) &&
+      (taken.has(Number(one.trolleyNo)) ||
+        whole.some((other) => other !== one && Number(other.trolleyNo) === Number(one.trolleyNo))),
+  )
+}
+
+/**
+ * The changes as they go beside what others stored: a trolley whose number another machine gave away meanwhile gets a free
+ * one, and its times in the oven follow it there. Not where others have filled trolleys from its trough, too: they may be
+ * the same. `next`, `others`: as for `givenAway`.
+ */
+export function withFreeNumbers<Late extends LateChanges>(
+  late: Late,
+  stored: LineRecord,
+  next: LineRecord,
+  others: readonly LineRecord[],
+): { late: Late; renumbered: Renumbered[] } {
+  const renumbered: Renumbered[] = []
+  const fields = { ...late.fields }
+  const mine = fields[FILLED] as FilledTrolley[] | undefined
+  if (Array.isArray(mine)) {
+    const known = filledTrolleys(late.madeFrom.find(({ field }) => field === FILLED)?.before)
+    const numbering = numberingOf(next)
+    const theirs = [
+      stored,
+      ...others.filter(
+        ({ productionLine, taodongDate }) => productionLine === next.productionLine && taodongDate === next.taodongDate,
+      ),
+    ]
+      .flatMap(filledOn)
+      .filter((one) => !known.some(isSame(one)))
+    const rows = [...mine]
+    for (const one of numberedTwice(stored, next, takenTrolleys(others, numbering))) {
+      const at = rows.findIndex(isSame(one))
+      const isShared = rows.some((row, place) => place !== at && Number(row.trolleyNo) === Number(one.trolleyNo))
+      if (at < 0 || isShared || theirs.some(({ muongNo }) => Number(muongNo) === Number(one.muongNo))) continue
+      const to = nextTrolley(others, numbering, [...filledOn(next), ...dryingTrolleys(next), ...rows])
+      renumbered.push({ from: Number(one.trolleyNo), to, known: `mương ${one.muongNo}` })
+      rows[at] = { ...rows[at], trolleyNo: to }
+    }
+    fields[FILLED] = rows.sort(byNumber)
+  }
+  let { madeFrom } = late
+  for (const [field, rows] of Object.entries(fields)) {
+    const to = whereTheyStand(field, rows, stored, next)
+    if (!to.size) continue
+    const moved = (list: unknown) =>
+      Array.isArray(list)
+        ? (list as DryingTrolley[])
+            .map((row) => ({ ...row, trolleyNo: to.get(loadOf(row)) ?? row.trolleyNo }))
+            .sort(byNumber)
+        : list
+    for (const row of rows as DryingTrolley[])
+      if (row.timeIn && to.has(loadOf(row)))
+        renumbered.push({ from: Number(row.trolleyNo), to: to.get(loadOf(row))!, known: row.timeIn })
+    fields[field] = moved(rows)
+    // An entry that waited before this one has its times there by now.
+    madeFrom = madeFrom.map((one) => (one.field === field ? { ...one, before: moved(one.before) } : one))
+  }
+  return { late: renumbered.length ? { ...late, fields, madeFrom } : late, renumbered }
+}
+
+const byNumber = (one: { trolleyNo?: unknown }, other: { trolleyNo?: unknown }) =>
+  Number(one.trolleyNo) - Number(other.trolleyNo)
+const loadOf = ({ trolleyNo, muongNos }: DryingTrolley) => `${Number(trolleyNo)}|${muongNos}`
+
+/**
+ * By number and troughs of trolleys in a list of the oven that got other numbers when their filling arrived: these. Only
+ * where as many of the trough are left as the list names.
+ */
+function whereTheyStand(field: string, rows: unknown, stored: LineRecord, next: LineRecord): Map<string, number> {
+  const there = new Set(dryingTrolleys(stored).map(loadOf))
+  const strange = strangers(field, rows, next).filter((row) => !there.has(loadOf(row)))
+  if (!strange.some(hasTimes)) return new Map()
+  const own = new Set(numbersOf((rows as DryingTrolley[]).filter((row) => !strange.includes(row))))
+  const free = [...recordLoads(next)].filter(([number]) => !own.has(number))
+  return new Map(
+    [...new Set(strange.map(({ muongNos }) => String(muongNos)))].flatMap((trough) => {
+      const from = strange.filter(({ muongNos }) => String(muongNos) === trough).sort(byNumber)
+      const to = free.flatMap(([number, { troughs }]) => (String(troughs) === trough ? number : []))
+      to.sort((a, b) => a - b)
+      return from.length === to.length ? from.map((row, at) => [loadOf(row), to[at]!] as const) : []
+    }),
+  )
+}
+
 /**
  * Numbers that mean another trolley by now. `next`: the sheet as it would be with these changes; `others`: the sheets that
  * share its numbers.
@@ -24,16 +124,8 @@ export function givenAway(
   others: readonly LineRecord[],
 ): number[] {
   const before = (field: string) => madeFrom.find((one) => one.field === field)?.before
-  const had = filledTrolleys(stored?.stageData?.taohat?.params?.trolleys)
-  const whole = filledTrolleys(next.stageData?.taohat?.params?.trolleys).filter((one) => !one.fromBox && !one.toBox)
-  const numbering = { recordId: next.id, line: next.productionLine, coagulation: next.taodongDate ?? '' }
-  const taken = takenTrolleys(others, numbering)
-  const twice = whole.filter(
-    (one) =>
-      !had.some(isSame(one)) &&
-      (taken.has(Number(one.trolleyNo)) ||
-        whole.some((other) => other !== one && Number(other.trolleyNo) === Number(one.trolleyNo))),
-  )
+  const taken = takenTrolleys(others, numberingOf(next))
+  const twice = numberedTwice(stored, next, taken)
 
   const dried = Object.entries(fields).flatMap(([field, rows]) => {
     const known = before(field)
@@ -41,7 +133,7 @@ export function givenAway(
     return strangers(field, rows, next).filter((row) => hasTimes(row) && !old.has(JSON.stringify(row)))
   })
   // Its own number was refused before.
-  const there = numbersOf([...had, ...dryingTrolleys(stored)])
+  const there = numbersOf([...filledOn(stored), ...dryingTrolleys(stored)])
   const unfilled = dryingTrolleys(next).filter(
     (one) =>
       hasTimes(one) && !one.transferred && !there.includes(Number(one.trolleyNo)) && taken.has(Number(one.trolleyNo)),
