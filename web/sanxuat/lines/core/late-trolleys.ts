@@ -1,6 +1,6 @@
 // Trolleys that were numbered without a line: another machine may have given their numbers away meanwhile.
 import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
-import { filledTrolleys, nextTrolley, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { filledTrolleys, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import type { Renumbered } from './late-campaigns'
 import type { LateChanges } from './late-changes'
 import { dryingTrolleys } from './line-days'
@@ -49,21 +49,19 @@ export function withFreeNumbers<Late extends LateChanges>(
   const mine = fields[FILLED] as FilledTrolley[] | undefined
   if (Array.isArray(mine)) {
     const known = filledTrolleys(late.madeFrom.find(({ field }) => field === FILLED)?.before)
-    const numbering = numberingOf(next)
-    const theirs = [
-      stored,
-      ...others.filter(
-        ({ productionLine, taodongDate }) => productionLine === next.productionLine && taodongDate === next.taodongDate,
-      ),
-    ]
-      .flatMap(filledOn)
-      .filter((one) => !known.some(isSame(one)))
+    const beside = others.filter(
+      ({ productionLine, taodongDate }) => productionLine === next.productionLine && taodongDate === next.taodongDate,
+    )
+    const theirs = [stored, ...beside].flatMap(filledOn).filter((one) => !known.some(isSame(one)))
+    // Above all of them: a gap may be a trolley of another day's latex that is still in the oven.
+    const given = [next, ...beside].flatMap((sheet) => [...filledOn(sheet), ...dryingTrolleys(sheet)])
+    let last = Math.max(...numbersOf([...given, ...mine]))
     const rows = [...mine]
-    for (const one of numberedTwice(stored, next, takenTrolleys(others, numbering))) {
+    for (const one of numberedTwice(stored, next, takenTrolleys(others, numberingOf(next)))) {
       const at = rows.findIndex(isSame(one))
       const isShared = rows.some((row, place) => place !== at && Number(row.trolleyNo) === Number(one.trolleyNo))
       if (at < 0 || isShared || theirs.some(({ muongNo }) => Number(muongNo) === Number(one.muongNo))) continue
-      const to = nextTrolley(others, numbering, [...filledOn(next), ...dryingTrolleys(next), ...rows])
+      const to = ++last
       renumbered.push({ from: Number(one.trolleyNo), to, known: `mương ${one.muongNo}` })
       rows[at] = { ...rows[at], trolleyNo: to }
     }
