@@ -11,6 +11,7 @@ import { unroll } from '#components/unroll'
 import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
+import { containerPlan } from '#eudr/containers/core/container-plan'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
@@ -123,8 +124,13 @@ function suggested(container: Container) {
     )}`
 }
 
+/** Two people may have packed the same slot: the plan tells them apart, as in the form. */
 const ofInstruction = (container: Container, instruction: Instruction) =>
-  html`<b>${instruction.diCode}</b>${container.contSeq ? ` · CONT ${container.contSeq}/${instruction.soCont || 1}` : ''}
+  html`<b>${instruction.diCode}</b>${
+      container.contSeq
+        ? ` · CONT ${containerPlan(instruction, containers, container.id).seq}/${instruction.soCont || 1}`
+        : ''
+    }
     <div class="text-secondary">${container.orderCode || instruction.orderCode}</div>`
 
 function nameCell(container: Container) {
