@@ -153,16 +153,22 @@ function select(label: string, options: unknown, choose: (value: string) => unkn
 }
 
 function planOf(group: PackingGroup, from: readonly Taken[]) {
-  const { topUp, startNum } = choiceOf(group.key)
-  return planAutoLots({
-    ...runOf(group, from),
-    product: group.grade,
-    materialSource: group.source,
-    baleTypeId: group.baleTypeId,
-    productionLine: group.line,
-    topUpMode: topUp,
-    startNum,
-  })
+  const choice = choiceOf(group.key)
+  const plan = () =>
+    planAutoLots({
+      ...runOf(group, from),
+      product: group.grade,
+      materialSource: group.source,
+      baleTypeId: group.baleTypeId,
+      productionLine: group.line,
+      topUpMode: choice.topUp,
+      startNum: choice.startNum,
+    })
+  const found = plan()
+  const isOffered = ['auto', 'none', ...(found.incompletesAll ?? []).map(({ id }) => id)].includes(choice.topUp)
+  if (isOffered) return found
+  choice.topUp = 'auto' // somebody else has filled it up or deleted it
+  return plan()
 }
 
 function packing(group: PackingGroup) {

@@ -499,6 +499,11 @@ test('factories that share a store count each for itself, and give no number twi
   const codes = documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => `${data.factory} ${data.code}`)
   expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K', 'A4 3K'])
   expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '4' }])
+  // The lot that somebody chose for his bales goes into the bin elsewhere: they go into no other one.
+  const { id } = documents.list<FinishedLot>(FINISHED_LOTS).find(({ data }) => data.code === '3K')!
+  documents.update(`${FINISHED_LOTS}/${id}`, { deletedAt: new Date() })
+  const packing = book.createAutoLots({ ...options, topUpMode: id, trolleys, dayOfTrolley, sourceLineRecordIds: [] })
+  await expect(packing).rejects.toThrow('Lô dở đã chọn')
   publish({ currentFactory: 'A1' })
 })
 

@@ -312,6 +312,9 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     origins.clear()
     const plan = rows ? planOfRows(options, rows) : planInOrder(options, ofRun.tollPartnerId)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
+    const isChosen = !rows && options.topUpMode && !['auto', 'none'].includes(options.topUpMode)
+    if (isChosen && !plan.topUps.length)
+      throw new Error('Lô dở đã chọn vừa được đóng đầy, xuất hoặc xóa trên máy khác. Xem lại rồi làm lại.')
     const count = `${plan.topUps.length + plan.newLots.length} lô`
     tell(`Đang tạo ${count}: đọc nguồn mủ…`)
     const packed = packInOrder(plan, options.trolleys)
