@@ -16,8 +16,8 @@ import { EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
-import { makeLotCode } from '#sanxuat/lots/core/finished-lots'
-import { showDay } from '#utils/dates'
+import { lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
+import { olderYear, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import type { Settled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
@@ -162,7 +162,10 @@ function plan() {
     <strong>Chia ${showNumber(found.total)} bành</strong> (mỗi lô ${capacity} bành):
     ${topUps.map(
       ({ lot, cur, add, newBales }) =>
-        html`<div>➕ Đóng tiếp lô <b>${lot.code}</b> (${lot.factory}): ${cur} + ${add} = ${newBales} bành</div>`,
+        html`<div>
+          ➕ Đóng tiếp lô <b>${lot.code}</b>${olderYear(lotYear(lot))} (${lot.factory}): ${cur} + ${add} = ${newBales}
+          bành
+        </div>`,
     )}
     ${newLots.map(
       ({ batchNM, bales, weight }) =>

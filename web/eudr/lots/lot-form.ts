@@ -65,6 +65,7 @@ const series = (source: string, suffix?: string) => ({
   suffix: suffix ?? suffixOf(source),
   factory: _lotFactory(),
   product: form?.product,
+  year: Number(form?.day.slice(0, 4)) || undefined,
 })
 export const _nextLotNumber = (source: string, suffix?: string) => String(nextNumber(lots, series(source, suffix)))
 export const _suggestLotNumber = (source: string, suffix?: string) =>
@@ -82,7 +83,7 @@ export function _planLots(): LotPlan | undefined {
     baleWeight: form.baleWeight ?? 0,
     baleTypeId: form.baleTypeId,
     materialSource: form.source,
-    typed: form.number,
+    typed: form.auto ? '' : form.number, // by itself it may name an unfinished lot of last year
     series: series(form.source),
   })
 }
@@ -208,6 +209,7 @@ export const lotForm = {
   },
   onDay: (day: string) => {
     form!.day = day
+    renumber()
     redraw()
   },
   onNumber: (typed: string) => {

@@ -23,7 +23,16 @@ import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { codeKey } from '#utils/text'
-import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
+import {
+  _curSrc,
+  _lotFactory,
+  _nextLotNumber,
+  _planLots,
+  _sourceToPartner,
+  form as state,
+  type LotForm,
+  ofTanks,
+} from './lot-form'
 import { book, lots, lotStore } from './lot-store'
 
 const by = () => FirestoreService.getCurrentUserEmail() || 'unknown'
@@ -180,7 +189,8 @@ async function create(form: LotForm) {
     const plan = _planLots()
     const { factory, year, product, materialSource } = shared(form)
     const count = plan ? plan.newLots.length : 1
-    const start = plan ? Number(plan.newLots[0]?.batchNM) || 0 : parseInt(form.number, 10)
+    const number = auto ? _nextLotNumber(form.source) : form.number
+    const start = plan ? Number(plan.newLots[0]?.batchNM) || 0 : parseInt(number, 10)
     const written = await takeNumbers(
       { factory, year, product, materialSource },
       { count, start, entered },

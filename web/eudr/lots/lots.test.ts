@@ -59,6 +59,15 @@ test('typed bales fill up incomplete lots, then take the next numbers of the ser
   expect(nextNumber(lots, { ...series, factory: 'A3' })).toBe(21)
 })
 
+test('numbers go on over New Year, until the factory has begun the year at 1', () => {
+  const [old, unfinished] = [lot(195, 144, { year: 2026 }), lot(196, 100, { year: 2026 })]
+  const series = { suffix: '', factory: 'A1', product: 'SVR3L', year: 2027 }
+  expect(nextNumber([old, unfinished], series)).toBe(197)
+  const begun = [old, unfinished, lot(1, 50, { year: 2027 })]
+  expect([2026, 2027].map((year) => nextNumber(begun, { ...series, year }))).toEqual([197, 2])
+  expect(suggestedNumber(begun, series)).toBe('196')
+})
+
 test('what stands in a container or was shipped by hand has left; written twice it stays the same', () => {
   const one = lot(1, 144, { shippedBales: 5, eudrShippedBales: 0 })
   const containers: Container[] = [

@@ -2,7 +2,7 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { firstFree, mayGrow, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { bookOrder, firstFree, lotYear, mayGrow, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -11,13 +11,14 @@ export const numberOf = ({ batchNM }: Pick<FinishedLot, 'batchNM'>) => {
   const number = Number.parseInt(String(batchNM ?? ''), 10)
   return Number.isNaN(number) ? undefined : number
 }
-const byNumber = (one: FinishedLot, other: FinishedLot) => (numberOf(one) ?? 0) - (numberOf(other) ?? 0)
 
-/** What is not known yet does not narrow the series. The year plays no part: a number names one lot of the series for good. */
+/** What is not known yet does not narrow the series. */
 export interface LotSeries {
   suffix: string
   factory?: string
   product?: string
+  /** In which the lot is made. */
+  year?: number
 }
 const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: LotSeries) =>
   lots.filter(
@@ -27,19 +28,39 @@ const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: Lo
       (!product || lot.product === product),
   )
 
+const highest = (lots: readonly FinishedLot[]) => lots.reduce((most, lot) => Math.max(most, numberOf(lot) ?? 0), 0)
+
+/**
+ * Numbers go on over New Year, until the factory's page has begun the year at 1. From then on a lot counts among those of its
+ * year: else one that is made here would lead the factory's next ones hundreds ahead.
+ */
+function beginsAnew(lots: readonly FinishedLot[], year: number) {
+  const [earlier, now, later] = [-1, 0, 1].map((side) =>
+    lots.filter((lot) => Math.sign((lotYear(lot) ?? year) - year) === side),
+  ) as [FinishedLot[], FinishedLot[], FinishedLot[]]
+  const overlap = (first: FinishedLot[], then: FinishedLot[]) => {
+    const last = highest(first)
+    return then.some((lot) => (numberOf(lot) ?? Infinity) <= last)
+  }
+  return overlap(earlier, now) || overlap(now, later)
+}
+
 /** The first of so many numbers in a row that no lot of the series has, nor one of a factory that shares the store. */
 export function nextNumber(lots: readonly FinishedLot[], series: LotSeries, { count = 1, typed = 0 } = {}) {
-  const { factory, product, suffix } = series
-  const next = ofSeries(lots, series).reduce((most, lot) => Math.max(most, numberOf(lot) ?? 0), 0) + 1
-  const stored = ofSeries(lots, { suffix, product }).filter((lot) => storeOf(lot.factory) === storeOf(factory))
-  return firstFree(factory && product ? stored : [], Math.max(next, typed), count)
+  const { factory, product, suffix, year } = series
+  const all = ofSeries(lots, series)
+  const isOfYear = year && beginsAnew(all, year) ? (lot: FinishedLot) => (lotYear(lot) ?? year) === year : () => true
+  const stored = ofSeries(lots, { suffix, product }).filter(
+    (lot) => storeOf(lot.factory) === storeOf(factory) && isOfYear(lot),
+  )
+  return firstFree(factory && product ? stored : [], Math.max(highest(all.filter(isOfYear)) + 1, typed), count)
 }
 
 /** The oldest incomplete lot of the series goes on; else the next number. */
 export function suggestedNumber(lots: readonly FinishedLot[], series: LotSeries, baleTypeId = '') {
   const [oldest] = ofSeries(lots, series)
     .filter((lot) => mayGrow(lot, capacityOfLot(lot)) && (!baleTypeId || lot.baleTypeId === baleTypeId))
-    .sort(byNumber)
+    .sort(bookOrder) // over New Year the highest numbers are last year's
   return String(oldest?.batchNM || nextNumber(lots, series))
 }
 
@@ -82,7 +103,7 @@ export function planLots(lots: readonly FinishedLot[], input: PlanInput): LotPla
         lot.baleTypeId === baleTypeId &&
         Number(lot.baleWeight) === baleWeight,
     )
-    .sort(byNumber)
+    .sort(bookOrder)
   for (const lot of incomplete) {
     const cur = totalOf(lot)
     const add = Math.min(capacity - cur, left)
