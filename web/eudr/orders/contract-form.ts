@@ -363,7 +363,8 @@ async function save(dialog: Dialog) {
   if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
   else await FirestoreService.createDoc(ORDERS, fields, mine.id)
   showToast('Đã lưu hợp đồng!')
-  if (!locked)
+  // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
+  if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
   await book.refresh()
 }
