@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import type { Order } from '#records/orders'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 
 test('containers are of the contract of their delivery, whoever says otherwise, until they have left', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const container = { diId: 'd', orderId: 'eu', orderCode: 'HD-EU', channel: 'eudr', publicTraceGeo: true }
   const { documents } = await withBackend({
-    'eudrOrders/eu': { orderCode: 'HD-EU', channel: 'eudr' },
+    'eudrOrders/eu': { orderCode: 'HD-EU', channel: 'eudr', containerIds: ['c'] },
     'eudrOrders/th': { orderCode: 'HD-TH', channel: 'standard' },
     'eudrDeliveryInstructions/d': { diCode: 'CT-1', orderId: 'eu' },
     'eudrContainers/c': { containerCode: 'C', ...container },
@@ -20,6 +21,8 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
   await setDoc(delivery, { diCode: 'CT-1', orderId: 'th' }) // written anew, for another buyer
   const moved = { orderId: 'th', orderCode: 'HD-TH', channel: 'standard', publicTraceGeo: false }
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
+  const named = () => ['eu', 'th'].map((id) => documents.get<Order>(`eudrOrders/${id}`)!.containerIds)
+  await expect.poll(named).toEqual([[], ['c']]) // the lists count them, and nobody packs them anew
   await change('eudrContainers/c', { status: 'shipped' })
   documents.update('eudrDeliveryInstructions/d', { orderId: 'eu' }) // people may not
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)

@@ -1,9 +1,10 @@
 // The mark in the lists of containers and contracts: how many of their lots may not go under the deforestation regulation.
-// The back end judges them, whatever a page says. A contract names no container that was deleted.
+// The back end judges them, whatever a page says. A contract names its containers, and none that was deleted.
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { forgetPlots, plotFinder } from '#backend/trace/plots'
 import { all, one } from '#backend/trace/records'
+import { speaksFor } from '#backend/trace/source'
 import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
@@ -43,11 +44,16 @@ function tellContracts(documents: Backend['documents'], ids: readonly string[]) 
     const order = one<Omit<Order, 'id'>>(documents, ORDERS, id)
     const packed = all<Container>(documents, CONTAINERS, { where: [['orderId', '==', id]] })
     if (!order) continue
-    const { containerIds } = order
+    // Pages say so, too, but nobody does when a delivery takes its containers to another contract.
+    const isOurs = (one: string) => {
+      const container = documents.get<Container>(`${CONTAINERS}/${one}`)
+      return container && (container.orderId || id) === id
+    }
+    const own = packed.filter((one) => speaksFor(one, order)).map((one) => one.id)
+    const containerIds = [...new Set([...(order.containerIds ?? []).filter(isOurs), ...own])]
     const now = {
       compliance: contractCompliance(packed),
-      // The page of whoever deleted one may be closed before it says so.
-      ...(containerIds && { containerIds: containerIds.filter((one) => documents.get(`${CONTAINERS}/${one}`)) }),
+      ...((order.containerIds || containerIds.length) && { containerIds }),
     }
     if (!isDeepStrictEqual({ ...order, ...now }, order)) documents.update(`${ORDERS}/${id}`, now)
   }
