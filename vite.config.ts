@@ -10,6 +10,7 @@ import { faceModels } from './tools/face-models.ts'
 import { noPipelines } from './tools/no-pipelines.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
 import { preloadInSlices } from './tools/preload-in-slices.ts'
+import { quickAnswers } from './tools/quick-answers.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
 import { wordTemplates } from './tools/word-templates.ts'
 
@@ -193,6 +194,7 @@ export default defineConfig(({ command }) => ({
     faceModels(),
     noPipelines(),
     preloadInSlices(),
+    quickAnswers(),
     wordTemplates(),
     serviceWorkers([...behind, ...firstFiles].map(([, file]) => file)),
   ],
