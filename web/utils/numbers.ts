@@ -100,7 +100,18 @@ export function round(value: number, decimals = 0): number {
   return value < 0 && result ? -result : result
 }
 
-const formats = new Map<string, Intl.NumberFormat>()
+/** What `Intl` writes, whose first format takes a phone 80 ms: longer than all else that a page does at its start. */
+function written(value: number, least: number, most: number) {
+  const size = Math.abs(value)
+  // Of these a number holds no longer all figures.
+  if (!(size * 10 ** most < 1e15))
+    return value.toLocaleString('vi-VN', { minimumFractionDigits: least, maximumFractionDigits: most })
+  const [whole = '', part = ''] = size.toFixed(most).split('.')
+  let end = part.length
+  while (end > least && part[end - 1] === '0') end--
+  const grouped = whole.length > 3 ? whole.replace(/\B(?=(\d{3})+$)/g, '.') : whole
+  return `${value < 0 ? '-' : ''}${grouped}${end ? `,${part.slice(0, end)}` : ''}`
+}
 
 /**
  * "1.234,50" for (1234.5, 2); '' for no value. Without `decimals` up to three are shown, as many as there are.
@@ -108,17 +119,7 @@ const formats = new Map<string, Intl.NumberFormat>()
  */
 export function showNumber(value: unknown, decimals?: number): string {
   const number = readNumber(value)
-  if (number === null) return ''
-  const key = String(decimals)
-  let format = formats.get(key)
-  if (!format) {
-    format = new Intl.NumberFormat('vi-VN', {
-      minimumFractionDigits: decimals ?? 0,
-      maximumFractionDigits: decimals ?? 3,
-    })
-    formats.set(key, format)
-  }
-  return format.format(round(number, decimals ?? 3) || 0)
+  return number === null ? '' : written(round(number, decimals ?? 3) || 0, decimals ?? 0, decimals ?? 3)
 }
 
 /** Shows the values of one column alike: with as many decimals as any of them has, three at most. */
