@@ -2,7 +2,7 @@
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import type { Fill } from '#records/blending'
+import type { Fill, Tank } from '#records/blending'
 import type { CompanyVehicle, TollKind } from '#records/toll'
 import {
   blankTruck,
@@ -17,7 +17,7 @@ import {
   typedRefs,
   type TypedTruck,
 } from '#eudr/blending/core/fills'
-import { drcOf, holderOf, union, usedTrucks } from '#eudr/blending/core/tanks'
+import { drcOf, holderOf, keyOfRef, union, usedTrucks } from '#eudr/blending/core/tanks'
 import { keyOfTruck } from '#eudr/blending/core/allocations'
 import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
@@ -71,6 +71,20 @@ export const kinds = (): readonly TollKind[] => {
   return !fill || offered.includes(fill.kind) ? offered : [...offered, fill.kind]
 }
 
+/** All compartments but the open one, of which only what others have put into it since it was opened: it stays theirs. */
+function others(): Tank[] {
+  const trucksIn = ({ subtype, vehicleRefs = [], shipmentRefs = [] }: Fill) => [
+    ...vehicleRefs.map((ref) => `${keyOfRef(ref)}|${subtype}`),
+    ...shipmentRefs,
+  ]
+  const known = new Set(bin!.loaded?.fills?.flatMap(trucksIn))
+  return tanks.map((tank) =>
+    tank.id === bin!.id
+      ? { ...tank, id: '', fills: tank.fills?.filter((one) => !trucksIn(one).some((truck) => known.has(truck))) }
+      : tank,
+  )
+}
+
 // ---- trucks of the weighbridge
 
 export interface TruckRow {
@@ -85,7 +99,7 @@ export function truckRows(): TruckRow[] {
   if (!fill || !bin) return []
   const { kind, date } = fill
   const known = new Set(EudrSanLuongXe.getItems().map(({ id }) => id))
-  const used = usedTrucks(tanks, { id: bin.id, fills: fills() }, known)
+  const used = usedTrucks(others(), { id: bin.id, fills: fills() }, known)
   return EudrSanLuongXe.forFactory(bin.factory, date).map((truck) => ({
     truck,
     ...kgOfKind(truck, kind),
@@ -120,7 +134,7 @@ export interface ShipmentRow {
 /** None before the partners' deliveries are there. */
 export function shipmentRows(): ShipmentRow[] {
   if (!bin?.partner) return []
-  const elsewhere = shipmentsOf(tanks.filter(({ id }) => id !== bin!.id))
+  const elsewhere = shipmentsOf(others())
   const here = new Set(fills().flatMap(({ shipmentRefs = [] }) => shipmentRefs))
   const all = modules.EudrTollDelivery?.getCompanyVehicles(bin.partner, bin.category || 'dongchen') ?? []
   return all.map((vehicle) => ({

@@ -127,9 +127,10 @@ function refuseTwice(added: readonly Fill[], holders: readonly Tank[]) {
     const shipment = shipmentRefs.find((one) => shipments.has(one))
     if (!ref && !shipment) continue
     const where = ref ? holding(ref, subtype) : shipments.get(shipment!)
-    throw new NotSaved(
-      `Xe ${ref ? ref.vehicleNo : transportVehicle} vừa được người khác đưa vào ${where}. Gỡ xe đó khỏi đợt nhập rồi lưu lại.`,
-    )
+    const names = transportVehicle?.split(', ') ?? []
+    const isEach = names.length === shipmentRefs.length // one that came twice is named once
+    const vehicle = ref ? ref.vehicleNo : isEach ? names[shipmentRefs.indexOf(shipment!)] : transportVehicle
+    throw new NotSaved(`Xe ${vehicle} vừa được người khác đưa vào ${where}. Gỡ xe đó khỏi đợt nhập rồi lưu lại.`)
   }
 }
 
