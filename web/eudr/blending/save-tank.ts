@@ -53,8 +53,11 @@ export interface TankToSave {
 /** Says in words why a tank was not saved. */
 export class NotSaved extends Error {}
 
-/** Answers the stored tank, and the vehicles whose share is as somebody else saved it meanwhile. */
-export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs: string[] }> {
+/**
+ * Answers the stored tank, the vehicles whose share is as somebody else saved it meanwhile, and those whose share had been
+ * saved differently, with that.
+ */
+export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs: string[]; replaced: string[] }> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const done = await tryToSave(tank)
     if (done) return done
@@ -75,7 +78,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   const now = (await getDocFromServer(ref)).data() as BlendingTank | undefined
   if (loaded && !now) throw new NotSaved('Hồ này vừa bị xóa ở máy khác.')
   const current = (allocations?: Allocation[]) => relink(linesOf(allocations), trucks, factory)
-  const { merged, theirs } = mergeLines({
+  const { merged, theirs, replaced } = mergeLines({
     shown: current(loaded?.allocations),
     mine: lines,
     stored: current(now?.allocations),
@@ -191,5 +194,9 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   return {
     stored: { ...now, ...(now ? changes : record), id } as Tank,
     theirs: theirs.map((truck) => truckOf(truck)?.soXe ?? truck),
+    replaced: replaced.map((truck) => {
+      const kg = now?.allocations?.find(({ deliveryId }) => deliveryId === truck)?.allocatedKg ?? 0
+      return `${truckOf(truck)?.soXe ?? truck} (${showNumber(kg)} kg)`
+    }),
   }
 }

@@ -158,7 +158,7 @@ async function save(): Promise<boolean> {
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
   const partner = partnerOf(source) ?? (source === loaded?.sourceType ? loaded.tollPartnerId : '') ?? ''
-  const { stored, theirs } = await saveTank({
+  const { stored, theirs, replaced } = await saveTank({
     id,
     loaded,
     lines,
@@ -190,6 +190,8 @@ async function save(): Promise<boolean> {
   notify(`Đã lưu ${stored.code} · ${showNumber(stored.totalWeight)} kg`, 'success')
   if (theirs.length)
     notify(`Người khác vừa sửa hồ này: giữ số kg họ đã lưu cho xe ${theirs.join(', ')}. Mở lại hồ để xem.`, 'warning')
+  if (replaced.length)
+    notify(`Người khác vừa ghi số khác cho xe ${replaced.join(', ')}: nay là số của bạn. Hỏi lại số đúng.`, 'warning')
   return true
 }
 

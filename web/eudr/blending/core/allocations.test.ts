@@ -87,16 +87,17 @@ test('code and run of a tank', () => {
 test('two people change one tank', () => {
   const lines = (kgs: Record<string, number>): Lines =>
     new Map(Object.entries(kgs).map(([id, kg]) => [id, { kg, soXe: id, ngay: day, tripNo: 1 }]))
-  const { merged, theirs } = mergeLines({
+  const { merged, theirs, replaced } = mergeLines({
     shown: lines({ same: 1, mine: 1, dropped: 1 }),
-    mine: lines({ same: 1, mine: 5, added: 9 }),
-    stored: lines({ same: 2, mine: 1, dropped: 1, others: 4 }),
+    mine: lines({ same: 1, mine: 5, added: 9, both: 3 }),
+    stored: lines({ same: 2, mine: 1, dropped: 1, others: 4, both: 2 }),
   })
   expect(Object.fromEntries([...merged].map(([id, { kg }]) => [id, kg]))).toEqual({
     same: 2,
     mine: 5,
     added: 9,
     others: 4,
+    both: 3,
   })
-  expect(theirs).toEqual(['same', 'others'])
+  expect([theirs, replaced]).toEqual([['same', 'others'], ['both']])
 })

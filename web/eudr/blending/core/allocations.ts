@@ -199,11 +199,13 @@ export function mergeLines({ shown, mine, stored }: Versions<Lines>) {
   const merged: Lines = new Map()
   /** Trucks whose line is the other person's. */
   const theirs: string[] = []
+  /** Trucks of which the other person had entered something else, which this form takes the place of. */
+  const replaced: string[] = []
   for (const id of new Set([...mine.keys(), ...stored.keys()])) {
     const untouched = kg(mine, id) === kg(shown, id)
     const line = untouched ? stored.get(id) : mine.get(id)
-    if (untouched && kg(stored, id) !== kg(shown, id)) theirs.push(id)
+    if (kg(stored, id) !== kg(shown, id) && kg(stored, id) !== kg(mine, id)) (untouched ? theirs : replaced).push(id)
     if (line && line.kg > 0) merged.set(id, line)
   }
-  return { merged, theirs }
+  return { merged, theirs, replaced }
 }
