@@ -8,6 +8,7 @@ import { addDays, today } from '#utils/dates'
 import { changed } from '#utils/news'
 import { saveTank } from './save-tank'
 import { lineOf } from './core/allocations'
+import { allRows, showForm, type TankForm } from './tank-form-trucks'
 import { readSources } from '#eudr/lots/lot-sources'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 
@@ -182,6 +183,10 @@ test('a truck that the factory accepts after midnight has the garden lots of the
     await settled()
     expect(documents.get(`eudrBlending/${id}`)?.plotCodes).toEqual([lot])
   }
+  // The night shift pours it into the evening's tank.
+  showForm({ date: before, factory: '', lines: new Map() } as unknown as TankForm)
+  expect(allRows().map(({ truck }) => truck.id)).toEqual(['night'])
+  showForm()
 })
 
 test('without a network a day has not "no trucks", and a truck not "no lots"', async () => {

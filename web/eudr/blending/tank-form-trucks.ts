@@ -15,8 +15,9 @@ import {
   TOLERANCE,
   totalsOf,
 } from '#eudr/blending/core/allocations'
-import { readTruck, type Truck } from '#eudr/trucks/core/truck-days'
+import { readTruck, tappedOn, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
+import { addDays, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { fold, matches } from '#utils/text'
@@ -84,10 +85,12 @@ const others = () => ({
   centrifuge: [...centrifuge.values()].flat(),
 })
 
-/** All trucks of the day, whether or not something is left of them. */
+/** All trucks of the day, whether or not something is left of them; with them those that were weighed in after midnight. */
 export function allRows(): Row[] {
   if (!form) return []
-  const trucks = EudrSanLuongXe.forFactory(form.factory, form.date)
+  const { factory, date } = form
+  const late = EudrSanLuongXe.forFactory(factory, addDays(date, 1)).filter((truck) => tappedOn(truck) === date)
+  const trucks = [...EudrSanLuongXe.forFactory(factory, date), ...late]
   const more = [...form.lines.keys()].flatMap((id) => {
     const truck = EudrSanLuongXe.getById(id)
     return truck && !trucks.includes(truck) ? [truck] : []
@@ -167,6 +170,7 @@ export async function readTrucks(again = false) {
   try {
     ensureDay(open.date, again ? Date.now() : undefined).catch(() => {}) // for what others took; the save reads it once more
     await EudrSanLuongXe.loadForDate(open.date)
+    if (open.date < today()) await EudrSanLuongXe.ensureDate(addDays(open.date, 1))
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
     void readCentrifuge(open.date)

@@ -247,6 +247,7 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
     <td class="k-wrap" style="flex:1;min-width:12rem">
       <strong>${truck.soXe || '(không số xe)'}</strong>
       ${truck._tripNo && truck._tripNo > 1 ? ` · chuyến ${truck._tripNo}` : ''}
+      ${truck.ngay === form.date ? '' : ` · cân ngày ${showDay(truck.ngay)}`}
       ${truck._isThuMua ? html`<span class="k-st">Thu mua</span>` : nothing}
       ${truck._noCanSL && !truck._isThuMua ? html`<span class="k-st warn">chưa có phiếu cân SL</span>` : nothing}
       ${
