@@ -93,3 +93,14 @@ test('a treatment that is corrected after the coagulation is followed by the tro
   expect(corrected('weighed', 9000, 20)).toEqual([9000, trough(1, 5100, 1020), trough(2, 4700, 940)])
   expect(corrected('without', 10_000, 24)).toEqual([10_000, trough(1, 5000, 1200), trough(2, 5000, 1200)])
 })
+
+test('a tank whose source is corrected takes its batch along: a partner’s bales went into the company’s numbers', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/t': { totalWeight: 8000, sourceType: 'cty' },
+    'productionBatches/a': { sourceTankId: 't', materialSource: 'cty' },
+    'productionBatches/chosen': { sourceTankId: 't', materialSource: 'tm' },
+  })
+  documents.update('eudrBlending/t', { sourceType: 'ht' })
+  const sources = ['a', 'chosen'].map((id) => documents.get(`productionBatches/${id}`)?.materialSource)
+  expect(sources).toEqual(['ht', 'tm'])
+})

@@ -58,3 +58,13 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
       documents.update(`${PRODUCTION_BATCHES}/${batch.id}`, { inputWeight: is, ...(stageData && { stageData }) })
     }
 })
+
+// By its source a batch is packed, numbered and tested: when that of its tank is corrected, the batch follows, unless somebody chose another.
+onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after].map((tank) => (tank as BlendingTank | null)?.sourceType)
+  if (!was || !is || was === is) return
+  for (const { path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+    where: [['sourceTankId', '==', id]],
+  }))
+    if (data.materialSource === was) documents.update(path, { materialSource: is })
+})
