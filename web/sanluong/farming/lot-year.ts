@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
 import { table } from '#components/plain-table'
 import { showDay, showShortDay } from '#utils/dates'
-import { nameOf, SanluongNongVu, yearOfLot } from './calendar'
+import { SanluongDossier } from '#sanluong/dossier'
+import { nameOf, SanluongNongVu, thisYear, yearOfLot } from './calendar'
 import { MINUTES, STATUSES } from './constants'
 import type { AcceptedBy } from './core/tasks'
 import { said } from './task-view'
@@ -33,11 +34,26 @@ const card = (one: AcceptedBy) =>
     }
   </div>`
 
+/** In January people print the year that has ended. It is the calendar's year, too. */
+function otherYear(nam: number) {
+  const other = nam === thisYear() ? nam - 1 : thisYear()
+  return html`<button
+    type="button"
+    class="btn btn-link btn-sm"
+    @click=${() => {
+      void SanluongNongVu.doiNam(other)
+      SanluongDossier.openTab('nongvu')
+    }}
+  >
+    Xem năm ${other}
+  </button>`
+}
+
 /** Fails where the year cannot be read. */
 export async function lotYear(lotKey: string) {
   const { nam, tasks, minutes } = await yearOfLot(lotKey)
   return html`<div class="k-bar align-items-center mb-2">
-      <b>🌱 Nông vụ năm ${nam}</b>
+      <b>🌱 Nông vụ năm ${nam}</b> ${otherYear(nam)}
       <button
         type="button"
         class="btn btn-outline-secondary btn-sm k-push"
