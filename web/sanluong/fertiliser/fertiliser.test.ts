@@ -143,8 +143,11 @@ test('scenarios, the sheet for machines, and the company’s plan', () => {
   expect(tinhPA(config, lots, { ...scenario, pctDT: 20 }).vcDt).toBe(0)
 
   const machine = { ...config, moiThau: { ktcb: { 'KD|Hàng đơn|VC': { soHang: 3, soDuong: 2 } } } }
-  const [row] = moiThau(machine, [plan({ pp: 'Cơ giới', tkHang: 'Hàng đơn', dt: 12.5 })])
-  expect(row).toMatchObject({ dinhMuc: 6, cong: 75 })
+  const lot = plan({ pp: 'Cơ giới', tkHang: 'Hàng đơn', dt: 12.5 })
+  const spread = (pp: string, dtBon: number) =>
+    ({ loKey: lot.loKey, lan: 1, bao: [1, 0, 0, 0], pp, dtBon }) as unknown as DiaryRow
+  const [row] = moiThau(machine, [lot], [spread('Cơ giới', 2), spread('Thủ công', 3)])
+  expect(row).toMatchObject({ dinhMuc: 6, cong: 75, dtDaBon: 5, congDaLam: 12 })
   expect(chiTietBon('Hàng kép', true, true)).toBe('Vô cơ luồng rộng 0,35×2 đường, HCVS luồng hẹp 0,35 + cày')
 
   const doses = { ...config, dinhLuong: [{ vc: 'KD' as const, cocau: 'VC', l1: [200], l2: [100] }], tronKH: {} }

@@ -94,6 +94,12 @@ export function moiThau(
   const settings = machineSettings(config)
   const { ktcb } = settings
   const applied = thucHien(diary)
+  // What a team spread by hand is no machine's work, whatever was planned.
+  const byMachine = thucHien(diary.filter(({ pp }) => _ppGon(pp) !== 'Thủ công'))
+  const worked = (lots: typeof applied, key: string) => {
+    const { vc1 = 0, vc2 = 0, hcvs = 0 } = lots[key]?.ha ?? {}
+    return Math.max(vc1, vc2, hcvs)
+  }
   const rows = new Map<string, MachineRow>()
   for (const plan of plans) {
     const area = dtBon(plan)
@@ -125,12 +131,12 @@ export function moiThau(
     }
     row.soLo++
     row.dt = round(row.dt + area, 4)
-    const done = applied[plan.loKey]?.ha
-    if (done) row.dtDaBon = round(row.dtDaBon + Math.max(done.vc1, done.vc2, done.hcvs), 4)
+    row.dtDaBon = round(row.dtDaBon + worked(applied, plan.loKey), 4)
+    row.congDaLam += worked(machine ? byMachine : applied, plan.loKey) // hectares until they are all there
   }
   for (const row of rows.values()) {
     row.cong = round(row.dt * row.dinhMuc, 3)
-    row.congDaLam = round(row.dtDaBon * row.dinhMuc, 3)
+    row.congDaLam = round(row.congDaLam * row.dinhMuc, 3)
     const code = codeOfGroup(settings, row.khoa)
     row.tien = row.coGioi && code ? row.cong * code.heSo * code.donGia : 0
   }
