@@ -92,6 +92,19 @@ function codeChoice(row: MachineRow) {
     : nothing
 }
 
+function rename(code: PriceCode, field: HTMLInputElement) {
+  const name = field.value.trim()
+  const others = settings().ma.filter((one) => one !== code)
+  // Groups know their code by its name: two of one name could not be told apart again.
+  if (!name || others.some(({ ten }) => fold(ten) === fold(name))) {
+    field.value = code.ten
+    return void showAlert('Mỗi mã đơn giá cần một tên riêng.')
+  }
+  const groups = moiThau(year.cfg, year.plans).map(({ khoa }) => khoa)
+  renameCode(settings(), code, name, groups)
+  redraw()
+}
+
 const priceCodes = () =>
   html`<section class="card">
     <h2 class="card-header h6 mb-0">Mã đơn giá bón cơ giới</h2>
@@ -115,9 +128,7 @@ const priceCodes = () =>
                     ?disabled=${!isAdmin()}
                     .value=${unlessTyped(code.ten)}
                     @change=${({ target }: Event) => {
-                      const groups = moiThau(year.cfg, year.plans).map(({ khoa }) => khoa)
-                      renameCode(settings(), code, (target as HTMLInputElement).value.trim(), groups)
-                      redraw()
+                      rename(code, target as HTMLInputElement)
                     }}
                   />
                 </td>
@@ -212,8 +223,6 @@ export async function luuMT() {
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
-  const names = new Set(ma.map(({ ten }) => fold(ten)))
-  if (names.has('') || names.size < ma.length) return showAlert('Mỗi mã đơn giá cần một tên riêng.')
   const first = machineSettings(typed!.from)
   const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   let saved: MachineSettings = settings()
