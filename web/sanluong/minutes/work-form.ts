@@ -19,6 +19,7 @@ import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
+import { lockedMonths } from './locked-months'
 import { filter, held, type WorkLot } from './work-state'
 
 const blank = () => ({
@@ -119,6 +120,8 @@ export async function gui(): Promise<void> {
   if (beyond?.impossible) loi.push(beyond.text)
   else if (beyond && !twin) canh.push(beyond.text) // else it is asked below
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
+  const now = { ngay: day, idphongban: lot.idphongban }
+  canh.push(...(await lockedMonths(mine.first ? [mine.first, now] : [now])))
   if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
   const { loCode, loKey } = lot
   if (
@@ -239,7 +242,8 @@ export async function xoa(id: string): Promise<void> {
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
   const name = _loai(one.loaiNV).n.toLowerCase()
-  if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
+  const locked = (await lockedMonths([one])).map((text) => `\n\n⚠ ${text}`).join('')
+  if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?${locked}`))) return
   try {
     await deleteDoc(doc(host.db, VISITS, id))
   } catch (error) {

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import type { WorkMinutes } from '#records/field-minutes'
 import { kiem, moTa, tinh, tong } from './core/work-kinds'
 import { workPaper } from './core/work-paper'
+import { withBackend } from '#backend/testing'
+import { TEAM_MONTHS } from '#records/team-months'
+import { lockedMonths } from './locked-months'
 
 const spray = { benh: 'Phấn trắng', lan: '1', dt: '10' }
 test.each([
@@ -58,4 +61,14 @@ test('the paper: texts escaped, the day of the work, dots for the members, the r
   ])
     expect(paper).toContain(part)
   expect(paper).not.toContain('Toạ độ')
+})
+
+test('who changes minutes of a month that is locked for the team is told', async () => {
+  const sheet = (thang: string, chot: boolean) => ({ thang, doiId: 'DV.VA', doiTen: 'Đội Veloa', chot })
+  await withBackend({
+    [`${TEAM_MONTHS}/2026-05__DV.VA`]: sheet('2026-05', true),
+    [`${TEAM_MONTHS}/2026-06__DV.VA`]: sheet('2026-06', false),
+  })
+  const told = await lockedMonths(['2026-05-03', '2026-06-03'].map((ngay) => ({ ngay, idphongban: 'DV.VA' })))
+  expect(told).toEqual([expect.stringContaining('05/2026 của Đội Veloa đã chốt')])
 })
