@@ -16,9 +16,12 @@ import { gardenLots, type SearchedLot } from '#diemdanh/place/lots'
 import { gps, type MapFeature } from './map-state'
 import { updateMapMarkers } from './markers'
 import { focus, ownPlace } from './state'
+import { loadWorkZones } from './zones'
 
 /** The cover goes when the first pictures are there, and without a network after so many ms. */
 const LONGEST_COVER = 2000
+/** Milliseconds after which lots that could not be read are asked for again. */
+const LOTS_AGAIN = 15_000
 export const cover = { on: true }
 
 /** Streets end one step earlier than the pictures. */
@@ -90,8 +93,16 @@ async function loadGpsGeoJsonFromStorage() {
     return !!lots.length
   } catch (error) {
     console.error('[gps]', error)
+    setTimeout(tryLotsAgain, LOTS_AGAIN)
     return false
   }
+}
+
+/** Without the lots everybody would stand outside of them until the page is opened anew. */
+async function tryLotsAgain() {
+  if (!(await loadGpsGeoJsonFromStorage())) return
+  await loadWorkZones()
+  updateMapMarkers()
 }
 
 async function displayGpsGeoJson(found: readonly SearchedLot[]) {
