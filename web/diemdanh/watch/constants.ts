@@ -36,6 +36,8 @@ export const STOP = { ms: 300_000, metres: 35 }
 export const JUMP = { ms: 60_000, metres: 1000 }
 /** The way is read anew so long after a jump or an upload, in ms: more may follow. */
 export const RELOAD_MS = 2000
+/** The length, stops and end of a way that is followed live are those of its last reading, in ms. */
+export const REREAD_MS = 300_000
 
 /** Positions are deleted for so many days at once. */
 export const MOST_DAYS = 92

@@ -10,7 +10,7 @@ import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { readRows } from '#utils/whole-collection'
-import { RELOAD_MS } from './constants'
+import { REREAD_MS, RELOAD_MS } from './constants'
 import { fixAt, fixOf, msOf } from './core/entries'
 import {
   drawingOf,
@@ -111,6 +111,7 @@ async function readPoints(id: string, day: string, from = '', to = ''): Promise<
     .sort((a, b) => a.time - b.time)
 }
 
+let readAt = 0
 /** The newest request for each person: an earlier answer that comes late is dropped. */
 const asked: Record<string, number | undefined> = {}
 
@@ -122,6 +123,7 @@ export async function loadSecurityMovementHistory(
   { silent = false, fit = false } = {},
 ) {
   if (!gps.map) return
+  readAt = Date.now()
   const turn = (asked[id] = (asked[id] ?? 0) + 1)
   const isFollowed = () => focus.id === id && focus.date === day
   try {
@@ -224,7 +226,7 @@ export function updateSecurityPolyline(id: string, record: LiveGuard) {
   const step = stepTo(liveTrackLast[id], point)
   if (step === 'old') return
   liveTrackLast[id] = point
-  if (step === 'jump') return scheduleHistoryReload(id)
+  if (step === 'jump' || Date.now() - readAt > REREAD_MS) return scheduleHistoryReload(id)
   const lines = (securityPolylines[id] ??= [])
   if (step === 'first' || !lines.length) lines.push(line([], styleOf(id)))
   lines.at(-1)!.addLatLng(point)
