@@ -135,7 +135,9 @@ export async function loadEmployeeLocations() {
 
 /** Positions that people other than guards have shared since the last reading. */
 export async function refreshPositions() {
-  if (!loading.done || !isManager()) return
+  if (!isManager()) return
+  if (loading.state === 'failed') return loadEmployeeLocations() // nobody need stand by the screen that watches
+  if (!loading.done) return
   const from = new Date(looked.until || Date.parse(`${today()}T00:00:00+07:00`))
   try {
     const since = [where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)]
