@@ -1,9 +1,14 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { setCurrentUser } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
 import { loadStaff } from '#chatluong/people/staff'
 import { openStaffModal } from './staff-form'
+import { QlclPC } from './staff-jobs'
+
+afterEach(() => document.body.replaceChildren())
 
 test('the assignment of somebody who has left can be ended', async () => {
   const given = {
@@ -27,4 +32,28 @@ test('the assignment of somebody who has left can be ended', async () => {
   await vi.waitFor(() =>
     expect(backend.documents.get(`${LAB_ASSIGNMENTS}/a`)).toMatchObject({ ...given, validTo: '2026-12-31' }),
   )
+})
+
+test('a table of jobs that is issued for the new year names who works then', async () => {
+  const [last, next] = [addDays(today(), 5), addDays(today(), 6)]
+  const backend = await withBackend({
+    [`${LAB_ASSIGNMENTS}/a`]: { userId: 'an', name: 'An', validTo: last },
+    [`${LAB_ASSIGNMENTS}/b`]: { userId: 'binh', name: 'Bình', validFrom: next },
+    [`${LAB_ASSIGNMENTS}/c`]: { userId: 'chi', name: 'Chi', validTo: null },
+  })
+  setCurrentUser('tester', { role: 'admin' })
+  void QlclPC.banHanh()
+  const type = (id: string, value: string) => {
+    const field = document.querySelector<HTMLInputElement>(id)!
+    field.value = value
+    for (const event of ['input', 'change']) field.dispatchEvent(new Event(event, { bubbles: true }))
+  }
+  await vi.waitFor(() => type('#staffPcNumber', '01/27'))
+  type('#staffPcDay', next)
+  document.querySelector<HTMLElement>('.modal .btn-primary')!.click()
+  await vi.waitFor(() => document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click())
+  await vi.waitFor(() => {
+    const [table] = backend.documents.list<{ rows: { name: string }[] }>(LAB_SETTINGS)
+    expect(table!.data.rows.map(({ name }) => name)).toEqual(['Bình', 'Chi'])
+  })
 })

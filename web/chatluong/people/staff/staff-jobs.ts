@@ -9,7 +9,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS } from '#records/laboratory-assurance'
-import { ISSUED_JOBS, type IssuedJobTable, JOBS_HELD, type JobRow } from '#records/laboratory-jobs'
+import { ISSUED_JOBS, type IssuedJobTable, JOBS_HELD } from '#records/laboratory-jobs'
 import { LAB_PROFILES } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { isDay, showDay, today } from '#utils/dates'
@@ -62,7 +62,11 @@ const SUFFIX = '/PCCV-QLCL'
 const MODE = 'qlclPcChe'
 
 const personOf: PersonOf = ({ userId = '', id }) => _findPerson(userId)?.id || userId || id
-const inForce = () => onePerPerson(today(), staffAssignments, personOf)
+/** Those of today; in a table that holds from a later day on, of that one: in December next year's are issued. */
+function inForce(from = today(), list: readonly LabAssignment[] = staffAssignments) {
+  const now = today()
+  return onePerPerson(from > now ? from : now, list, personOf)
+}
 
 // ---- what it rests on
 
@@ -152,7 +156,7 @@ function history() {
     </select>`
 }
 
-const lacks = () => shortfalls(inForce(), personOf, mastered)
+const lacks = (from?: string) => shortfalls(inForce(from), personOf, mastered)
 
 function warnings() {
   const found = lacks()
@@ -250,11 +254,11 @@ async function banHanh() {
   if (!_canManageStaffAssignments()) return showToast(refusal, 'error')
   const [known] = await Promise.all([napBanHanh(), napNangLuc(), loadStaff()])
   if (assignments.problem) return showToast('Không đọc được phân công hiện tại. Kiểm tra mạng rồi thử lại.', 'error')
-  const rows = jobRows(inForce())
-  if (!rows.length) return showToast('Chưa có phân công nào còn hiệu lực', 'warning')
+  if (!assignments.rows.length) return showToast('Chưa có phân công nào còn hiệu lực', 'warning')
   // Without them the new number could be taken already, and the version that it replaces would stay unnamed.
   if (!known) return showToast('Không đọc được các bản đã ban hành. Kiểm tra mạng rồi thử lại.', 'error')
   const draft = { number: nextNumber(issued[0]?.so), day: today() }
+  const shown = staffAssignments.map((one) => ({ ...one }))
   openDialog({
     title: 'Ban hành bảng phân công',
     body: () =>
@@ -276,12 +280,12 @@ async function banHanh() {
     save: {
       label: 'Ban hành',
       busy: 'Đang ban hành…',
-      run: (dialog) => issue(dialog, draft.number.trim(), draft.day, rows),
+      run: (dialog) => issue(dialog, draft.number.trim(), draft.day, shown),
     },
   })
 }
 
-async function issue(dialog: Dialog, number: string, validFrom: string, rows: JobRow[]) {
+async function issue(dialog: Dialog, number: string, validFrom: string, shown: readonly LabAssignment[]) {
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
     showToast(message, 'error')
@@ -292,12 +296,14 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
   const fault = faultOf(JOBS_HELD, 'ngayApDung', validFrom)
   if (fault) return stop(fault.text)
+  const rows = jobRows(inForce(validFrom, shown))
+  if (!rows.length) return stop(`Không có phân công nào còn hiệu lực ngày ${showDay(validFrom)}`)
   // The assignments follow what colleagues store while the dialog and the question are open.
-  const isRead = () => JSON.stringify(jobRows(inForce())) === JSON.stringify(rows)
+  const isRead = () => JSON.stringify(jobRows(inForce(validFrom))) === JSON.stringify(rows)
   const unread = 'Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.'
   if (!isRead()) return stop(unread)
   const [previous] = issued
-  const open = lacks().length
+  const open = lacks(validFrom).length
   const text = [
     `Ban hành Bảng phân công số ${number}${SUFFIX}, áp dụng từ ${showDay(validFrom)} cho ${rows.length} người?`,
     previous && `Bảng số ${previous.so}${SUFFIX} sẽ thành bản cũ (vẫn lưu làm hồ sơ).`,
