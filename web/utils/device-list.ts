@@ -5,7 +5,7 @@ import { collection, db, doc, runTransaction, serverTimestamp, type Transaction 
 import { deviceValue, keepOnDevice } from './device-store'
 import { notify } from './notify'
 import { sentAgain } from './once'
-import { isPartMissing, reasonOf } from './reason'
+import { isPartMissing, NO_RIGHT, reasonOf } from './reason'
 import { sendWaiting } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -89,9 +89,12 @@ const refusals = new Set<string>()
 /** Who entered it would wait in vain for what the server will never take. Told once on a page: it is tried again and again. */
 function tellRefusal({ id }: Row, error: unknown) {
   const why = reasonOf(error)
-  if (isOffline(error) || isPartMissing(error) || refusals.has(`${id} ${why}`)) return
+  const { readOnly } = Object(error) as { readOnly?: boolean } // a strip on the page says so
+  if (readOnly || isOffline(error) || isPartMissing(error) || refusals.has(`${id} ${why}`)) return
   refusals.add(`${id} ${why}`)
-  notify(`Chưa gửi được một mục lưu tạm trên máy: ${why} Sửa hoặc xóa mục đó.`, 'error')
+  // Rights end over night, and are given again.
+  const next = why === NO_RIGHT ? 'Mục đó vẫn ở trên máy, và được gửi khi bạn có quyền.' : 'Sửa hoặc xóa mục đó.'
+  notify(`Chưa gửi được một mục lưu tạm trên máy: ${why} ${next}`, 'error')
 }
 
 type Sent = (from: string, to: string) => void

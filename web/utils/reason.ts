@@ -4,7 +4,7 @@
 export const PART_MISSING = 'Không mở được phần này. Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.'
 const NO_ANSWER = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
 const TOO_MUCH = 'Tài khoản này vừa mở quá nhiều dữ liệu liền nhau. Chờ một phút rồi thử lại.'
-const NO_RIGHT = 'Bạn không có quyền làm việc này.'
+export const NO_RIGHT = 'Bạn không có quyền làm việc này.'
 
 const part = /(?:\w+ to fetch|error loading) dynamically imported module(?:: \S+)?|Importing a module script failed\.?/i
 export const isPartMissing = (error: unknown) => part.test(textOf(error))

@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import { later, modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { compareText } from '#utils/text'
 import { labList } from '#chatluong/frame/lists'
 import { staffAssignments } from '#chatluong/frame/page'
@@ -12,7 +13,9 @@ import { _canManageStaffAssignments, _isAdminUser } from '#chatluong/frame/right
 export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
   rows: staffAssignments,
   order: (a: LabAssignment, b: LabAssignment) => compareText(a.name, b.name),
-  followed: true,
+  // Whose assignment was renewed goes on at once.
+  followed: (before, now) =>
+    void ([...before, ...now].some(isOwnAssignment) && Permissions.loadRights().catch(() => {})),
 })
 
 export const loadStaff = () => assignments.load()

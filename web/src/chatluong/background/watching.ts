@@ -1,10 +1,24 @@
 // Many departments see the laboratory's page. Who has no task there only reads: no button changes anything, and the page's
 // own upkeep rests. The server asks the same of each write.
+import { syncLocalToFirestore } from '#chatluong/frame/lists'
+import { staffAssignments } from '#chatluong/frame/page'
+import { isOwnAssignment, loadStaff } from '#chatluong/people/staff'
+import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { Permissions } from '#utils/permissions'
+import { onNewDay } from '#utils/present'
 
 let watching = false
+
+/** Most assignments end with the year. */
+function reason() {
+  const ends = staffAssignments.flatMap((one) => (isOwnAssignment(one) && one.validTo ? one.validTo : []))
+  const last = ends.filter((day) => day < today()).sort().at(-1) // prettier-ignore
+  return last
+    ? `phân công của bạn ở phòng kiểm nghiệm đã hết hạn ngày ${showDay(last)}. Nhờ người quản lý nhân sự của phòng gia hạn.`
+    : 'bạn chưa được phân công việc ở phòng kiểm nghiệm.'
+}
 
 export function watch() {
   // Without an answer of the server nobody knows: then nothing is taken away.
@@ -13,16 +27,19 @@ export function watch() {
   watching = now
   publish({ __RO_ACTIVE__: now })
   document.getElementById('labWatching')?.remove()
-  if (!now) return
+  if (!now) return void syncLocalToFirestore().catch(() => {}) // what was refused meanwhile
   const strip = document.createElement('div')
   strip.id = 'labWatching'
   strip.className = 'k-readonly'
   strip.setAttribute('role', 'status')
   strip.style.cssText =
     'position:fixed;top:auto;left:0;bottom:0;max-width:100vw;padding:.15rem .6rem;font-size:.9375rem'
-  strip.textContent = '👁 Chỉ xem: bạn chưa được phân công việc ở phòng kiểm nghiệm.'
+  const tell = () => (strip.textContent = `👁 Chỉ xem: ${reason()}`)
+  tell()
+  if (!staffAssignments.length) void loadStaff().then(tell)
   document.body.append(strip)
 }
 
 onChanged('rights', watch)
+onNewDay(() => Permissions.loadRights())
 watch()
