@@ -7,6 +7,7 @@ import { dateField } from '#components/date-field'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { isKnown } from '#components/server-list'
 import { showToast } from '#components/toast'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
@@ -154,7 +155,7 @@ function quantities() {
     const key = `${row.grade}|${row.materialSource}`
     if (row.grade && !pairs.has(key)) pairs.set(key, row)
   }
-  if (!factory || !pairs.size) return nothing
+  if (!factory || !pairs.size || !isKnown(ruleList)) return nothing
   const on = prepDate || today()
   return html`<div class="form-text" id="samplePhaseInfo">
     ${[...pairs.values()].map(({ grade, materialSource, from }) => {
@@ -283,10 +284,21 @@ function isMeant(runs: readonly GradeRow[]) {
     const lots = `Lô ${from}${to && ` đến ${to}`}`
     return `${lots}: ${grade ? 'số lô không đúng' : 'chưa chọn hạng'}, dòng này sẽ KHÔNG được lưu.`
   })
+  // Out of habit December's numbers are typed in January: the whole year would go on behind them.
+  const [first, next] = [typedNumber(entry.start), getNextPKN(yearOf(entry))]
+  const isAhead = !edited && !entry.auto && knowsNumbers() && first > next + USUAL_LOTS
+  const ahead = `Số P.KN bắt đầu ${first}: số kế tiếp của năm ${yearOf(entry)} là ${next}.`
   const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
   const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
   return askOnce(
-    [...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [between] : []), ...many, ...left, ...unlikely],
+    [
+      ...(isAhead ? [ahead] : []),
+      ...(isOld ? [old] : []),
+      ...(wait > USUAL_WAIT ? [between] : []),
+      ...many,
+      ...left,
+      ...unlikely,
+    ],
     dialog,
   )
 }
