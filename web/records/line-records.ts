@@ -35,6 +35,8 @@ export interface FilledTrolley {
   bin?: string
   binLabel?: string
   xhTime?: string
+  /** Its number on the device that filled it without a line, where another one had it by then: its times arrive under it. */
+  numberedAs?: number
   /** Older records. */
   boxMappings?: { fromBox?: number; toBox?: number; muongNo?: number | string }[]
 }

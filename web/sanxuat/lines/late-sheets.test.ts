@@ -209,6 +209,11 @@ test('trolleys that two shifts numbered alike keep their latex and their times: 
   ])
   const times = say!.trolleyDrying!.map(({ trolleyNo, timeIn, timeOut = '' }) => `${trolleyNo} ${timeIn} ${timeOut}`)
   expect(times.map((one) => one.trim())).toEqual(['4', '5 14:40 18:10', '6', '7 15:20'])
+
+  // Where somebody corrected what a trolley holds, its time goes to no other one.
+  documents.update(theirs, filled([1, 8], [2, 7], [3, 7]))
+  const third = late(theirs, entered([1, 7], [2, 7], [3, 8, '16:00']), { ...line, ...known })
+  await expect(send({ ...third, history: history('2026-03-10T04:00:00Z') })).rejects.toThrow('số thùng 3')
 })
 
 test('a trough that another sheet has rolled meanwhile stays there, and the others arrive', async () => {

@@ -63,13 +63,13 @@ export function withFreeNumbers<Late extends LateChanges>(
       if (at < 0 || isShared || theirs.some(({ muongNo }) => Number(muongNo) === Number(one.muongNo))) continue
       const to = ++last
       renumbered.push({ from: Number(one.trolleyNo), to, known: `mương ${one.muongNo}` })
-      rows[at] = { ...rows[at], trolleyNo: to }
+      rows[at] = { ...rows[at], trolleyNo: to, numberedAs: Number(one.trolleyNo) }
     }
     fields[FILLED] = rows.sort(byNumber)
   }
   let { madeFrom } = late
   for (const [field, rows] of Object.entries(fields)) {
-    const to = whereTheyStand(field, rows, stored, next)
+    const to = whereTheyStand(field, rows, next)
     if (!to.size) continue
     const moved = (list: unknown) =>
       Array.isArray(list)
@@ -91,22 +91,13 @@ const byNumber = (one: { trolleyNo?: unknown }, other: { trolleyNo?: unknown }) 
   Number(one.trolleyNo) - Number(other.trolleyNo)
 const loadOf = ({ trolleyNo, muongNos }: DryingTrolley) => `${Number(trolleyNo)}|${muongNos}`
 
-/**
- * By number and troughs of trolleys in a list of the oven that got other numbers when their filling arrived: these. Only
- * where as many of the trough are left as the list names.
- */
-function whereTheyStand(field: string, rows: unknown, stored: LineRecord, next: LineRecord): Map<string, number> {
-  const there = new Set(dryingTrolleys(stored).map(loadOf))
-  const strange = strangers(field, rows, next).filter((row) => !there.has(loadOf(row)))
-  if (!strange.some(hasTimes)) return new Map()
-  const own = new Set(numbersOf((rows as DryingTrolley[]).filter((row) => !strange.includes(row))))
-  const free = [...recordLoads(next)].filter(([number]) => !own.has(number))
+/** New numbers of the trolleys in a list of the oven, by their load: of those that got one when their filling arrived. */
+function whereTheyStand(field: string, rows: unknown, next: LineRecord): Map<string, number> {
+  const strange = new Set(strangers(field, rows, next).map(loadOf))
   return new Map(
-    [...new Set(strange.map(({ muongNos }) => String(muongNos)))].flatMap((trough) => {
-      const from = strange.filter(({ muongNos }) => String(muongNos) === trough).sort(byNumber)
-      const to = free.flatMap(([number, { troughs }]) => (String(troughs) === trough ? number : []))
-      to.sort((a, b) => a - b)
-      return from.length === to.length ? from.map((row, at) => [loadOf(row), to[at]!] as const) : []
+    filledOn(next).flatMap(({ trolleyNo, muongNo, numberedAs }) => {
+      const load = loadOf({ trolleyNo: numberedAs, muongNos: [muongNo] } as DryingTrolley)
+      return numberedAs && strange.has(load) ? [[load, Number(trolleyNo)] as const] : []
     }),
   )
 }
