@@ -208,11 +208,15 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       redraw()
     },
 
-    /** Where somebody else has stored something else since it was typed. Days follow from the times beside them. */
-    enteredByBoth: () =>
-      [...edits.values()].flatMap((cells) =>
+    /**
+     * Where somebody else has stored something else since it was typed; `open`: rows that are not saved now. Days follow from
+     * the times beside them.
+     */
+    enteredByBoth: (open?: Pick<ReadonlySet<string>, 'has'>) =>
+      [...edits].flatMap(([row, cells]) =>
         [...cells.values()].filter(
           (edit) =>
+            !open?.has(row) &&
             edit.kind !== 'date' &&
             !isWrong(edit) &&
             ![undefined, edit.text, edit.seen].includes(edit.stored) &&

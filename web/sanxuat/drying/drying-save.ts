@@ -367,7 +367,7 @@ export async function saveDrying(): Promise<void> {
     .filter(({ trolleys, log, oven }) => trolleys || log || Object.keys(oven ?? {}).length)
   if (!jobs.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
 
-  const both = enteredByBoth(typed)
+  const both = enteredByBoth(typed, open)
   const done = await write(jobs)
   if (done) leave([...troubles(), ...both])
   mine.cross = mine.cross.filter((one) => !before.cross.includes(one) || open.has(one.place))

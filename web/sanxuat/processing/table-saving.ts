@@ -50,10 +50,10 @@ export function lateSheet(id: string, data: Record<string, any>, record?: object
   return { collection, id, name: recordCode || batchNo || id, isNew: !record, history, ...changesTo(record, fields) }
 }
 
-/** One sentence, where somebody else has stored other values since this person typed, and none else. */
-export function enteredByBoth(typed: DayEntries): string[] {
+/** One sentence, where somebody else has stored other values since this person typed, and none else. `open`: rows left out. */
+export function enteredByBoth(typed: DayEntries, open?: Pick<ReadonlySet<string>, 'has'>): string[] {
   drawNow() // the cells tell what is stored by now
-  const both = typed().enteredByBoth()
+  const both = typed().enteredByBoth(open)
   const said = both.map(({ label, text, stored }) => inWords(label, text || null, stored || null))
   return said.length ? [mineStays(said)] : []
 }
