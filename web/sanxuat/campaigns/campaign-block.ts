@@ -361,14 +361,15 @@ export function trolleyRows(line: ProcessingLine): Row[] {
     settings: settingsOf(line),
     before: { trolleys: before, settings: ovenSettings(baseOf(shownOven(line)), storedChanges(line.id)) },
     anew: anew.has(line.id),
+    now: absoluteMinutes(today(), timeNow())!,
   })
-  const today = dayNumber(mes.date)
+  const inView = dayNumber(mes.date)
   return rows.flatMap((row, at): Row[] => {
     const { place, trolleyNo, date, record, stored: entry, owner, timeIn, blank } = row
     const { exit } = times[at]!
-    const left = exit !== null && productionDayAt(windows, exit) < today
+    const left = exit !== null && productionDayAt(windows, exit) < inView
     const carried = !!record?.nganClosed
-    if (carried && left) return []
+    if (carried && left && row.typedOut === undefined) return []
     const fold = left ? 'left' : date > mes.date ? 'later' : ''
     return [{ ...times[at]!, place, trolleyNo, date, record, stored: entry, owner, timeIn, carried, blank, fold }]
   })

@@ -136,6 +136,8 @@ export interface OvenRequest {
   before: { trolleys: readonly { date: string; stored: DryingTrolley }[]; settings: readonly OvenSetting[] }
   /** Typed exits give way, too. */
   anew?: boolean
+  /** The minute by which a typed exit has been; none for any. */
+  now?: number
 }
 
 /** The times of all trolleys of the line, in the order given. */
@@ -172,11 +174,17 @@ export function campaignTimes(trolleys: readonly CampaignTrolley[], request: Ove
     const changed = pushed === null ? exit !== null : secondsOf(stored.timeOut) !== pushed % DAY_SECONDS
     return changed && (followed || (anew && pushed !== null)) ? reckoned : kept
   }
+  /** Over a day without work a trolley stays inside for more than a day: its exit is typed on the day on which it leaves. */
+  const onThisDay = (first: number | null, exit: number | null) => {
+    if (first === null || (exit !== null && productionDayAt(windows, exit) < dayNumber(day))) return first
+    const typed = typedMinute(windows, dayNumber(day), first % 1440)
+    return typed > first && typed <= (request.now ?? Infinity) ? typed : first
+  }
   return rows.map((row): CampaignTimes => {
     const { date, entry, typedOut } = row
     const { exit, timeOut } = untyped(row)
     if (typedOut === undefined || typedOut === timeOut) return { entry, exit, timeOut, before: timeOut }
-    return { entry, exit: exitMinute(typedOut, entry, date), timeOut: typedOut, before: timeOut }
+    return { entry, exit: onThisDay(exitMinute(typedOut, entry, date), exit), timeOut: typedOut, before: timeOut }
   })
 }
 

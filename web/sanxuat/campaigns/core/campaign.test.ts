@@ -107,4 +107,7 @@ test('a trolley that enters pushes the first one out; typed exits and those of e
   expect(times(before, true)[2]).toBe('10 08:20 08:20:00')
   // Typed over: the first such time after the entry, also on the next day.
   expect(times([{ ...before[4]!, typedOut: '06:10' }])).toEqual(['11 06:10 06:10'])
+  // After a day without work it leaves on the day in view, not on the one after its entry.
+  const rested = { date: '2026-03-08', trolleyNo: 9, timeIn: '10:10' }
+  expect(times([{ ...rested, typedOut: '06:20' }])).toEqual(['10 06:20 06:20'])
 })
