@@ -23,6 +23,10 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
   const named = () => ['eu', 'th'].map((id) => documents.get<Order>(`eudrOrders/${id}`)!.containerIds)
   await expect.poll(named).toEqual([[], ['c']]) // the lists count them, and nobody packs them anew
+  await change('eudrOrders/th', { orderCode: 'HD-TH-2', buyerName: 'Bình Tân' })
+  expect(documents.get('eudrDeliveryInstructions/d')).toMatchObject({ orderCode: 'HD-TH-2', buyerName: 'Bình Tân' })
+  Object.assign(moved, { orderCode: 'HD-TH-2' })
+  expect(documents.get('eudrContainers/c')).toMatchObject(moved)
   await change('eudrContainers/c', { status: 'shipped' })
   documents.update('eudrDeliveryInstructions/d', { orderId: 'eu' }) // people may not
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
