@@ -27,6 +27,11 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
   expect(documents.get('eudrDeliveryInstructions/d')).toMatchObject({ orderCode: 'HD-TH-2', buyerName: 'Bình Tân' })
   Object.assign(moved, { orderCode: 'HD-TH-2' })
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
+  // Strangers who scan its label see its gardens, or do not, as the contract is sold now.
+  await change('eudrOrders/th', { channel: 'eudr' })
+  expect(documents.get('eudrContainers/c')).toMatchObject({ channel: 'eudr', publicTraceGeo: true })
+  await change('eudrOrders/th', { channel: 'standard' })
+  expect(documents.get('eudrContainers/c')).toMatchObject(moved)
   await change('eudrContainers/c', { status: 'shipped' })
   documents.update('eudrDeliveryInstructions/d', { orderId: 'eu' }) // people may not
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)

@@ -2,6 +2,7 @@
 // containers of their contract, and strangers see the gardens as its sales channel has it. Both name a contract as it is called now.
 import { isDeepStrictEqual } from 'node:util'
 import { reader } from '#backend/rules/reader'
+import type { Backend } from '#backend/services'
 import { one } from '#backend/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled, instructionSettled } from '#eudr/settled'
@@ -10,18 +11,23 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
 import { onWrite } from './index'
 
-onWrite(INSTRUCTIONS, ({ backend: { documents }, id, before, after }) => {
+/** What a container says of the sales channel of its contract. */
+function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
+  const channel = profileOf(documents.get<ChannelConfig>(CHANNELS), key)
+  return { channel: channel.key, publicTraceGeo: channel.publicTraceGeo !== false }
+}
+
+onWrite(INSTRUCTIONS, ({ backend, id, before, after }) => {
+  const { documents } = backend
   const [was, is] = [before, after] as (Instruction | null)[]
   // One that was deleted and written anew has its containers still.
   if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
   const { earlier: find } = reader(documents)
   const order = one<Omit<Order, 'id'>>(documents, ORDERS, is.orderId)
-  const channel = profileOf(documents.get<ChannelConfig>(CHANNELS), order?.channel ?? is.channel)
   const fields = {
     orderId: is.orderId ?? '',
     orderCode: order?.orderCode ?? is.orderCode ?? '',
-    channel: channel.key,
-    publicTraceGeo: channel.publicTraceGeo !== false,
+    ...shownIn(backend, order?.channel ?? is.channel),
   }
   for (const container of find(CONTAINERS, 'diId', '==', id) as unknown as Container[])
     if (!containerSettled(container, find) && !isDeepStrictEqual({ ...container, ...fields }, container))
@@ -29,14 +35,18 @@ onWrite(INSTRUCTIONS, ({ backend: { documents }, id, before, after }) => {
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */
-onWrite(ORDERS, ({ backend: { documents }, id, before, after }) => {
+onWrite(ORDERS, ({ backend, id, before, after }) => {
+  const { documents } = backend
   const [was, is] = [before, after] as (Order | null)[]
-  if (!was || !is || (was.orderCode === is.orderCode && was.buyerName === is.buyerName)) return
-  const { orderCode = '', buyerName = '' } = is
+  const told = (order: Order) => [order.orderCode, order.buyerName, order.channel]
+  if (!was || !is || isDeepStrictEqual(told(was), told(is))) return
+  const { orderCode = '', buyerName = '', channel } = is
   const { earlier: find } = reader(documents)
   for (const delivery of find(INSTRUCTIONS, 'orderId', '==', id) as unknown as Instruction[])
     if (!instructionSettled(delivery, find))
-      documents.update(`${INSTRUCTIONS}/${delivery.id}`, { orderCode, buyerName })
+      documents.update(`${INSTRUCTIONS}/${delivery.id}`, { orderCode, buyerName, ...(channel && { channel }) })
+  // A partner may have decided otherwise about the gardens of its goods.
+  const shown = was.channel === channel ? {} : shownIn(backend, channel)
   for (const container of find(CONTAINERS, 'orderId', '==', id) as unknown as Container[])
-    if (!containerSettled(container, find)) documents.update(`${CONTAINERS}/${container.id}`, { orderCode })
+    if (!containerSettled(container, find)) documents.update(`${CONTAINERS}/${container.id}`, { orderCode, ...shown })
 })
