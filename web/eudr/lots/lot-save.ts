@@ -11,7 +11,7 @@ import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
-import { capacityOf, isTestedAsIs, makeLotCode, yearAfter } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, isTestedAsIs, makeLotCode, renumberedBy, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -55,10 +55,12 @@ const MORE = 1.15
 function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, day, settled }: LotForm): string[] {
   if (settled) return []
   const { dryKg, count, poured } = ofTanks()
-  const early =
+  const early = [
     day < poured && lot?.productionDate !== day
-      ? [`Ngày sản xuất ${showDay(day)}, mà hồ nguồn nhận mủ ngày ${showDay(poured)}.`]
-      : []
+      ? `Ngày sản xuất ${showDay(day)}, mà hồ nguồn nhận mủ ngày ${showDay(poured)}.`
+      : '',
+    renumberedBy(day, lot),
+  ].filter(Boolean)
   const kg = (baleWeight ?? 0) * (bales ?? 0) || weight || 0
   const sameTanks = ticked.size === first.length && first.every((id) => ticked.has(id))
   if (lot && sameTanks && lot.totalBales === bales && lot.totalWeight === weight) return early

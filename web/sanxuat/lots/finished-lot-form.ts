@@ -17,6 +17,7 @@ import {
   lotNumber,
   lotWeight,
   makeLotCode,
+  renumberedBy,
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
@@ -161,7 +162,9 @@ async function sourceOf({ totalBales, product, grade, materialSource }: ReturnTy
 function doubtsOf({ bales, weight, baleTypeId, batchNM, product, materialSource, day }: Typed) {
   const number = Number(batchNM)
   const far =
-    stored && lotNumber(stored) === number ? '' : farNumber(number, product, materialSource, yearAfter(stored, day))
+    stored && lotNumber(stored) === number
+      ? renumberedBy(day, stored)
+      : farNumber(number, product, materialSource, yearAfter(stored, day))
   const { lot: capacity, baleWeight } = capacityOf(baleTypeOf(baleTypeId))
   if (stored?.isRange || (stored && bales === lotBales(stored) && weight === lotWeight(stored)))
     return [far].filter(Boolean)

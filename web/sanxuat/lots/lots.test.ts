@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
+import { renumberedBy, yearAfter } from './core/finished-lots'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
 import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
 import { createAutoLots, type CreateOptions, oddNumber, planAutoLots } from './lots'
@@ -154,4 +155,13 @@ test('two machines that pack the bales of a tank at the same moment do not both 
   const [lot, ...others] = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   expect(lot).toMatchObject({ hoBanh: { m1: 60 }, declaredSource: { plotCodes: ['P1', 'P2'] } })
   expect(others).toEqual([])
+})
+
+test('a lot of December that is dated in January takes its number along only when somebody says so', () => {
+  const lot = { id: 'a', code: '197', batchNM: '197', year: 2026, productionDate: '2026-12-31' }
+  expect(renumberedBy('2026-12-30', lot)).toBe('')
+  expect(renumberedBy('2027-01-02', lot)).toContain('thành lô 197 của năm 2027')
+  // Filled up over New Year it has the day of its last bales, whose correction leaves the number where it was.
+  const filled = { ...lot, productionDate: '2027-01-02', topUps: [{ addBales: 28, prev: {} }] }
+  expect([yearAfter(filled, '2027-01-03'), renumberedBy('2027-01-03', filled)]).toEqual([2026, ''])
 })

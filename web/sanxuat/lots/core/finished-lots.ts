@@ -16,8 +16,14 @@ export const firstDay = (lot: Read<'topUps' | 'productionDate' | 'packDate'>) =>
 export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
   Number(lot.year) || Number(lotDay(lot).slice(0, 4)) || undefined
 /** The year of a lot that is made or corrected: filled up over New Year, it keeps that in which it is numbered. */
-export const yearAfter = (lot: Read<'year' | 'productionDate' | 'packDate'> | undefined, day: string) =>
-  (lot && lotDay(lot) === day && lotYear(lot)) || Number(day.slice(0, 4))
+export const yearAfter = (lot: Read<'year' | 'productionDate' | 'packDate' | 'topUps'> | undefined, day: string) =>
+  (lot && (lotDay(lot) === day || !!lot.topUps?.length) && lotYear(lot)) || Number(day.slice(0, 4))
+/** What becomes of the number of a lot whose corrected day lies in another year; '' when it stays there. */
+export function renumberedBy(day: string, lot?: FinishedLot): string {
+  const [was, is] = [lot && lotYear(lot), yearAfter(lot, day)]
+  if (!lot || !was || !is || was === is || lot.isRange) return ''
+  return `Lô ${lotCode(lot)} của năm ${was} thành lô ${lotCode(lot)} của năm ${is}, và các lô sau của năm ${is} đi tiếp từ số này`
+}
 /**
  * The day by which the laboratory knows a lot: its samples have the year of their number from it. A lot that was filled up over
  * New Year has that of the old year, whose last day stands for it.
