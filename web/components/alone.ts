@@ -1,18 +1,32 @@
 // A part of a view that also changes by itself, drawn alone then and not with the whole tab:
 // `const list = alone()`, in the view `${list.part(() => html`…`)}`, and `list.redraw()` after a change that only it shows.
+import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
-import { drawn, redraw } from './screens'
+import { comesLater } from './behind'
+import { drawn, isFull, redraw } from './screens'
 
 class Part extends AsyncDirective {
   private among: Set<Part> | undefined
   private content: () => unknown = () => {}
+  private stands = false
   render(among: Set<Part>, content: () => unknown) {
     this.among = among.add(this)
     this.content = content
+    if (!this.stands && isFull()) {
+      comesLater(this)
+      return nothing
+    }
+    this.stands = true
     return content()
   }
+  come() {
+    if (this.stands || !this.isConnected) return
+    this.again()
+    drawn()
+  }
   again() {
+    this.stands = true
     this.setValue(this.content())
   }
   override disconnected() {

@@ -19,10 +19,17 @@ function next() {
       void whenIdle(150).then(() => {
         isPlanned = false
         const [first] = waiting
+        if (first) waiting.delete(first)
         first?.come()
         next()
       }),
   )
+}
+
+/** Gets a frame of its own. */
+export function comesLater(one: { come: () => void }) {
+  waiting.add(one)
+  next()
 }
 
 class Behind extends AsyncDirective {
@@ -33,12 +40,10 @@ class Behind extends AsyncDirective {
     this.view = view
     this.stands ||= atOnce || paper.matches
     if (this.stands) return view()
-    waiting.add(this)
-    next()
+    comesLater(this)
     return nothing
   }
   come() {
-    waiting.delete(this)
     if (this.stands || !this.isConnected) return
     this.stands = true
     this.setValue(this.view())
@@ -65,7 +70,6 @@ class Growing extends AsyncDirective {
     return first
   }
   come() {
-    waiting.delete(this)
     if (!this.isConnected) return
     this.most += this.step
     this.setValue(this.view())

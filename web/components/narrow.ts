@@ -1,15 +1,15 @@
 // Is the screen a phone's? `narrow.matches` in a view: it is drawn again when the phone is turned.
 import { html } from 'lit-html'
+import { phone, upTo } from './phone'
 import { redraw } from './screens'
 
-function upTo(width: string): { readonly matches: boolean } {
-  const screen = globalThis.matchMedia?.(`(max-width: ${width})`) // none where only rules run
-  screen?.addEventListener('change', redraw)
-  return screen ?? { matches: false }
+function followed(screen: ReturnType<typeof upTo>) {
+  screen.addEventListener?.('change', redraw)
+  return screen
 }
-export const narrow = upTo('767.98px')
+export const narrow = followed(phone)
 /** Where tables are cards: also a standing tablet. */
-export const upright = upTo('991.98px')
+export const upright = followed(upTo('991.98px'))
 
 /** How a screen is meant: folded on a phone, where the work comes first. */
 export const guidance = (text: unknown) =>

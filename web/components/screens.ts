@@ -5,6 +5,8 @@ import { afterFrame, whenIdle } from '#utils/idle'
 import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
+import { SLICE } from '#utils/slices'
+import { phone } from './phone'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown
@@ -33,7 +35,16 @@ export function forget(id: string) {
 export function redraw() {
   if (!views.size) return
   if (searching) drawBehind()
-  else planned ||= requestAnimationFrame(drawFront)
+  else planned ||= requestAnimationFrame(drawGradually)
+}
+
+/** When a phone leaves what it has never drawn to a frame of its own: the first drawing of a thing takes it longest. */
+let full = Infinity
+export const isFull = () => performance.now() > full
+function drawGradually() {
+  if (phone.matches) full = performance.now() + SLICE
+  drawFront()
+  full = Infinity
 }
 
 /** The search field whose letter is being told. */
@@ -179,9 +190,14 @@ function draw(id: string, view: View) {
   doubtSoon()
   const element = document.getElementById(id)
   if (!element || element.closest('[hidden], .d-none')) return false
+  const isNew = !('_$litPart$' in element)
+  if (isNew && isFull()) {
+    planned ||= requestAnimationFrame(drawGradually)
+    return true
+  }
   try {
     const content = view()
-    if (!('_$litPart$' in element)) element.replaceChildren() // what the page showed until now
+    if (isNew) element.replaceChildren() // what the page showed until now
     render(content, element)
   } catch (error) {
     console.error(`[${id}]`, error)

@@ -16,8 +16,8 @@ export type Unrolled = ReturnType<typeof unroll>
 
 /** Rows that are drawn at once. On a phone each is a card. */
 const STEP = narrow.matches ? 20 : 30
-/** The first time this part of them, which fills the screen: five cards, or fifteen lines. */
-const FIRST = narrow.matches ? 4 : 2
+/** The first time this part of them: two cards, to which those that fill the screen come in the next frames, or fifteen lines. */
+const FIRST = narrow.matches ? 10 : 2
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
 
