@@ -14,7 +14,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
-import { bookOrder, liquidationOf, passes, statusTexts } from '#chatluong/samples/core/sample-book'
+import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
@@ -34,8 +34,13 @@ export const mayWriteBook = () => !modules.__RO_ACTIVE__
 
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
-/** What the four filters leave, hidden samples too. */
-export const _getFilteredSamples = () => samples.filter((sample) => passes(sample, filter))
+let book: { of: object; find: ReturnType<typeof searchedBook> } | undefined
+/** What the four filters leave, hidden samples too, in the order of the book. */
+export function _getFilteredSamples() {
+  const of = lots()
+  if (book?.of !== of) book = { of, find: searchedBook(samples) }
+  return book.find(filter)
+}
 
 /** The list follows by itself; others say that something has changed. */
 const _applyAllSampleFilters = () => redraw()
@@ -200,9 +205,7 @@ const filters = () =>
     </label>`
 
 export function bookView() {
-  const shown = _getFilteredSamples()
-    .filter(({ deletedAt }) => filter.deleted || !deletedAt)
-    .sort(bookOrder)
+  const shown = _getFilteredSamples().filter(({ deletedAt }) => filter.deleted || !deletedAt)
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>

@@ -2,7 +2,6 @@
 // lots that wait in vain.
 import { html } from 'lit-html'
 import { menuButton } from '#components/menu'
-import { bookOrder } from '#chatluong/samples/core/sample-book'
 import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
 import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
@@ -23,7 +22,7 @@ bookButtons.push(
       type="button"
       class="btn btn-outline-secondary"
       title="In nhãn mẫu lưu của các lô đang hiện"
-      @click=${() => printNhanMauLuu('SVR', '', _getFilteredSamples().sort(bookOrder))}
+      @click=${() => printNhanMauLuu('SVR', '', _getFilteredSamples())}
     >
       🏷️ In nhãn
     </button>`,

@@ -71,12 +71,16 @@ const isEmpty = (row: TestRow) =>
   )
 
 async function _trimExcessTestRows(quantities: Quantities) {
-  const numbers = new Set([...quantities.keys()].map(numberOf))
+  const numbers = new Set<string>()
   /** What any lot needs of an indicator: no row up to there is one too many, whichever lot it belongs to. */
   const least = new Map<string, number>()
-  for (const needed of quantities.values())
+  const pause = inTurns()
+  for (const [key, needed] of quantities) {
+    await pause()
+    numbers.add(numberOf(key))
     for (const [indicator, quantity = 0] of Object.entries(needed))
       least.set(indicator, Math.min(quantity, least.get(indicator) ?? Infinity))
+  }
   const isSurplus = ({ indicator, testDate }: TestSheet, row: TestRow) => {
     const number = Number.parseInt(String(row.sampleNo), 10) || 0
     if (row.archived || !number || number <= (least.get(indicator) ?? Infinity)) return undefined

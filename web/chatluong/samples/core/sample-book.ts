@@ -21,20 +21,45 @@ export interface BookFilter {
   search: string
 }
 
-export function passes(sample: SvrSample, { prepDate, sampleDate, status, search }: BookFilter) {
-  if (prepDate && sample.prepDate !== prepDate) return false
-  if (sampleDate && sample.sampleDate !== sampleDate) return false
-  if (status && sample.status !== status) return false
-  const wanted = search && search.trim().toLowerCase()
-  if (!wanted) return true
-  const texts = [sample.batchNM, sample.batchPKN, sample.factory, sample.preparer]
-  return texts.some((text) => text?.toLowerCase().includes(wanted))
-}
-
 /** As the paper book goes: the newest day first, in it by the laboratory's numbers. */
-export const bookOrder = (one: SvrSample, other: SvrSample) =>
+const bookOrder = (one: SvrSample, other: SvrSample) =>
   (other.prepDate ?? '').localeCompare(one.prepDate ?? '') ||
   productionNumber(one.batchPKN) - productionNumber(other.batchPKN)
+
+/** With the texts in which a search looks. */
+const searched = (samples: SvrSample[]) =>
+  samples.sort(bookOrder).map((sample) => {
+    const { batchNM, batchPKN, factory, preparer } = sample
+    return { sample, text: [batchNM, batchPKN, factory, preparer].join('\n').toLowerCase() }
+  })
+
+/**
+ * Finds what filters leave of a book, in its order. Each letter of a search asks, and ten years take long to put in order:
+ * that is done once, until somebody changes a number, a day or a name.
+ */
+export function searchedBook(samples: Iterable<SvrSample>) {
+  const days = new Map<string, SvrSample[]>()
+  for (const sample of samples) {
+    const same = days.get(sample.prepDate ?? '')
+    if (same) same.push(sample)
+    else days.set(sample.prepDate ?? '', [sample])
+  }
+  let all: ReturnType<typeof searched> | undefined
+  return ({ prepDate, sampleDate, status, search }: BookFilter) => {
+    const lines = prepDate
+      ? searched(days.get(prepDate) ?? [])
+      : (all ??= [...days.values()].sort(([one], [other]) => bookOrder(one!, other!)).flatMap(searched))
+    const wanted = search.trim().toLowerCase()
+    return lines
+      .filter(
+        ({ sample, text }) =>
+          text.includes(wanted) &&
+          (!sampleDate || sample.sampleDate === sampleDate) &&
+          (!status || sample.status === status),
+      )
+      .map(({ sample }) => sample)
+  }
+}
 
 export const statusTexts: Record<SampleStatus, string> = {
   pending: 'Chờ',
