@@ -49,6 +49,10 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   })
   expect(await gardens('new'), 'as many, but another one').toEqual([both, both])
   const bought = { ...truck, deliveryId: 'bought', plotCodes: both }
+  await updateDoc(doc(db, 'eudrBlending/new'), { allocations: [bought] })
+  expect(await gardens('new'), 'the gardens of a truck that was taken out again').toEqual([[], []])
+  await updateDoc(doc(db, 'eudrBlending/new'), { allocations: [truck] })
+  expect(await gardens('new')).toEqual([both, both])
   await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, plotCodes: both, allocations: [bought] })
   expect(await gardens('bought')).toEqual([[], []])
   await setDoc(doc(db, 'eudrBlending/ngan'), {

@@ -102,9 +102,11 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
     was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill))) ? fill : withGardens(fill, ofFill(fill)),
   )
   const parts = [...(allocations ?? []), ...(fills ?? [])]
-  const found = union(parts.map((one) => one.plotCodes))
-  // The trucks of older tanks do not say what they brought.
-  const plotCodes = found.length || !parts.length ? found : (was?.plotCodes ?? [])
+  const toldBy = (some: readonly { plotCodes?: string[] }[]) => union(some.map((one) => one.plotCodes))
+  const found = toldBy(parts)
+  // The trucks of older tanks do not say what they brought. What others told of left with them.
+  const isSilent = !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length
+  const plotCodes = parts.length && !found.length && isSilent ? (was?.plotCodes ?? []) : found
   const change = {
     ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),
     ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
