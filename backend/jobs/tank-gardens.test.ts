@@ -51,6 +51,9 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   const bought = { ...truck, deliveryId: 'bought', plotCodes: both }
   await updateDoc(doc(db, 'eudrBlending/new'), { allocations: [bought] })
   expect(await gardens('new'), 'the gardens of a truck that was taken out again').toEqual([[], []])
+  documents.update('eudrBlending/new', { plotCodes: both }) // as it was stored in former days
+  await updateDoc(doc(db, 'eudrBlending/new'), { plotCodes: [] })
+  expect(await gardens('new')).toEqual([[], []])
   await updateDoc(doc(db, 'eudrBlending/new'), { allocations: [truck] })
   expect(await gardens('new')).toEqual([both, both])
   await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, plotCodes: both, allocations: [bought] })

@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { companyPlots } from '#backend/trace/plots'
 import { joinPath } from '#backend/documents/values'
+import { strangersIn } from '#backend/rules/lot-gardens'
 import { type Documents, one } from '#backend/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import { union } from '#eudr/blending/core/tanks'
@@ -105,7 +106,9 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   const toldBy = (some: readonly { plotCodes?: string[] }[]) => union(some.map((one) => one.plotCodes))
   const found = toldBy(parts)
   // The trucks of older tanks do not say what they brought. What others told of left with them.
-  const isSilent = !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length
+  const isSilent =
+    !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length &&
+    !strangersIn(is, (path) => documents.get(path)).areAll
   const plotCodes = parts.length && !found.length && isSilent ? (was?.plotCodes ?? []) : found
   const change = {
     ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),

@@ -23,16 +23,18 @@ export const tanksOf = ({ blendingRefs = [], dailyFills = [] }: Partial<Finished
   ...new Set([...blendingRefs, ...dailyFills.flatMap(({ feedingId }) => feedingId || [])]),
 ]
 type Told = Pick<BlendingTank, 'noTrace' | 'plotCodes' | 'allocations' | 'fills'>
-/** Bought latex and trucks that were typed in come from gardens that nobody knows, whatever others poured beside them. */
-function holdsStrangers({ allocations = [], fills = [] }: Told, read: Ask['get']): boolean {
+/** Of its trucks those that come from gardens that nobody knows: latex that was bought, and trucks that were typed in. */
+export function strangersIn({ allocations = [], fills = [] }: Told, read: Ask['get']) {
   const trucks: VehicleRef[] = [...allocations, ...fills.flatMap(({ vehicleRefs }) => vehicleRefs ?? [])]
-  return trucks.some(({ deliveryId = '', manual }) => {
+  const strangers = trucks.filter(({ deliveryId = '', manual }) => {
     const truck = isDocumentId(deliveryId) ? read(`${HARVEST}/${deliveryId}`) : null
     return truck ? truck.source === 'WEX_PURCHASE' : !!manual || deliveryId.startsWith(SMALL_PURCHASES)
   })
+  return { strangers, areAll: !!trucks.length && strangers.length === trucks.length }
 }
+/** Whatever others poured beside them. */
 export const namesItsGardens = (tank: Told | null, read: Ask['get']) =>
-  !!tank && isTraced(tank) && !holdsStrangers(tank, read)
+  !!tank && isTraced(tank) && !strangersIn(tank, read).strangers.length
 
 /** Of froth that was gathered nobody knows the tanks, nor of a batch that names none. Older ones have only its code. */
 function isOfTanks(batch: Partial<ProductionBatch>, tanks: readonly string[], read: Ask['get']): boolean {
