@@ -170,7 +170,11 @@ export async function readTrucks(again = false) {
   try {
     ensureDay(open.date, again ? Date.now() : undefined).catch(() => {}) // for what others took; the save reads it once more
     await EudrSanLuongXe.loadForDate(open.date)
-    if (open.date < today()) await EudrSanLuongXe.ensureDate(addDays(open.date, 1))
+    const after = addDays(open.date, 1)
+    if (after <= today()) {
+      await EudrSanLuongXe.ensureDate(after, again)
+      void readCentrifuge(after)
+    }
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
     void readCentrifuge(open.date)

@@ -186,9 +186,9 @@ export const EudrSanLuongXe = {
   },
 
   /** Adds a day; true when it had to be read. */
-  async ensureDate(date: string): Promise<boolean> {
+  async ensureDate(date: string, again = false): Promise<boolean> {
     const day = dayIn(date)
-    if (!day || hasRows(day)) return false
+    if (!day || (!again && hasRows(day))) return false
     await readDay(day)
     return true
   },
