@@ -19,16 +19,26 @@ const reasons: Record<number, string> = {
   3: 'chờ tín hiệu quá lâu',
 }
 
+/** Milliseconds after which a map that could not be read is asked for again. */
+const MAP_AGAIN = 30_000
+
 /** Without the map of the lots a check-in has coordinates alone. */
-async function fetchMap() {
+async function fetchMap(isLate = false) {
   if (gardenLots().length) return
   await whenIdle(10_000)
-  await readGardenMap()
+  try {
+    await readGardenMap()
+  } catch (error) {
+    console.warn('[map]', error)
+    setTimeout(() => void fetchMap(true), MAP_AGAIN)
+    return
+  }
   updateGPSDisplay()
+  if (isLate) changed('gardenMap')
 }
 
 export function initGPS() {
-  fetchMap().catch((error) => console.warn('[map]', error))
+  void fetchMap()
   if (!navigator.geolocation) {
     signal.status = 'Thiết bị không hỗ trợ GPS'
     return redraw()

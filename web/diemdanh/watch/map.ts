@@ -9,6 +9,7 @@ import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { breathe } from '#utils/slices'
 import { FIRST_ZOOM, LABEL_ZOOM } from './constants'
 import { searchable } from '#diemdanh/place/core/lots'
@@ -20,8 +21,6 @@ import { loadWorkZones } from './zones'
 
 /** The cover goes when the first pictures are there, and without a network after so many ms. */
 const LONGEST_COVER = 2000
-/** Milliseconds after which lots that could not be read are asked for again. */
-const LOTS_AGAIN = 15_000
 export const cover = { on: true }
 
 /** Streets end one step earlier than the pictures. */
@@ -93,17 +92,16 @@ async function loadGpsGeoJsonFromStorage() {
     return !!lots.length
   } catch (error) {
     console.error('[gps]', error)
-    setTimeout(tryLotsAgain, LOTS_AGAIN)
     return false
   }
 }
 
-/** Without the lots everybody would stand outside of them until the page is opened anew. */
-async function tryLotsAgain() {
-  if (!(await loadGpsGeoJsonFromStorage())) return
+/** The map came late, or it was corrected: without it everybody would stand outside of the lots. */
+onChanged('gardenMap', async () => {
+  if (!gps.map || !(await loadGpsGeoJsonFromStorage())) return
   await loadWorkZones()
   updateMapMarkers()
-}
+})
 
 async function displayGpsGeoJson(found: readonly SearchedLot[]) {
   const lots = found.map((lot) => ({ ...lot, geometry: lot.feature.geometry as Outline }))
