@@ -5,6 +5,7 @@ import { known } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { recognisedToday } from '#diemdanh/faces/success'
 import { addCard, goToTab, me, showToast } from '#diemdanh/page'
+import { untilRead } from '#diemdanh/until-read'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -17,18 +18,20 @@ export function renderMyFace(status = ownFace.status) {
   redraw()
 }
 
-export async function checkMyFace() {
+export const checkMyFace = () => untilRead('faces', lookForMyFace)
+
+async function lookForMyFace() {
   const uid = me()?.uid
-  if (!uid) return
+  if (!uid || ownFace.status === 'yes') return
   try {
     const found = await getDoc(doc(db, FACES, uid))
     const enrolled = holdsFace(found.data() as FaceEnrolment | undefined)
     if (!enrolled && found.metadata.fromCache) throw new Error('an old copy: he may have enrolled on another device')
     renderMyFace(enrolled ? 'yes' : 'no')
   } catch (error) {
-    console.warn('[faces]', error)
     const faces = await getAllRegisteredFaces().catch(() => [])
-    if (faces.some(({ employeeId }) => employeeId === uid)) renderMyFace('yes')
+    if (!faces.some(({ employeeId }) => employeeId === uid)) throw error
+    renderMyFace('yes')
   }
 }
 

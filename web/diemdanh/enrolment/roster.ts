@@ -8,6 +8,7 @@ import { failure, redraw, typed } from '#components/screens'
 import { ROSTER_ROWS } from '#diemdanh/constants'
 import { whenStored } from '#diemdanh/offline/store'
 import { whenOpened } from '#diemdanh/page'
+import { untilRead } from '#diemdanh/until-read'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -216,10 +217,10 @@ export function rosterView() {
 export async function initFaceRoster() {
   whenStored(watchTakenBack)
   await whenIdle(10_000)
-  await loadCat()
+  await untilRead('face-roster', loadCat)
   redraw()
   await fixLegacy().catch((error) => console.warn('[face-roster]', error))
-  await sync()
+  await untilRead('face-roster', () => sync())
 }
 whenOpened(['enrollment'], openList)
 onChanged('faceEnrolments', refresh)

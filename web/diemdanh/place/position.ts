@@ -8,6 +8,7 @@ import { readGardenMap } from '#utils/garden-map'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { untilRead } from '#diemdanh/until-read'
 import { gardenLots } from './lots'
 
 const signal = { icon: '📍', status: 'Đang lấy vị trí...', coords: '--' }
@@ -19,22 +20,14 @@ const reasons: Record<number, string> = {
   3: 'chờ tín hiệu quá lâu',
 }
 
-/** Milliseconds after which a map that could not be read is asked for again. */
-const MAP_AGAIN = 30_000
-
 /** Without the map of the lots a check-in has coordinates alone. */
-async function fetchMap(isLate = false) {
+async function fetchMap() {
   if (gardenLots().length) return
   await whenIdle(10_000)
-  try {
-    await readGardenMap()
-  } catch (error) {
-    console.warn('[map]', error)
-    setTimeout(() => void fetchMap(true), MAP_AGAIN)
-    return
-  }
+  let tries = 0
+  await untilRead('map', () => (tries++, readGardenMap()))
   updateGPSDisplay()
-  if (isLate) changed('gardenMap')
+  if (tries > 1) changed('gardenMap')
 }
 
 export function initGPS() {

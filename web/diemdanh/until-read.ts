@@ -1,0 +1,15 @@
+// What the page reads once for its whole life: where the line is weak at that moment it is asked for again, or a guard
+// would go without it all night.
+const AGAIN = 30_000
+
+/** Answers when it has been read, however long that takes. Never fails: `read` throws to be called again. */
+export async function untilRead<Result>(name: string, read: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    try {
+      return await read()
+    } catch (error) {
+      console.warn(`[${name}]`, error)
+      await new Promise((done) => setTimeout(done, AGAIN))
+    }
+  }
+}
