@@ -31,7 +31,7 @@ async function fetchMap() {
 }
 
 export function initGPS() {
-  void fetchMap()
+  fetchMap().catch((error) => console.warn('[map]', error))
   if (!navigator.geolocation) {
     signal.status = 'Thiết bị không hỗ trợ GPS'
     return redraw()
