@@ -31,6 +31,7 @@ import { isMeasured } from '#chatluong/sheets/core/typing'
 import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
 import { readDay } from '#chatluong/sheets/sheets'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
+import { forgetVerdictOf } from '#chatluong/sampling/tracking'
 import { sourceOf } from './sources'
 import {
   allAnswered,
@@ -271,6 +272,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
       if (await whenSaved(write, PATIENCE)) {
         sampleList.put(sample.id, changes)
         if (refiled.length) showRefiled('SVR', refiled)
+        forgetVerdictOf(sample, { ...sample, ...changes }).catch((error: unknown) => console.warn('[tracking]', error))
         const { batchPKN } = changes
         showToast(batchPKN ? `Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.` : 'Đã cập nhật mẫu!')
         return

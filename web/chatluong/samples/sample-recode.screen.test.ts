@@ -173,6 +173,15 @@ test('a sample that gets another day, or year, takes its results along, also whe
       [`${SAMPLES}/a`]: { ...sample(4, '2026-01-02'), batchNM: '1' },
       [`${SAMPLES}/b`]: { ...sample(4, '2025-01-03'), batchNM: '2', prepDate: '2025-01-03' },
       [`${TESTS_SVR}/svr_CB_20260104`]: sheet(day, row, other),
+      [`${SAMPLING_TRACKING}/auto_A1_SVR_3L_none_2026_4`]: {
+        factory: 'A1',
+        grade: 'SVR 3L',
+        lotPKN: '4',
+        result: 'NA',
+        createdBy: '_auto',
+        date: day,
+        sampleDate: '2026-01-02',
+      },
       [`${TESTS_SVR}/svr_CB_20260105`]: sheet('2026-01-05', { lot: '4', sampleNo: 1, grade: 'SVR 3L' }),
     },
     { as: { uid: 'lan', role: 'user', department: 'lab' } },
@@ -194,6 +203,7 @@ test('a sample that gets another day, or year, takes its results along, also whe
   await save('2026-01-05', '2025-12-31')
   expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2025-12-31', batchPKN: '5' })
   expect(rowsOf('20260105')).toEqual([{ ...row, lot: '5' }])
+  await vi.waitFor(() => expect(backend.documents.list(SAMPLING_TRACKING), 'one lot failed once').toEqual([]))
   // No: after midnight, and its sample was prepared a day later.
   await save('2026-01-06', '2026-01-01')
   expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2026-01-01', batchPKN: '1' })

@@ -2,6 +2,7 @@
 // and none that a person wrote is changed by the page itself.
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
+import type { SvrSample } from '#records/laboratory-samples'
 import {
   _buildTrackingId,
   dedupe,
@@ -10,10 +11,12 @@ import {
   trackedLot,
   type TrackedLot,
 } from '#chatluong/sampling/core/sampling-chain'
+import { productionYear } from '#chatluong/terms/core/lot-identity'
+import { softDeleteBatch } from '#chatluong/trash/trash'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { sampTrackingData, trackingList } from './sampling-plan'
+import { loadSampTracking, sampTrackingData, trackingList } from './sampling-plan'
 
 const AT_ONCE = 30 // values of one `in`
 
@@ -101,6 +104,23 @@ export async function upsertSamplingTracking(
   })
   trackingList.put(id, written.doc)
   return written
+}
+
+const nameOf = (sample: SvrSample) =>
+  trackedLot({ ...sample, lotPKN: sample.batchPKN ?? '', year: productionYear(sample) })
+
+/**
+ * A sample got another number, year, grade or source: its verdict is written for the lot that it is now. Beside it the old
+ * one would count the same lot twice.
+ */
+export async function forgetVerdictOf(was: SvrSample, is: SvrSample) {
+  const name = nameOf(was)
+  if (!was.batchPKN || nameOf(is) === name) return
+  const old = (await lookUp([was.batchPKN])).filter((one) => isAutomatic(one) && lotOfTracking(one) === name)
+  if (!old.length) return
+  const ids = old.map(({ id }) => id)
+  await softDeleteBatch(SAMPLING_TRACKING, ids, { label: `Theo dõi lấy mẫu — P.KN ${was.batchPKN} đã sửa` })
+  await loadSampTracking()
 }
 
 const names = { upsertSamplingTracking, _prefetchTrackingByPKN }
