@@ -16,7 +16,7 @@ function reason() {
   const ends = staffAssignments.flatMap((one) => (isOwnAssignment(one) && one.validTo ? one.validTo : []))
   const last = ends.filter((day) => day < today()).sort().at(-1) // prettier-ignore
   return last
-    ? `phân công của bạn ở phòng kiểm nghiệm đã hết hạn ngày ${showDay(last)}. Nhờ người quản lý nhân sự của phòng gia hạn.`
+    ? `phân công của bạn đã hết hạn ngày ${showDay(last)}. Nhờ quản lý nhân sự của phòng gia hạn.`
     : 'bạn chưa được phân công việc ở phòng kiểm nghiệm.'
 }
 
