@@ -274,7 +274,9 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         if (refiled.length) showRefiled('SVR', refiled)
         forgetVerdictOf(sample, { ...sample, ...changes }).catch((error: unknown) => console.warn('[tracking]', error))
         const { batchPKN } = changes
-        showToast(batchPKN ? `Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.` : 'Đã cập nhật mẫu!')
+        // Stays until it is closed: the label on the sample is wrong.
+        if (batchPKN) showToast(`Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.`, 'warning', 0)
+        else showToast('Đã cập nhật mẫu!')
         return
       }
     } catch (error) {
