@@ -101,7 +101,26 @@ export function keepsPackedSheet(ask: Ask): boolean {
   if (!goes(ask) && !moves) return true
   const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
-  return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+  const ovens = takenOver(ask)
+  return (
+    insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`) &&
+    insist(
+      !ovens.length,
+      `${what}: lò của phiếu ${named(ovens, 'recordCode')} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước.`,
+    )
+  )
+}
+
+/** Sheets whose ovens took over trolleys of this one: without it these would count for another tank's trough. */
+function takenOver({ id, doc, find }: Ask): Data[] {
+  const ofItsDays = ['date', 'shiftStartDate'].flatMap((name) =>
+    doc?.[name] ? live(find(LINE_RECORDS, name, '==', doc[name])) : [],
+  )
+  return ofItsDays.filter((sheet) =>
+    dryingTrolleys(sheet as Partial<LineRecord> as LineRecord).some(
+      ({ transferred, fromRecordId }) => transferred && fromRecordId === id,
+    ),
+  )
 }
 
 /** Lots and their labels name the trolleys that their bales came from: another one would get the number of one that went. */

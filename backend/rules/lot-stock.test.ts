@@ -516,6 +516,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
       'productionLineRecords/r': { ...rolling, stageData: handedOver },
+      'productionLineRecords/lent': sheet,
+      'productionLineRecords/oven': {
+        ...sheet,
+        recordCode: 'MN2',
+        stageData: { say: { trolleyDrying: [{ trolleyNo: 3, transferred: true, fromRecordId: 'lent' }] } },
+      },
       'productionLineRecords/packed': {
         ...sheet,
         stageData: { say: { trolleyDrying: [{ trolleyNo: 1 }, { trolleyNo: 2 }, { trolleyNo: 3 }] } },
@@ -661,6 +667,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         allocations: [],
       }),
       'a sheet whose lots are packed': change('productionLineRecords/packed', bin),
+      'a sheet with a trolley in the oven of another line': change('productionLineRecords/lent', bin),
       'another day for a sheet whose lots are packed': change('productionLineRecords/packed', {
         taodongDate: '2026-11-30',
       }),
@@ -789,6 +796,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'another day for its sheet': expect.stringContaining('chọn lại mương'),
     'the trucks of a tank that is being worked taken out': 'Không xóa được: đã dùng cho H1.',
     'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
+    'a sheet with a trolley in the oven of another line':
+      'Không xóa được: lò của phiếu MN2 đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước.',
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
     'a trolley taken off that its lots do not name': 'ok',
