@@ -58,6 +58,13 @@ test('one sheet for each day of rolling and shift; troughs that nobody typed sta
   })
 })
 
+test('a sheet made for trolleys that stayed in the oven over night takes no troughs', () => {
+  const carried = { ...sheet('SX-1', {}), stageData: { say: { overnightFrom: { recordId: 'before' } } } }
+  expect(plan([typed(1, '06:05')], carried).sheets).toEqual({
+    'new MN1 2026-03-09 SX-1': ['1 06:05', '1'],
+  })
+})
+
 test('a trough is on one sheet: it moves with its time, or leaves when that is taken back', () => {
   const early = sheet('SX-1', { 1: '06:05', 2: '06:40' })
   const late = sheet('SX-2', { 3: '14:05', 4: '' }) // 4 was chosen in the form and waits

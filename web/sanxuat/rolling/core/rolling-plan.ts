@@ -52,6 +52,9 @@ const draftOf = (record: LineRecord): Draft => ({
   changed: false,
 })
 
+/** It only dries what was inside over night, and names the batches of that: those of other troughs would take their place. */
+const onlyDries = ({ record }: Draft) => !!record?.stageData?.say?.overnightFrom
+
 /**
  * The sheets as they are to be written. `refused`: nothing was changed for these; `kept`: the new time was taken, but the
  * trough did not go to the sheet of its new day or shift.
@@ -90,7 +93,12 @@ export function planRolling(
     let target =
       used?.draft ??
       drafts.find(
-        (draft) => draft.line === line && draft.coagulated === coagulated && draft.day === day && draft.shift === shift,
+        (draft) =>
+          draft.line === line &&
+          draft.coagulated === coagulated &&
+          draft.day === day &&
+          draft.shift === shift &&
+          (!onlyDries(draft) || draft.troughs.has(muong)),
       )
     if (!target) {
       const { crew, startDate } = one
