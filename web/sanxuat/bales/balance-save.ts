@@ -203,12 +203,26 @@ export const saveHoBaleType = async (id: string, type: string) =>
 
 // ---- bales of other grades
 
-const isSame = (one: ExtraBales | undefined, other: ExtraBales) =>
-  !!one &&
-  (['key', 'grade', 'baleTypeId', 'luc', 'boiId'] as const).every(
-    (name) => (one[name] || '') === (other[name] || ''),
-  ) &&
-  wholeNumber(one.count) === wholeNumber(other.count)
+const named = ({ count, ...line }: ExtraBales) =>
+  JSON.stringify([
+    ...(['key', 'grade', 'baleTypeId', 'luc', 'boiId'] as const).map((name) => line[name] || ''),
+    wholeNumber(count),
+  ])
+const isSame = (one: ExtraBales | undefined, other: ExtraBales) => !!one && named(one) === named(other)
+
+/**
+ * What became of a line that somebody still sees as it was: after a write the page may show an earlier state for a moment, in
+ * records that it has read anew. `row`: the tank or compartment.
+ */
+const later = new Map<string, ExtraBales>()
+export function lineNow(row: string, line: ExtraBales): ExtraBales {
+  const next = later.get(row + named(line))
+  return next ? lineNow(row, next) : line
+}
+export function becomes(row: string, line: ExtraBales, next: ExtraBales) {
+  later.set(row + named(line), next)
+  later.delete(row + named(next)) // typed as it was before
+}
 
 /** Where the line stands now that the page showed as number `at`; −1 after a change by somebody else. */
 export const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
@@ -249,9 +263,6 @@ function _saveHoExtraArr(
   return mine
 }
 
-/** What became of a line that somebody still sees as it was: the page is drawn a moment after the write. */
-const later = new WeakMap<ExtraBales, ExtraBales>()
-
 async function changeLine(id: string, line: ExtraBales, at: number, change: Partial<ExtraBales> | null) {
   let [known, next]: (ExtraBales | undefined)[] = [line]
   const batch = tankOf(id)
@@ -259,7 +270,7 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
   const saved = await _saveHoExtraArr(
     id,
     (lines) => {
-      for (known = line; later.has(known);) known = later.get(known)!
+      known = lineNow(id, line)
       const now = placeOf(lines, known, at)
       if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
       next = change ? { ...lines[now]!, ...change } : undefined
@@ -268,7 +279,7 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
     },
     cells,
   )
-  if (saved && next) later.set(known!, next)
+  if (saved && next) becomes(id, known!, next)
   if (saved) settleCount(id, `extra|${at}`)
   return saved
 }
@@ -285,14 +296,15 @@ export type ExtraField = 'key' | 'grade' | 'baleTypeId' | 'count'
 /** False: nothing was saved. */
 export async function saveHoExtra(id: string, at: number, field: ExtraField, typed: string): Promise<boolean> {
   if (!mayCount()) return false
-  const line = tankOf(id)?.hoBanhExtra?.[at]
-  if (!line) return false
+  const shown = tankOf(id)?.hoBanhExtra?.[at]
+  if (!shown) return false
+  const line = lineNow(id, shown)
   const value = field === 'count' ? (balesIn(typed) ?? (typed.trim() ? undefined : 0)) : typed
   if (value === undefined) return false
   const next = { ...line, [field]: value }
   const batch = tankOf(id)
   if (field === 'count' && value && batch) {
-    const hoBanhExtra = batch.hoBanhExtra!.map((one) => (one === line ? (next as ExtraBales) : one))
+    const hoBanhExtra = batch.hoBanhExtra!.map((one) => (one === shown ? (next as ExtraBales) : one))
     if (!(await askOnce(tooManyBales({ ...batch, hoBanhExtra }), counted))) return false
   }
   if (wholeNumber(next.count) > 0 && !next.key) {

@@ -16,10 +16,12 @@ import { countedNow } from '#sanxuat/timeline'
 import { _baleWeightOf, _defaultBT, _hoBalCfg, tooHeavy } from '#sanxuat/bales/day-tanks'
 import {
   balesIn,
+  becomes,
   countCell,
   counted,
   extraCell,
   type ExtraField,
+  lineNow,
   placeOf,
   sayHeld,
   settleCount,
@@ -214,9 +216,6 @@ export function addExtra(key: string) {
   return changeBales(key, ({ extra }) => void extra.push(line), [])
 }
 
-/** What became of a line that somebody still sees as it was: the page is drawn a moment after the write. */
-const later = new WeakMap<ExtraBales, ExtraBales>()
-
 async function changeLine(key: string, at: number, change: Partial<ExtraBales> | null, keys: readonly string[]) {
   const line = extraLines(key)[at]!
   const { main } = compartmentBales(campaignsOfCompartment(key))
@@ -224,7 +223,7 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
   const saved = await changeBales(
     key,
     ({ extra }) => {
-      for (known = line; later.has(known);) known = later.get(known)!
+      known = lineNow(key, line)
       const now = placeOf(extra, known, at)
       if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
       next = change ? { ...extra[now]!, ...change } : undefined
@@ -233,15 +232,16 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
     keys,
     extraCell(main?.storageBinLabel ?? '', key, line, at, change),
   )
-  if (saved && next) later.set(known!, next)
+  if (saved && next) becomes(key, known!, next)
   if (saved) settleCount(key, `extra|${at}`)
   return saved
 }
 
 /** False: nothing was saved. */
 export async function setExtra(key: string, at: number, field: ExtraField, typed: string): Promise<boolean> {
-  const line = extraLines(key)[at]
-  if (!line) return false
+  const shown = extraLines(key)[at]
+  if (!shown) return false
+  const line = lineNow(key, shown)
   const value = field === 'count' ? (balesIn(typed) ?? (typed.trim() ? undefined : 0)) : typed
   if (value === undefined) return false
   const next = { ...line, [field]: value }
