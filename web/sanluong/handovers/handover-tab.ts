@@ -1,12 +1,12 @@
 // "Giao xe": what the reception points handed to vehicles on a day. Team leaders read it on their phones, as cards.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { upright } from '#components/narrow'
 import { fromDevice } from '#components/offline-bar'
 import { dayInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { LOAI, latexNames, shortLatexNames } from '#records/weighings'
 import type { HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { doiName, toName } from '#sanluong/core/names'
@@ -21,6 +21,8 @@ import { inColumn, round, showNumber } from '#utils/numbers'
 const kg = (value: number) => showNumber(round(value, 2) || null)
 const teamName = (row: HandoverRow) => (doiName(row.idphongban) || row.idphongban).replace(/^Đội sản xuất /, '')
 const pointName = (row: HandoverRow) => toName(row.idbophan) || row.idbophan
+
+const more = unroll()
 
 // ---- parts of a row
 
@@ -127,11 +129,7 @@ function table(rows: readonly HandoverRow[]) {
           </tr>
         </thead>
         <tbody id="gxRows">
-          ${repeat(
-            rows,
-            (row) => row.id,
-            (row, at) => line(row, at, shown),
-          )}
+          ${more(rows, LOAI.length + 10, (row, at) => line(row, at, shown), 'xe')}
         </tbody>
         <tfoot>
           <tr>
@@ -181,7 +179,7 @@ const cards = (rows: readonly HandoverRow[]) =>
         <span class="w-100">Tài xế ${summary(rows)}</span>
       </div>
     </section>
-    ${repeat(rows, (row) => row.id, card)}`
+    ${more(rows, 0, card, 'xe')}`
 
 // ---- the tab
 

@@ -1,12 +1,12 @@
 // "Sổ đất (pháp lý)": the list of land titles, with the ways into their form.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
+import { unroll } from '#components/unroll'
 import { guardEdit, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -102,6 +102,7 @@ export const SanluongSoDatTab = {
   },
 }
 
+const more = unroll()
 const FIRST = 8
 /** The kinds' colours as the theme has them for text. */
 const COLOURS: Partial<Record<string, string>> = {
@@ -221,11 +222,7 @@ export function view() {
           <tbody id="soDatRows">
             ${
               rows.length
-                ? repeat(
-                    rows,
-                    ({ id }) => id,
-                    (title) => row(title, day),
-                  )
+                ? more(rows, 7, (title) => row(title, day), 'sổ')
                 : html`<tr>
                     <td colspan="7">
                       ${empty(
