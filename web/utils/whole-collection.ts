@@ -251,5 +251,5 @@ export async function readRows<Row extends { id: string }>(all: CollectionRefere
     const { docs } = answered(await getDocs(query(all, ...conditions.map((one) => where(...one)))))
     return docs.map((one) => ({ id: one.id, data: one.data() as Omit<Row, 'id'> }))
   })
-  return found.map(({ id, data }) => ({ ...data, id }) as Row)
+  return mapInSlices(found, ({ id, data }) => ({ ...data, id }) as Row)
 }

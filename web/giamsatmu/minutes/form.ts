@@ -1,5 +1,6 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
 import './minutes.css'
+import { behind } from '#components/behind'
 import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -174,7 +175,10 @@ const sheet = () =>
     ${Object.keys(BB_KHOI).map(
       (block) =>
         html`<section class="bb-block" id="bbKhoi_${block}">
-          ${_bbHead(block)} ${block === PRODUCTION ? productionTables() : nothing} ${fields(block)}
+          ${behind(
+            () => [_bbHead(block), block === PRODUCTION ? productionTables() : nothing, fields(block)],
+            !!form.id, // what is stored is whole at any moment: its picture may be signed
+          )}
         </section>`,
     )}
     ${bbKhoiKy()}

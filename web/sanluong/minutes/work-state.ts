@@ -65,7 +65,7 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
 async function readMinutes() {
   try {
     const found = await readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
-    return { minutes: found.map(({ id, data }) => ({ ...data, id }) as WorkMinutes), problem: '' }
+    return { minutes: await mapInSlices(found, ({ id, data }) => ({ ...data, id }) as WorkMinutes), problem: '' }
   } catch (error) {
     console.warn('[nông vụ] biên bản:', error)
     const refused = (error as { code?: string }).code === 'permission-denied'
