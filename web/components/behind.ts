@@ -59,7 +59,7 @@ class Growing extends AsyncDirective {
   private view: View = () => nothing
   render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = PART) {
     this.step = step
-    this.most ||= step
+    this.most = Math.max(this.most, step)
     this.view = () => {
       if (paper.matches) this.most = all.length
       if (this.most < all.length) waiting.add(this)

@@ -2,7 +2,9 @@
 // filled cell changes its own row; the others are not drawn again.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inParts } from '#components/behind'
 import { choices, suggestions } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { goTo, sheetKeys } from '#components/entry-sheet'
@@ -67,9 +69,16 @@ const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max
 /** The lot stays in sight beside the readings; phones have no room for its grade. */
 const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-lg-table-cell' }
 
+/** Cells that come in one frame: a whole sheet holds a phone up for a quarter of a second. */
+const AT_ONCE = 40
+/** Somebody goes on at a cell that may be in any of them. */
+let wantsAll = false
+
 /** Who chooses a sheet by keyboard goes on at its first empty cell: the buttons above would take twenty presses of Tab. */
 export function enterSheet(body: string) {
+  wantsAll = true
   drawNow()
+  wantsAll = false
   const cells = [...document.querySelectorAll<HTMLInputElement>(`#${body} ${READINGS}`)]
   const cell = cells.find(({ value }) => !value) ?? cells[0]
   if (cell) goTo(cell)
@@ -413,6 +422,20 @@ export function sheetGrid(options: GridOptions) {
         used.add(name)
         names.set(row, name)
       }
+      const lines = (some: readonly TestRow[]) =>
+        repeat(
+          some,
+          (row) => names.get(row),
+          (row, at) =>
+            html`<tr
+              class=${isFixed(row) ? 'k-pub' : nothing}
+              title=${options.fixed?.(row) ?? nothing}
+              data-row=${rows.indexOf(row)}
+              data-lot=${row.lot}
+            >
+              ${guard([row, versions.get(row), all, day.turn, limits, at, locked, isFixed(row)], () => rowView(indicator, definition, columns, row, at))}
+            </tr>`,
+        )
       // Its head stays in sight, and the save bar below it.
       return html`<div class="k-scroll" style="max-height:max(20rem, calc(100vh - 19rem))">
         <table class="k-sheet w-100" @keydown=${sheetKeys} @sheetend=${nextColumn}>
@@ -423,19 +446,7 @@ export function sheetGrid(options: GridOptions) {
             </tr>
           </thead>
           <tbody id=${body}>
-            ${repeat(
-              shown,
-              (row) => names.get(row),
-              (row, at) =>
-                html`<tr
-                  class=${isFixed(row) ? 'k-pub' : nothing}
-                  title=${options.fixed?.(row) ?? nothing}
-                  data-row=${rows.indexOf(row)}
-                  data-lot=${row.lot}
-                >
-                  ${guard([row, versions.get(row), all, day.turn, limits, at, locked, isFixed(row)], () => rowView(indicator, definition, columns, row, at))}
-                </tr>`,
-            )}
+            ${keyed(indicator, html`${inParts(shown, lines, wantsAll ? shown.length : Math.ceil(AT_ONCE / columns.length))}`)}
             ${foot}
           </tbody>
         </table>
