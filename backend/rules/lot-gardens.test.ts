@@ -128,6 +128,8 @@ test('so does who stores centrifuged latex', async () => {
     outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { latexStorage: true, declaredSource: { plotCodes }, ...more }))
   const dailyFills = [{ date: '2026-12-02', kg: 5, feedingId: 'feeder' }]
   expect(await make('own', ['good', 'far'], { dailyFills })).toBe('refused')
+  const partners = { origin: 'toll', tollPartnerId: 'p1' }
+  expect(await make('theirs', ['good', 'felled'], { dailyFills, ...partners }), 'the company’s latex').toBe('refused')
   expect(await make('own', ['good', 'felled'], { dailyFills })).toBe('ok')
   expect(await make('own', ['good'], { dailyFills })).toBe('refused')
   expect(await make('another', ['good'], { dailyFills })).toBe('refused')

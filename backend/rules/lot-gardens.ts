@@ -84,7 +84,18 @@ function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
   const [before, now] = [gardensOf(was), gardensOf(is)]
   const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
   const named = [was, is].map((lot) => lot?.plotCodes ?? [])
-  if (isDeepStrictEqual([before, drawn(was), named[0]], [now, drawn(is), named[1]])) return true
+  const owner = is.tollPartnerId || ''
+  const isKept = !!was && (was.tollPartnerId || '') === owner
+  if (isKept && isDeepStrictEqual([before, drawn(was), named[0]], [now, drawn(is), named[1]])) return true
+  const others = drawn(is).find((feeder) => {
+    const isNew = !!feeder && !(isKept && drawn(was).includes(feeder))
+    const tank = isNew ? get(`${BLENDING}/${feeder}`) : null
+    return !!tank && (tank.tollPartnerId || '') !== owner
+  })
+  insist(
+    !others,
+    `Bồn nạp ${String(others && get(`${BLENDING}/${others}`)?.code)} là mủ của chủ khác: dùng bồn tồn trữ riêng.`,
+  )
   const ofFeeders = (ids: readonly (string | undefined)[]) =>
     ids.flatMap((feeder) => (feeder ? ((get(`${BLENDING}/${feeder}`)?.plotCodes ?? []) as string[]) : []))
   const known = ofFeeders(drawn(is))

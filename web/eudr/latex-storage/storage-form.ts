@@ -218,13 +218,16 @@ async function save(dialog: Dialog) {
     )
   }
   const { totalKg, plotCodes, first, last } = sumFills(dailyFills, feederById)
-  const toll = modules.getEudrMode?.() === 'toll'
+  // Whose latex it is, its feeders say.
+  const fed = dailyFills.flatMap(({ feedingId }) => feederById(feedingId) ?? [])[0]
+  const ofPage = modules.getEudrMode?.() === 'toll' ? modules.getTollPartner?.() : ''
+  const partner = stored?.tollPartnerId ?? (fed ? fed.tollPartnerId : ofPage) ?? ''
   const date = first || stored?.date || today()
   const data = {
     latexStorage: true,
     factory: stored?.factory || factoryNow(),
-    origin: stored?.origin ?? (toll ? 'toll' : 'company'),
-    tollPartnerId: stored?.tollPartnerId ?? (toll ? (modules.getTollPartner?.() ?? '') : ''),
+    origin: stored?.origin ?? (partner ? 'toll' : 'company'),
+    tollPartnerId: partner,
     tankNo: Number(mine.tankNo) || 0,
     batchNM: Number(mine.tankNo) || 0,
     product: mine.product,
