@@ -771,3 +771,26 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
   expect(await weigh({ ...first, weighedKg: 990, dryKg: 495 }, outputs[1]!)).toBe('ok')
   expect(documents.get('eudrBlending/bin')).toMatchObject({ totalWeight: 990, inputDryKg: 495 })
 })
+
+test('what the company taps and buys does not become a partner’s by a slip in the list of sources', async () => {
+  const sources = [
+    { id: 'cty', name: 'Công ty', suffix: '' },
+    { id: 'tm', name: 'Thu mua', suffix: 'TM' },
+    { id: 'ht', name: 'Hưng Thịnh', suffix: 'HT', partnerId: 'p1' },
+    { id: 'sx', name: 'Sông Xanh', suffix: 'SX' },
+  ]
+  await withBackend({
+    'materialSourceSettings/default': { sources },
+    'eudrTollPartners/p2': { name: 'Sông Xanh' },
+  })
+  const link = (at: number) => {
+    const { id: materialSourceId, suffix: materialSuffix } = sources[at]!
+    return outcome(updateDoc(doc(db, 'eudrTollPartners/p2'), { materialSourceId, materialSuffix }))
+  }
+  expect([await link(0), await link(1), await link(2), await link(3)]).toEqual([
+    'permission-denied',
+    'permission-denied',
+    'permission-denied',
+    'ok',
+  ])
+})

@@ -2,7 +2,7 @@
 import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
 import { ACCESS_SWITCH, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
-import { MATERIAL_SOURCES } from '#records/material-sources'
+import { isBought, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BUYER_HELD, BUYERS } from '#records/orders'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
@@ -29,6 +29,20 @@ const isUnnamed = ({ id, next, find }: Ask) =>
 
 /** All lots of a material source that is linked to a partner are that partner's. */
 const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
+/** By a slip in the list of sources all that the company taps or buys would become a partner's. */
+function takesNoOthers(ask: Ask): boolean {
+  const { id, next, get } = ask
+  if (!takesSource(ask) || !changed(ask).some((name) => name === 'materialSuffix' || name === 'materialSourceId'))
+    return true
+  const { sources = [] } = (get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
+  const { materialSuffix, materialSourceId } = next!
+  const source = sources.find((one) => (materialSuffix ? one.suffix === materialSuffix : one.id === materialSourceId))
+  const isOthers = source && (source.partnerId ? source.partnerId !== id : !source.suffix || isBought(source))
+  return insist(
+    !isOthers,
+    `Nguồn "${source?.name}" không phải của đối tác này: mọi hồ và lô của nguồn sẽ thành của đối tác. Chọn nguồn riêng, có hậu tố.`,
+  )
+}
 
 const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
@@ -53,6 +67,7 @@ export const rules: Rules = {
     write: (ask) =>
       worksInTraceability(ask) &&
       isUnnamed(ask) &&
+      takesNoOthers(ask) &&
       (ask.doc
         ? insist(isEntrusted(ask), OF_PARTNER)
         : insist(

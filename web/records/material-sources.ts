@@ -13,3 +13,6 @@ export interface MaterialSource {
   /** The sampling plan of this source begins with fewer samples. */
   straightReduced?: boolean
 }
+
+/** What the company buys. */
+export const isBought = ({ name }: Pick<MaterialSource, 'name'>) => /thu ?mua/i.test(name)

@@ -1,10 +1,10 @@
 // The sources of raw material as the laboratory's settings name them; this device keeps a copy.
 import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
-import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { isBought, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { deviceValue } from '#utils/device-store'
 import { modules } from '#utils/modules'
-import { fold, normCode } from '#utils/text'
+import { normCode } from '#utils/text'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 
@@ -24,7 +24,8 @@ export function sources(): MaterialSource[] {
 /** The processing partner whose rubber it brings, by the laboratory's settings or the partner's record; '' for the company's. */
 export function partnerOfSource({ id, name, suffix, partnerId }: MaterialSource): string {
   if (partnerId) return partnerId
-  const partners = EudrToll.getPartners()
+  // One that was removed may have been entered anew.
+  const partners = [...EudrToll.getPartners()].sort((a, b) => Number(!!a.deletedAt) - Number(!!b.deletedAt))
   const found =
     (suffix && partners.find(({ materialSuffix }) => materialSuffix === suffix)) ||
     partners.find(({ materialSourceId }) => materialSourceId === id) ||
@@ -63,7 +64,7 @@ export function sourceBadge(id = '') {
 export const isPurchase = (id: string) => {
   if (id === 'purchase') return true
   const found = sources().find((source) => source.id === id)
-  return /thu ?mua/.test(fold(found?.name))
+  return !!found && isBought(found)
 }
 export const purchaseSource = () => sources().find(({ id }) => isPurchase(id))?.id ?? 'purchase'
 
