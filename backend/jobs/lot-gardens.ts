@@ -1,6 +1,8 @@
 // Trucks are moved between tanks after lots were made of these: until it leaves, a lot declares the gardens of what its tanks
-// hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it.
+// hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it. Only of
+// latex that was all bought it is sure that none of these gardens gave it.
 import { isDeepStrictEqual } from 'node:util'
+import { strangersIn } from '#backend/rules/lot-gardens'
 import { reader } from '#backend/rules/reader'
 import { one } from '#backend/trace/records'
 import { union } from '#eudr/blending/core/tanks'
@@ -26,11 +28,15 @@ const tellLots = gathered(({ documents }, ids) => {
       isDocumentId(tank) ? (one<BlendingTank>(documents, BLENDING, tank) ?? []) : [],
     )
     const declared = data.declaredSource?.plotCodes ?? []
-    const plotCodes = union([declared, ...tanks.map((tank) => gardensIn(tank, data))])
+    const isBought =
+      tanks.length === data.blendingRefs!.length &&
+      !data.topUps?.length &&
+      tanks.every((tank) => strangersIn(tank, (place) => documents.get(place)).areAll)
+    const plotCodes = isBought ? [] : union([declared, ...tanks.map((tank) => gardensIn(tank, data))])
     const claim = EudrCompliance.deriveCoc(tanks.map((tank) => tank.coc))
     const isClaimed = !data.coc || (!!claim && (data.coc === 'CS' || claim === 'PEFC'))
     const change = {
-      ...(plotCodes.length > new Set(declared).size && { declaredSource: { ...data.declaredSource, plotCodes } }),
+      ...(plotCodes.length !== new Set(declared).size && { declaredSource: { ...data.declaredSource, plotCodes } }),
       ...(!isClaimed && { coc: claim }),
     }
     if (Object.keys(change).length && !lotSettled({ ...data, id }, reader(documents).earlier))

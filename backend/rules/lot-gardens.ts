@@ -30,7 +30,8 @@ export function strangersIn({ allocations = [], fills = [] }: Told, read: Ask['g
     const truck = isDocumentId(deliveryId) ? read(`${HARVEST}/${deliveryId}`) : null
     return truck ? truck.source === 'WEX_PURCHASE' : !!manual || deliveryId.startsWith(SMALL_PURCHASES)
   })
-  return { strangers, areAll: !!trucks.length && strangers.length === trucks.length }
+  const ofPartner = fills.some(({ shipmentRefs }) => shipmentRefs?.length)
+  return { strangers, areAll: !!trucks.length && strangers.length === trucks.length && !ofPartner }
 }
 /** Whatever others poured beside them. */
 export const namesItsGardens = (tank: Told | null, read: Ask['get']) =>
