@@ -149,6 +149,16 @@ test('a trolley that is added late entered with the others of its trough, or soo
   expect(days).toEqual(['09', '09', '09', '09', '10', '09', '10'])
 })
 
+test('what enters in the morning does so today, also after a trolley that stayed inside over night', () => {
+  const inside = { timeIn: '08:00', dateIn: '2026-03-08', overnight: true }
+  const rows = [
+    { carried: false, timeIn: '08:00', timeOut: '', stored: inside },
+    { carried: false, timeIn: '07:35', timeOut: '' },
+  ]
+  const minutes = trolleyMinutes(rows, '2026-03-09', absoluteMinutes('2026-03-09', '05:00'))
+  expect(minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))).toEqual(['08', '09'])
+})
+
 test('a trolley that another oven took over by its number leaves the others of its trough waiting', () => {
   const trolleys = [3, 3, 4, 4].map((muongNo, at) => ({ trolleyNo: [3, 3, 3, 4][at]!, muongNo }))
   const from = sheet('a', '2026-03-08', {})

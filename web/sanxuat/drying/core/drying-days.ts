@@ -206,7 +206,7 @@ export interface TimedTrolley {
   carried: boolean
   timeIn: string
   timeOut: string
-  stored?: Pick<DryingTrolley, 'timeIn' | 'dateIn' | 'timeOut' | 'dateOut'>
+  stored?: Pick<DryingTrolley, 'timeIn' | 'dateIn' | 'timeOut' | 'dateOut' | 'overnight'>
   load?: Pick<TrolleyLoad, 'troughs'>
   /** Absolute; null where nobody knows it. */
   filled?: number | null
@@ -229,7 +229,8 @@ export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start
     const known = stored?.timeIn === timeIn ? absoluteMinutes(stored.dateIn ?? '', timeIn) : null
     const troughs = load?.troughs ?? []
     const entry = into === null ? null : (known ?? (carried ? null : besideOthers(next(into, filled), troughs)))
-    if (entry !== null && !carried) {
+    // What was inside over night entered before this day's first trolley, whatever its number.
+    if (entry !== null && !carried && !stored?.overnight) {
       before = Math.max(before ?? entry, entry)
       for (const trough of troughs) ofTrough.set(trough, entry)
     }
