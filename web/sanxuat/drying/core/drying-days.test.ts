@@ -155,8 +155,10 @@ test('what enters in the morning does so today, also after a trolley that stayed
     { carried: false, timeIn: '08:00', timeOut: '', stored: inside },
     { carried: false, timeIn: '07:35', timeOut: '' },
   ]
-  const minutes = trolleyMinutes(rows, '2026-03-09', absoluteMinutes('2026-03-09', '05:00'))
-  expect(minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))).toEqual(['08', '09'])
+  for (const start of [absoluteMinutes('2026-03-09', '05:00'), null]) {
+    const minutes = trolleyMinutes(rows, '2026-03-09', start)
+    expect(minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))).toEqual(['08', '09'])
+  }
 })
 
 test('a trolley that another oven took over by its number leaves the others of its trough waiting', () => {

@@ -229,8 +229,9 @@ export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start
     const known = stored?.timeIn === timeIn ? absoluteMinutes(stored.dateIn ?? '', timeIn) : null
     const troughs = load?.troughs ?? []
     const entry = into === null ? null : (known ?? (carried ? null : besideOthers(next(into, filled), troughs)))
-    // What was inside over night entered before this day's first trolley, whatever its number.
-    if (entry !== null && !carried && !stored?.overnight) {
+    // What was inside over night, or is stored under an earlier day, says nothing about those that enter on this one.
+    const isEarlier = stored?.overnight || (start !== null && entry !== null && entry < start)
+    if (entry !== null && !carried && !isEarlier) {
       before = Math.max(before ?? entry, entry)
       for (const trough of troughs) ofTrough.set(trough, entry)
     }
