@@ -10,7 +10,7 @@ import { fmt, so } from './core/numbers'
 import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, sameMonth, unreadFigures } from './core/sheets'
 import { bangQT, monthInWork } from './core/table'
 import { latexOf, TabVatTu } from './settlement'
-import { fillSheet, ghiNhap } from './spreadsheets'
+import { fillSheet, ghiNhap, monthsThere } from './spreadsheets'
 
 test.each([
   ['1.234', 1234],
@@ -150,7 +150,14 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   })
 
   documents.update(id, { tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list) }
+  // With another year in view, too, the preview says what it would replace.
+  Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
+  const co = await monthsThere(2026, [5])
+  expect(co[5]).toMatchObject({ tt: { old: 1 } })
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), co }
+  documents.update(id, { tt: { old: 2 } }) // a colleague's, since then
+  expect(await ghiNhap()).toBe(false)
+  expect(documents.get(id)).toMatchObject({ tt: { old: 2 } })
   expect(await ghiNhap()).toBe(true)
   expect(documents.get(id)).toMatchObject({ sl: stored.sl, tt: stored.tt, nguon: 'excel', dmTay: { lt_nh3: 1830 } })
   expect(documents.get<SettledMonth>(id)!.tt).not.toHaveProperty('old')

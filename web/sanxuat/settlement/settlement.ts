@@ -43,6 +43,8 @@ export interface PendingImport {
   nam: number
   ds: ReadMonth[]
   kiem: Check
+  /** What these months had when the preview opened, by month. */
+  co: Record<number, SettledMonth | undefined>
 }
 
 export const TabVatTu = {

@@ -7,14 +7,26 @@ import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
 import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'
 import { userName } from '#utils/current-user'
-import { db, runTransaction } from '#utils/db'
+import { db, getDocFromServer, runTransaction } from '#utils/db'
 import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/excel'
 import { modules } from '#utils/modules'
+import { refuseUnread } from '#utils/unread'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
 import { docFileQT, kiemLuyKe, sameMonth, unreadFigures } from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
-import { chan, choose, keepDialog, may, monthRef, normsRef, stamps, sync, TabVatTu } from './settlement'
+import {
+  chan,
+  choose,
+  keepDialog,
+  may,
+  monthRef,
+  normsRef,
+  type PendingImport,
+  stamps,
+  sync,
+  TabVatTu,
+} from './settlement'
 
 const NOT_READY = 'Chưa nạp xong thư viện Excel — thử lại sau vài giây'
 
@@ -34,7 +46,12 @@ export async function docFile(input: HTMLInputElement) {
       showToast(problem, 'error')
       return
     }
-    TabVatTu._nhap = { ten: file.name, nam: first.nam ?? TabVatTu._nam, ds: months, kiem: kiemLuyKe(months) }
+    const year = first.nam ?? TabVatTu._nam
+    const co = await monthsThere(
+      year,
+      months.map(({ thang }) => thang),
+    )
+    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), co }
     _xemTruocNhap()
   } catch (error) {
     console.error('[VatTu] Excel', error)
@@ -44,12 +61,18 @@ export async function docFile(input: HTMLInputElement) {
   }
 }
 
+/** In January people take over the old year with the new one in view, or a sheet that still names the old year. */
+export async function monthsThere(year: number, months: readonly number[]): Promise<PendingImport['co']> {
+  const found = await Promise.all(months.map((month) => getDocFromServer(monthRef(month, year))))
+  return Object.fromEntries(found.map((one, at) => [months[at], one.data() as SettledMonth | undefined]))
+}
+
 function _xemTruocNhap() {
   const pending = TabVatTu._nhap
   if (!pending) return
-  const { ten, nam, ds, kiem } = pending
+  const { ten, nam, ds, kiem, co } = pending
   const present = (month: number) => {
-    const stored: SettledMonth | undefined = nam === TabVatTu._nam ? TabVatTu._thangs[month] : undefined
+    const stored = co[month]
     if (!stored) return 'trống'
     return `có số (${stored.nguon === 'excel' ? `Excel ${stored.tepNguon ?? ''}` : 'nhập trên app'}) — sẽ GHI ĐÈ thực tế/định mức`
   }
@@ -93,16 +116,31 @@ function _xemTruocNhap() {
   keepDialog(dialog)
 }
 
+/** What a colleague corrected since the preview would be gone without a word. */
+const replacedIn = (month: number) => ({
+  tt: `thực tế tháng ${month}`,
+  dmTay: `định mức tháng ${month}`,
+  giaiTrinh: `giải trình tháng ${month}`,
+})
+
 /** The months are written together or not at all. Output and all else that a workbook lacks stay. */
 export async function ghiNhap() {
   const pending = TabVatTu._nhap
   if (!pending || !chan('create')) return false
-  const { ten, nam, ds } = pending
+  const { ten, nam, ds, co } = pending
   const last = ds.at(-1)!
   const written = stamps()
   try {
     await runTransaction(db, async (transaction) => {
       const norms = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
+      for (const { thang } of ds) {
+        const [shown, now] = [
+          co[thang],
+          (await transaction.get(monthRef(thang, nam))).data() as SettledMonth | undefined,
+        ]
+        co[thang] = now
+        refuseUnread({ ...shown }, now ?? {}, replacedIn(thang))
+      }
       for (const { thang, tt, dmTay, them, giaiTrinh } of ds) {
         const month: SettledMonth = {
           factory: SETTLED_SITE,
