@@ -1,7 +1,7 @@
 // `SanluongDuBao`: what the coming years yield, and what the handovers of planning take away. Reckoned from what planning
 // and yield tracking have read; nothing is stored.
 import { redraw } from '#components/screens'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { PCS } from '#sanluong/page'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
@@ -37,7 +37,7 @@ export const SanluongDuBao = {
   },
   render: redraw,
   duBao: () => forecastOf(links(), table(), anchor(), shown.heSo),
-  tacDong: () => lossesOf(links(), PCS, _loKeyOf, table(), SanluongDuBao.duBao().hs),
+  tacDong: () => lossesOf(links(), PCS, lotKeyNow, table(), SanluongDuBao.duBao().hs),
   /** True while the real yield of the technical department shapes the forecast. */
   coDuongThuc: () => table().real,
   setHeSo(typed: unknown) {

@@ -7,6 +7,7 @@ import { type LotVisit, VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { wholeInventories } from '#sanluong/overview/core/overview-rows'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { addDays, today } from '#utils/dates'
@@ -43,7 +44,7 @@ async function readConditions(force: boolean) {
 export function missingNow(): MissingBoundary[] | undefined {
   const { table } = lotYield
   return Object.keys(table).length && getPlots().length
-    ? missingBoundaries(lotsNow(), table, { doiName, toName })
+    ? missingBoundaries(lotsNow(), table, { doiName, toName, keyOf: lotKeyNow })
     : undefined
 }
 

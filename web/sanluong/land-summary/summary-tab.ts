@@ -93,7 +93,7 @@ function titleTile() {
   const titles = SanluongSoDat.all()
   const known = SanluongSoDat.isLoaded()
   const ending = SanluongSoDat.expiring(90).length
-  const covered = new Set(titles.flatMap(({ loKeys }) => loKeys)).size
+  const covered = SanluongSoDat.covered(titles)
   const written = titles.reduce((sum, { dienTich }) => sum + (readNumber(dienTich) ?? 0), 0)
   return tile({
     label: '📕 Giấy tờ đất',

@@ -12,7 +12,7 @@ import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keysOfLot, lotKeyNow } from '#sanluong/lots/lot-codes'
+import { keyNow, keysOfLot, lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiName } from '#sanluong/core/names'
 import { getPlots, LOS, type Row } from '#sanluong/page'
 import {
@@ -108,9 +108,11 @@ export const SanluongSoDat = {
         id,
         label: soHieu || '(chưa số)',
         loai,
-        keys: [...loKeys],
+        keys: [...new Set(loKeys.map(keyNow))],
         ring: drawable(ranh),
       })),
+  /** How many lots these titles cover. */
+  covered: (some: readonly StoredTitle[]) => new Set(some.flatMap(({ loKeys }) => loKeys.map(keyNow))).size,
   /** Titles whose term ends within so many days, and those that have expired (`_hetHan`). */
   expiring: (days = 90) => expiringOf(SanluongSoDat.all(), days, today()),
 

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import type { LegalBoundary, TitleFile } from '#records/land-titles'
 import type { Dialog } from '#components/dialog'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { SanluongDossier } from '#sanluong/dossier'
 import type { Point, Position } from '#utils/geo'
 import { readNumber, showNumber, sum } from '#utils/numbers'
@@ -89,7 +89,7 @@ export function newDraft(record?: StoredTitle, lot?: string) {
     record,
     texts,
     start: { ...texts },
-    chosen: new Map(codes.map((code) => [_loKeyOf(code), code])),
+    chosen: new Map(codes.map((code) => [lotKeyNow(code), code])),
     lotSearch: '',
     lots: _soDatLots(),
     pending: [],

@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { modules } from '#utils/modules'
 import { lotsUnder } from './core/title-rules'
 import { outlineOf, type TitleDraft, type TitleLot } from './title-draft'
@@ -19,7 +19,7 @@ const matching = ({ lots, lotSearch }: TitleDraft) => {
 }
 
 export function pick(form: TitleDraft, code: string) {
-  const key = _loKeyOf(code)
+  const key = lotKeyNow(code)
   if (!form.chosen.delete(key)) form.chosen.set(key, code)
   if (form.dialog) form.dialog.changed = true
   redraw()
@@ -35,7 +35,7 @@ export function pickAllFiltered(form: TitleDraft) {
 }
 
 function add(form: TitleDraft, codes: readonly string[]) {
-  for (const code of codes) if (!form.chosen.has(_loKeyOf(code))) form.chosen.set(_loKeyOf(code), code)
+  for (const code of codes) if (!form.chosen.has(lotKeyNow(code))) form.chosen.set(lotKeyNow(code), code)
   if (form.dialog) form.dialog.changed = true
   redraw()
 }
@@ -70,7 +70,7 @@ export function goiYLo(form: TitleDraft) {
 }
 
 function chip(form: TitleDraft, { code, ten }: TitleLot) {
-  const on = form.chosen.has(_loKeyOf(code))
+  const on = form.chosen.has(lotKeyNow(code))
   return html`<button
     type="button"
     class=${on ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
@@ -83,7 +83,7 @@ function chip(form: TitleDraft, { code, ten }: TitleLot) {
 
 export function lots(form: TitleDraft) {
   const { chosen } = form
-  const isChosen = ({ code }: TitleLot) => chosen.has(_loKeyOf(code))
+  const isChosen = ({ code }: TitleLot) => chosen.has(lotKeyNow(code))
   const others = matching(form).filter((lot) => !isChosen(lot))
   const shown = [...form.lots.filter(isChosen), ...others.slice(0, CHIPS)]
   return html`<fieldset class="mb-3">

@@ -165,7 +165,7 @@ export function view() {
       : html`<div class="card">${skeleton()}</div>`
   const rows = listed()
   const day = today()
-  const covered = new Set(rows.flatMap(({ loKeys }) => loKeys)).size
+  const covered = SanluongSoDat.covered(rows)
   const ending = SanluongSoDat.expiring(90).length
   return html`<div class="k-bar mb-2">
       <input

@@ -2,7 +2,7 @@
 import { getPlots } from '#sanluong/page'
 import { redraw } from '#components/screens'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
@@ -26,7 +26,7 @@ export function yieldTiers(table: Record<string, Partial<LotYieldRecord>>): Map<
   const latest = rows.reduce((last, [, { year = 0 }]) => Math.max(last, year), 0)
   const best = new Map<string, number>()
   for (const [code, { qk = 0, nangsuat = 0, year }] of rows) {
-    const key = _loKeyOf(code)
+    const key = lotKeyNow(code)
     if (key && qk > 0 && (!year || year === latest) && nangsuat > (best.get(key) ?? 0)) best.set(key, nangsuat)
   }
   const ranked = [...best].sort((a, b) => b[1] - a[1])
@@ -49,7 +49,7 @@ async function ensureNsLayer() {
   redraw()
 }
 
-const slNsTier = (plot: Plot) => tiers.get(_loKeyOf(codeOf(plot))) ?? 'none'
+const slNsTier = (plot: Plot) => tiers.get(lotKeyNow(codeOf(plot))) ?? 'none'
 
 function slAlertTier(plot: Plot) {
   const alerts = plotAlerts(plot)
@@ -95,8 +95,8 @@ function dbgTier(keyword: string) {
   const lines = plots
     .filter(({ code, loCode, name, id }) => [code, loCode, name, id].some((one) => one?.toUpperCase().includes(wanted)))
     .map((plot) => {
-      const nk = _loKeyOf(codeOf(plot))
-      const row = Object.entries(lotYield.table).find(([code]) => _loKeyOf(code) === nk)?.[1]
+      const nk = lotKeyNow(codeOf(plot))
+      const row = Object.entries(lotYield.table).find(([code]) => lotKeyNow(code) === nk)?.[1]
       const { name, code, loCode, area } = plot
       const tierKhoa = tiers.get(nk) ?? 'none'
       const facts = { name, code, loCode, area, nk, qk: row?.qk ?? 'KHÔNG-CÓ', tier: slNsTier(plot), tierKhoa }

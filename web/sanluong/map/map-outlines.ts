@@ -4,7 +4,7 @@ import { html } from 'lit-html'
 import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import type { Clustering, Parcel } from './map-layers'
 import type { Plot } from '#records/plots'
 import { centroid, distance, hectares, type Outline, partsOf, type Ring } from '#utils/geo'
@@ -231,7 +231,7 @@ export function setThuaOutlines(on: boolean, books: readonly Parcel[] = []) {
       return false
     }
     parcels = theMap()!.L.featureGroup()
-    const lots = grouped(drawnLots(), ({ loCode, code }) => _loKeyOf(loCode || code))
+    const lots = grouped(drawnLots(), ({ loCode, code }) => lotKeyNow(loCode || code))
     const lines: Line[] = []
     for (const [index, { label, keys, ring }] of books.entries()) {
       const outlines: Outline[] =

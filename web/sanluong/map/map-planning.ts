@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { _loKeyOf } from '#sanluong/core/lot-key'
 import {
   categoryColour,
   HANDOVER_COLOURS,
@@ -20,6 +19,7 @@ import {
   planningAreas,
   years,
 } from '#sanluong/map/core/planning-areas'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongMap } from './lot-map'
 import type { Block, Categories } from './map-layers'
@@ -31,7 +31,7 @@ import { codeOf } from './map-plots'
 import { type Colouring, colour, colouring } from './map-colouring'
 
 const ha = (value = 0) => `${showNumber(value, 1)} ha`
-const lotOf = (areas: PlanningAreas, plot: Plot) => areas.lots.get(_loKeyOf(codeOf(plot)))
+const lotOf = (areas: PlanningAreas, plot: Plot) => areas.lots.get(lotKeyNow(codeOf(plot)))
 
 const themes = {
   __qh: { kind: 'nam', title: 'Quy hoạch — năm bàn giao' },

@@ -40,6 +40,14 @@ test.each([
   expect(compareInventories(lots, conditions, { from: A, to: A, team: '', kind })).toBeUndefined()
 })
 
+test('a lot whose code was corrected between two inventories is one lot', () => {
+  const now = [lot('VA12027', { maCu: ['VA12009'] })]
+  refill(LOS, now)
+  const both = [counted('VA12009', A, { caykk: 90 }), counted('VA12027', B, { caykk: 80 })]
+  const found = compareInventories(listedLots(mergedLots(now, [])), both, { from: A, to: B, team: '', kind: '' })
+  expect(found).toMatchObject({ rows: [{ code: 'VA12027', thayDoi: [{ k: 'caykk', delta: -10 }] }], moi: [], mat: [] })
+})
+
 test('teams: lots without one stand together, lots that nobody knows are left out', () => {
   const totals = teamTotals(conditionsAt(conditions, A), conditionsAt(conditions, B), lots, () => 'Veloa')
   expect(totals.map(({ ten, dtA, dtB, cayA, cayB, slcc }) => [ten, dtA, dtB, cayA, cayB, slcc])).toEqual([

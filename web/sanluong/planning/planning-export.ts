@@ -3,10 +3,10 @@ import { showAlert } from '#components/dialog'
 import { saveSheets } from '#utils/excel'
 import { round } from '#utils/numbers'
 import { _byDuAn, filtered } from './core/planning-groups'
-import { roadmap, shown } from './planning'
+import { SanluongQuyHoach, shown } from './planning'
 
 export async function exportPlanning() {
-  const rows = filtered(roadmap.links, shown.filter)
+  const rows = filtered(SanluongQuyHoach.getLinks(), shown.filter)
   if (!rows.length) return showAlert('Bộ lọc đang chọn không có phần lô nào để xuất.')
   const parts = rows.map((row) => ({
     'Mã lô': row.maLo,

@@ -1,6 +1,7 @@
 // `SanluongQhImport`: the roadmap workbook of the technical department takes the place of the one before.
 import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { inTransactions } from '#utils/batches'
 import { collection, db, doc } from '#utils/db'
@@ -41,7 +42,7 @@ export const SanluongQhImport = {
   async parse(file: Blob) {
     parsed = undefined
     const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
-    return (parsed = readPlanning(await readSheets(file, { errors: true, merged: true }), _loKeyOf, known))
+    return (parsed = readPlanning(await readSheets(file, { errors: true, merged: true }), lotKeyNow, known))
   },
   parsed: () => parsed,
   theoNam: () => byYear(parsed?.links ?? []),

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import type { PlanningLink } from '#records/planning'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { nap, register } from '#sanluong/outside/outside-state'
 import { LOS } from '#sanluong/page'
 import { showNumber, sum } from '#utils/numbers'
 import { lotOf, type PlanningReview, reviewOf } from './core/planning-groups'
-import { roadmap, SanluongQuyHoach } from './planning'
+import { SanluongQuyHoach } from './planning'
 import { lotButton } from './planning-tables'
 
 interface Warning {
@@ -113,7 +114,9 @@ function households(rows: readonly PlanningLink[]) {
       setTimeout(() => (asked = false), 30_000)
     })
   }
-  const lots = new Set((register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(_loKeyOf))))
+  const lots = new Set(
+    (register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(lotKeyNow))),
+  )
   const found = new Map<string, { ma: string; dt: number }>()
   for (const row of rows) {
     if (!lots.has(lotOf(row)) || row.laConLai) continue
@@ -127,7 +130,7 @@ function households(rows: readonly PlanningLink[]) {
 export function review(rows: readonly PlanningLink[]) {
   const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
   if (!catalog.size) return empty('Danh mục lô chưa tải xong, chưa rà soát được.', nothing, '⏳')
-  const found = reviewOf(rows, roadmap.links, catalog)
+  const found = reviewOf(rows, SanluongQuyHoach.getLinks(), catalog)
   const hectares = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`
   const boxes: Warning[] = []
   if (found.missing.length) {

@@ -109,7 +109,7 @@ function body(rows: readonly PlanningLink[]) {
 }
 
 export function view() {
-  const rows = filtered(roadmap.links, shown.filter)
+  const rows = filtered(SanluongQuyHoach.getLinks(), shown.filter)
   return html`<div class="k-bar mb-2">
       ${viewSwitch('Cách xem lộ trình', VIEWS, shown.view, (key) => SanluongQuyHoach.setView(key))}
       <span class="k-push d-flex flex-wrap gap-2">

@@ -133,6 +133,12 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   await SanluongQuyHoach.load(true)
   expect(SanluongQuyHoach.getLinks()).toHaveLength(5)
 
+  // The lot is planted anew under another code; the workbook still has the former one.
+  refill(LOS, [{ ...lot('VA12027', 10, 2027), maCu: ['VA12007'] }])
+  const parts = SanluongQuyHoach.getLinks().filter(({ loKey }) => loKey === 'VA12027')
+  expect(parts.map(({ maLo }) => maLo)).toEqual(['VA-12007', 'VA12007'])
+  refill(LOS, catalog as typeof LOS)
+
   // The one before came from a device whose clock was ahead.
   const ahead = { updatedAt: '2100-01-01T00:00:00.000Z' }
   backend.documents.commit([{ set: `${PLANNING_LINKS}/${before[0]}`, data: ahead, merge: true }])

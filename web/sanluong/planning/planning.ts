@@ -4,7 +4,8 @@ import { PLANNING_LINKS, type PlanningLink, PLANNING_PROJECTS, type PlanningProj
 import { redraw } from '#components/screens'
 import { doiTenTat } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
-import type { Row } from '#sanluong/page'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
+import { generation, type Row } from '#sanluong/page'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -23,6 +24,16 @@ export const roadmap = {
   problem: '',
 }
 let coming: Promise<void> | undefined
+
+/** Each part with the key that its lot has today: the workbook keeps the code from before a correction. */
+let current: { of: unknown; generation: number; links: Row<PlanningLink>[] } | undefined
+function linksNow() {
+  if (current?.of !== roadmap.links || current.generation !== generation) {
+    const links = roadmap.links.map((link) => ({ ...link, loKey: lotKeyNow(link.loKey || link.maLo) }))
+    current = { of: roadmap.links, generation, links }
+  }
+  return current.links
+}
 let reading = 0
 
 /** What an import has just written may not have reached the device's copy yet. */
@@ -65,7 +76,7 @@ export const SanluongQuyHoach = {
   },
   render: redraw,
   isLoaded: () => roadmap.loaded,
-  getLinks: () => roadmap.links,
+  getLinks: linksNow,
   goLo: (code: string) => openLoDossier(code),
   setView(view: PlanningView) {
     shown.view = view

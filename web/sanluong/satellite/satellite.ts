@@ -11,7 +11,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { readWhole } from '#utils/whole-collection'
 import { BARE, chartPoints, chartSize, FILLED, heightOf, OUTLINED } from './core/canopy'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { openScenes, pictureShown } from './satellite-scenes'
 import { ownTheme } from './satellite-theme'
 
@@ -34,7 +34,7 @@ async function read(): Promise<Held> {
     ),
   ])
   const records = found.map(({ data }) => data as LotCanopy).filter(({ ma }) => ma)
-  return { lots: new Map(records.map((record) => [_loKeyOf(record.ma), record])), state, at: Date.now() }
+  return { lots: new Map(records.map((record) => [lotKeyNow(record.ma), record])), state, at: Date.now() }
 }
 
 async function nap(force = false) {
@@ -44,7 +44,7 @@ async function nap(force = false) {
   return held
 }
 
-const recordOf = ({ loCode, code }: Plot) => held?.lots.get(_loKeyOf(loCode || code))
+const recordOf = ({ loCode, code }: Plot) => held?.lots.get(lotKeyNow(loCode || code))
 
 // ---- the theme
 

@@ -1,6 +1,7 @@
 // `SanluongTdImport`: the technical department's yield-tracking workbook becomes the year's document.
 import { type StoredTracking, TRACKING } from '#records/yield-tracking'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
@@ -22,7 +23,7 @@ export const SanluongTdImport = {
   async parse(file: Blob) {
     parsed = undefined
     const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
-    return (parsed = readTracking(await readSheets(file, { merged: true }), _loKeyOf, known))
+    return (parsed = readTracking(await readSheets(file, { merged: true }), lotKeyNow, known))
   },
   parsed: () => parsed,
   /** Maps of an earlier import keep the keys that this workbook lacks, like the season of an older year. */

@@ -11,7 +11,7 @@ import {
   TRACKING,
   type YieldTracking,
 } from '#records/yield-tracking'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiPrefix } from '#sanluong/core/names'
 import { PCS } from '#sanluong/page'
 import { harvestSummary } from '#sanluong/yield/yield-server'
@@ -140,7 +140,7 @@ export const SanluongTheoDoi = {
 
   chuoi() {
     const { actuals, plan, record } = yearOf(shownYear())
-    return seriesOf({ nam: shownYear(), actuals, plan, record, panels: PCS, keyOf: _loKeyOf }, shown.level, shown.unit)
+    return seriesOf({ nam: shownYear(), actuals, plan, record, panels: PCS, keyOf: lotKeyNow }, shown.level, shown.unit)
   },
   /** Where the standard comes from. */
   nguonChuan(year = shownYear()) {

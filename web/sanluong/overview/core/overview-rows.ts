@@ -2,7 +2,7 @@
 import type { LotCondition } from '#records/lot-conditions'
 import type { LotVisit } from '#records/lot-visits'
 import { diffRec, type FieldChange } from '#sanluong/conditions/core/condition-rules'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -45,7 +45,7 @@ export function visitRows<Visit extends LotVisit>(
 ): VisitRow<Visit>[] {
   const wanted = search.toLowerCase()
   return visits
-    .map((visit) => ({ ...visit, lot: lots.get(_loKeyOf(visit.loCode)) }))
+    .map((visit) => ({ ...visit, lot: lots.get(lotKeyNow(visit.loCode)) }))
     .filter(
       ({ lot, ngay, ketLuan, topics, loCode, noiDung, createdByName }) =>
         (!from || ngay >= from) &&
@@ -72,7 +72,7 @@ export function wholeInventories(conditions: readonly LotCondition[], lots: numb
   for (const one of conditions) {
     const period = periodOf(one)
     if (!counted.has(period)) counted.set(period, new Set())
-    counted.get(period)!.add(_loKeyOf(one.loCode || one.loKey))
+    counted.get(period)!.add(lotKeyNow(one.loCode || one.loKey))
   }
   return periodsOf(conditions).filter((one) => counted.get(one)!.size * 2 >= lots)
 }
@@ -86,7 +86,7 @@ export function inventoriesOf(conditions: readonly LotCondition[], lots: number)
 export type Conditions = ReadonlyMap<string, LotCondition>
 
 export const conditionsAt = (conditions: readonly LotCondition[], period: string): Conditions =>
-  new Map(conditions.filter((one) => periodOf(one) === period).map((one) => [_loKeyOf(one.loCode || one.loKey), one]))
+  new Map(conditions.filter((one) => periodOf(one) === period).map((one) => [lotKeyNow(one.loCode || one.loKey), one]))
 
 export interface ConditionRow extends ListedLot {
   condition?: LotCondition

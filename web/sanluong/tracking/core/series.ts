@@ -149,7 +149,7 @@ function workerSeries({ panels, keyOf }: Sources, record: YieldTracking, worker:
     if (idnhanvien === worker) lot.own += hectares
   }
   const part = ({ loKey }: LotRow) => {
-    const { all = 0, own = 0 } = areas.get(loKey) ?? {}
+    const { all = 0, own = 0 } = areas.get(keyOf(loKey)) ?? {}
     return all ? own / all : 0
   }
   const exact = months(record.lo, part)
