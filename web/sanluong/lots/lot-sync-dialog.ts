@@ -48,6 +48,9 @@ export async function openSyncLo() {
 }
 
 const renamed = ({ isNew, oldCode, ma }: SyncLot) => !isNew && oldCode !== ma
+/** What changes most stands first: among a thousand lots nobody would find it. */
+const weight = (lot: SyncLot) => (renamed(lot) ? 2 : Number(lot.isNew))
+const heaviestFirst = () => [..._syncLo].sort((one, other) => weight(other) - weight(one))
 
 function preview() {
   const count = (test: (lot: SyncLot) => boolean) => _syncLo.filter(test).length
@@ -76,7 +79,7 @@ function preview() {
           </tr>
         </thead>
         <tbody id="syncLoRows">
-          ${capped(_syncLo, 600, 7, row, 'lô')}
+          ${capped(heaviestFirst(), 600, 7, row, 'lô')}
         </tbody>
       </table>
     </div>`
@@ -125,6 +128,14 @@ async function commitSyncLo(dialog: Dialog) {
       `• Ghi ${_syncLo.length} lô (mã chuẩn).`,
       '• Đổi mã cũ → mã chuẩn (giữ điểm tiếp nhận).',
     ]
+    // The map may be older than the code: a lot that was planted anew would get its former trees back.
+    const former = _syncLo.filter((lot) => renamed(lot) && _loKeyOf(lot.oldCode) !== lot.ma)
+    if (former.length) {
+      const some = former.slice(0, 5).map(({ oldCode, ma }) => `${oldCode} → ${ma}`)
+      text.push(
+        `   ⚠ ${former.length} lô đã được sửa mã trong danh mục sẽ TRỞ LẠI mã và năm trồng của bản đồ: ${some.join(', ')}${former.length > 5 ? '…' : ''}`,
+      )
+    }
     if (codes.length)
       text.push(
         `• XÓA ${codes.length} lô KHÔNG có trong GeoJSON: ${codes.slice(0, 5).join(', ')}${codes.length > 5 ? '…' : ''}`,
