@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
-import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField, readTyped, settleNumber } from '#components/number-field'
 import { saveForm } from '#components/save-form'
@@ -12,6 +12,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { EudrPlots } from '#eudr/plots/plots'
 import { centroidOf } from '#sanluong/lots/core/lot-area'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
+import { loadPc, readNow } from '#sanluong/catalogs'
 import { _loKeyOf, genMaLo, lotId } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
 import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
@@ -22,7 +23,7 @@ import { changes as changesOf } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
-import { lotAt, reloadLots, stamp, storeLot } from './lot-store'
+import { _loActivePcCount, lotAt, reloadLots, stamp, storeLot } from './lot-store'
 
 type Key = keyof Lot
 interface Field {
@@ -293,6 +294,22 @@ async function saveLo(dialog: Dialog) {
     values[one.key] = value
   }
   if (!guardEdit()) return false
+  // Another team has other points: the old one is gone from the form, and nobody would notice.
+  const isLeft = !!lot?.idbophan && !point
+  if (isLeft) await readNow(loadPc)
+  const panels = isLeft ? _loActivePcCount(lot.idvc_danhmuc_lo || lot.id) : 0
+  if (panels) {
+    const sure = await ask({
+      title: 'Lô chưa có điểm tiếp nhận',
+      text: `Lô đang có ${panels} phần cạo. Chúng vẫn thuộc đội và điểm tiếp nhận cũ cho tới khi lô có điểm tiếp nhận mới.`,
+      yes: 'Lưu không có điểm',
+      no: 'Chọn điểm tiếp nhận',
+    })
+    if (!sure) {
+      document.getElementById('f_to')?.focus()
+      return false
+    }
+  }
 
   // Only what was changed here: somebody else may have the same lot open.
   const before = (key: string) => {

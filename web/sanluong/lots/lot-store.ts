@@ -40,7 +40,7 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
 }
 
 /** Live panels of a lot. */
-function _loActivePcCount(code: string) {
+export function _loActivePcCount(code: string) {
   const key = _loKeyOf(code)
   return PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key).length
 }

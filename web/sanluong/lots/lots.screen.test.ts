@@ -80,6 +80,25 @@ test('a new code moves the lot with all that the form does not show, and writes 
   expect(await SanluongCondition.load('VA1.12021')).toMatchObject([condition])
 })
 
+test('a lot with panels that would lose its reception point to a change of team is asked about', async () => {
+  const panel = { idvc_phancao: 'P1', idvc_danhmuc_lo: 'VA1.12020', idphongban: 'V', idbophan: 'V.1' }
+  const backend = await withBackend({
+    ...lots,
+    'cansanluong_doi/S': { idphongban: 'S' },
+    'cansanluong_phancao/P1': panel,
+  })
+  for (const list of [ALLDOIS, DOIS]) refill(list, [...list, { id: 'S', idphongban: 'S', ten_doi: 'Đội Sarvel' }])
+  await loadLo()
+  void openLoForm('VA1.12020')
+  type('f_doi', 'S')
+  press('Lưu')
+  await expect.poll(said).toContain('Lô đang có 1 phần cạo')
+  press('Chọn điểm tiếp nhận')
+  await expect.poll(() => dialogs().length).toBe(1)
+  expect(backend.documents.get('cansanluong_lo/VA1.12020')).toMatchObject({ idphongban: 'V', idbophan: 'V.1' })
+  press('Hủy')
+})
+
 test('the code of a new lot follows team, name and year until somebody types it', async () => {
   const backend = await withBackend(lots)
   await loadLo()
