@@ -262,7 +262,7 @@ export function moXuat(id = '') {
   Object.assign(draft, { id, rows: first.map((row) => ({ ...row })), sure: '' })
   const body = () => [
     // The slips may still be on their way, and colleagues write some meanwhile.
-    _o('x_so', 'Số phiếu', shown?.so ?? nextNumber(day)),
+    _o('x_so', 'Số phiếu', shown?.so ?? nextNumber(_v('x_ngay') || day)),
     _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
     _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
     html`<datalist id="xChiThiGoiY">${suggestions(packedFor())}</datalist>`,
