@@ -7,6 +7,8 @@ import {
   type Indicator,
   type Limit,
   type MachineDay,
+  STORAGE_LOTS,
+  type StorageLot,
   type TransferRow,
   type TruckRow,
   WORKBOOK_DAYS,
@@ -16,7 +18,7 @@ import {
 } from '#records/latex-workbook'
 import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
 import { _tcKg, fillOf, textCT } from '#sanxuat/lytam/calculations'
-import { pumpingFault } from '#sanxuat/lytam/lot-rules'
+import { otherLotFault, pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { _gop, defaults, KINDS, REWEIGHED, TEN_CT, TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -151,13 +153,15 @@ function reachesLots(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as [WorkbookDay | null, WorkbookDay]
   const [old, now] = [before?.tc ?? {}, next.tc ?? {}]
   const lotOf = (row: TransferRow | undefined) => (row?.loId ? lotAfter(ask, row.loId) : null)
+  const lotsOf = (tank: number) => ask.find(STORAGE_LOTS, 'bon', '==', tank) as unknown as StorageLot[]
   return changed({ doc: old, next: now }).every((id) => {
     const [was, is] = [old[id], now[id]]
     const lot = lotOf(is)
     if (is) {
       if (!noted(lot && String(lot.bon) === String(is.bonTT), 'latex that went into no lot')) return false
-      const fault = pumpingFault(lot!, is, is.loId === was?.loId)
-      insist(!fault, fault)
+      const isOwn = is.loId === was?.loId
+      const fault = pumpingFault(lot!, is, isOwn) || (!isOwn && otherLotFault(lot!, lotsOf(lot!.bon), next.ngay!))
+      insist(!fault, fault || '')
     }
     return [lotOf(was), lot].every((one) => !one || alike(one.nhap?.[next.ngay!], fillOf(next, one)))
   })

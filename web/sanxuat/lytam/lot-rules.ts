@@ -2,7 +2,7 @@
 // by the forms, in their transactions, and by the server.
 import { FAC, type LotResult, type LotStatus, type StorageLot, type TransferRow } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
-import { type exportCheck, fmtKg, openLot, tonLo } from './calculations'
+import { type exportCheck, firstDayOf, fmtKg, openLot, tonLo } from './calculations'
 import { tenLoai, TOLERANCE, TT_LO } from './specification'
 
 /** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
@@ -45,6 +45,20 @@ export function pumpingFault(lot: StorageLot, { bonTT, loai: kind }: TransferRow
     ? 'Mủ mới bơm vào bồn khác; lượt cũ quên ghi thì cộng vào lô bằng "Xử lý / điều chỉnh" ở bước 8 · Bồn tồn trữ.'
     : 'Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.'
   return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. ${wayOut}`
+}
+
+/** The last day on which latex came or left. What is written off later was no longer there. */
+const lastDayOf = ({ nhap, xuat }: StorageLot) =>
+  [...Object.keys(nhap ?? {}), ...Object.values(xuat ?? {}).map(({ ngay }) => ngay)].sort().at(-1) ?? ''
+
+/** Why latex of an earlier day is not in the lot: its tank held another one then. '' when it may be. `tank`: the tank's lots. */
+export function otherLotFault(lot: StorageLot, tank: readonly StorageLot[], day: string): string {
+  const other = tank.find(
+    (one) => one.id !== lot.id && one.bon === lot.bon && firstDayOf(one) <= lot.ngayBatDau && lastDayOf(one) > day,
+  )
+  return other
+    ? `Ngày ${showDay(day)} bồn ${lot.bon} còn chứa lô trước (${other.code}, ${showDay(firstDayOf(other))} – ${showDay(lastDayOf(other))}): xem lại bồn. Lượt quên ghi thì cộng vào lô đó bằng "Xử lý / điều chỉnh" ở bước 8 · Bồn tồn trữ.`
+    : ''
 }
 
 /** Why a finished lot cannot become like this; '' when it can. Nobody counts what lies in it: it would be latex that is nowhere. */

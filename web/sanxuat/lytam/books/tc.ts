@@ -43,7 +43,7 @@ import {
 import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
-import { pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
+import { otherLotFault, pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
@@ -348,7 +348,7 @@ const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lot
       : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
     const isOwn = lot.id === stored?.loId
     const turned = lot.loai !== next.loai && takesKind(lot, isOwn) ? { id: lot.id, loai: next.loai! } : undefined
-    const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
+    const problem = pumpingFault({ ...lot, ...turned }, next, isOwn) || (!isOwn && otherLotFault(lot, known, day))
     if (problem) throw new Refused(problem)
     const kg = _tcKg({ ...next, kg: null })
     const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }

@@ -98,6 +98,32 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   expect(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B08_1`)!.loai).toBe('HA')
 })
 
+test('a forgotten filling does not go into the lot that began when the one it was pumped into had left', async () => {
+  const { documents } = await withBackend({
+    ...lot(3, {
+      status: 'het',
+      ngayBatDau: '2026-02-25',
+      nhap: { '2026-02-25': { kg: 900, lit: 957, n: 1 } },
+      xuat: { s: { ngay: '2026-03-04', kg: 900 } },
+    }),
+    [`${STORAGE_LOTS}/A2_2026_B03_2`]: {
+      ...Object.values(lot(3))[0],
+      lan: 2,
+      code: '3.2',
+      ngayBatDau: '2026-03-05',
+      nhap: { '2026-03-05': { kg: 5, lit: 5, n: 1 } },
+    },
+  })
+  await openDay(day)
+  moTC()
+  fillIn({ tLit: '1.000', tBonTT: '3' })
+  await press('Lưu')
+  await vi.waitFor(() =>
+    expect(said()).toContain('Ngày 02/03/2026 bồn 3 còn chứa lô trước (3.1, 25/02/2026 – 04/03/2026)'),
+  )
+  expect(documents.get(path)).toBeNull()
+})
+
 test('two who pump into an empty tank at once share its lot; of another kind the second is refused', async () => {
   const { documents } = await withBackend()
   const open = (kind: 'HA' | 'LA', row: string) =>
