@@ -33,6 +33,8 @@ const steps: Record<LotStatus, readonly (readonly [LotStatus, string])[]> = {
   xuat: [close],
   het: [['xuat', 'Mở lại lô']],
 }
+/** Whose only slip was a mistake stands there as a full one: it may be filled on. */
+const stepsOf = (lot: StorageLot) => steps[lot.status === 'xuat' && !tonLo(lot).xuat ? 'day' : lot.status]
 
 /** A button that calls an operation of the workbook; none where its book is missing. */
 const button = (name: string, label: string, ...args: unknown[]) =>
@@ -40,17 +42,17 @@ const button = (name: string, label: string, ...args: unknown[]) =>
     ? busyButton(label, () => operation(name)?.(...args), { look: 'btn btn-outline-secondary', busy: label })
     : nothing
 
-const actions = ({ id, status }: StorageLot) =>
+const actions = (lot: StorageLot) =>
   html`<div class="k-bar">
     ${
       quyen('edit')
         ? html`<span class="k-bar" data-write
-            >${steps[status].map(([target, label]) => button('doiTTLo', label, id, target))}
-            ${button('suaMaLo', 'Sửa mã lô', id)} ${button('dongBoEudr', '⇄ Đồng bộ EUDR', id)}</span
+            >${stepsOf(lot).map(([target, label]) => button('doiTTLo', label, lot.id, target))}
+            ${button('suaMaLo', 'Sửa mã lô', lot.id)} ${button('dongBoEudr', '⇄ Đồng bộ EUDR', lot.id)}</span
           >`
         : nothing
     }
-    ${button('truyLo', '🔎 Truy xuất lô', id)} ${_nutIn('inLo', '🖨 Sổ theo dõi bồn (3f)', { args: [id] })}
+    ${button('truyLo', '🔎 Truy xuất lô', lot.id)} ${_nutIn('inLo', '🖨 Sổ theo dõi bồn (3f)', { args: [lot.id] })}
   </div>`
 
 // ---- tests
