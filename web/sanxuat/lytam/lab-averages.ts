@@ -13,7 +13,7 @@ const pairs = (fields: readonly (readonly [readonly string[], unknown])[]) =>
 interface Averages {
   day: string
   keys: readonly string[]
-  /** A run that was deleted. */
+  /** A run that was deleted, or as it was before it was corrected. */
   gone?: LabRun
 }
 

@@ -221,15 +221,15 @@ const CT_DICH: Record<string, readonly Indicator[]> = {
 }
 
 /**
- * What a deleted run leaves behind where it was the only one: its own values, which nothing else says. `place`: where they
- * stand now.
+ * What a run that was deleted, or given to another sample, leaves behind where it was the only one: its own values, which
+ * nothing else says. `place`: where they stand now.
  */
 export const leftBy = (run: LabRun, averages: Results | undefined, place: object | null | undefined) =>
   (Object.entries(run.kq ?? {}) as [Indicator, Amount][]).flatMap(([key, value]) =>
     averages?.[key] == null && value !== null && (place as Results | undefined)?.[key] === value ? [key] : [],
   )
 
-/** The fields of the day that follow from its runs, by their paths, for the given samples. `gone`: a run that was deleted. */
+/** The fields of the day that follow from its runs, by their paths, for the given samples. `gone`: a run as it was. */
 export function dayFields(
   day: WorkbookDay,
   samples: readonly string[],

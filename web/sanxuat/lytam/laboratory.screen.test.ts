@@ -3,10 +3,11 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { type LabRun, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS, type WorkbookDay } from '#records/latex-workbook'
 import { goiYPL1, luuPL1 } from './books/pl1'
+import { moPTN } from './books/ptn'
 import { _apKQ } from './lab-averages'
 import { luuCauHinh, moCauHinh } from './parameters'
 import { applySettings } from './specification'
-import { leaveDay, openDay, said } from './testing'
+import { fillIn, leaveDay, openDay, press, said } from './testing'
 import { TabLyTam } from './workbook'
 
 const day = '2026-03-02'
@@ -55,6 +56,28 @@ test('averages reach all places that use a sample, and the sheet of two people k
   const { pl1 } = backend.documents.get<WorkbookDay>(path)!
   expect(pl1).toMatchObject({ chiThi: 'CT-9', ngayCa: day })
   expect(pl1!.noiDungCa).toContain('Chu kỳ hoạt động máy ly tâm')
+})
+
+test('a run that was booked on the wrong sample takes its result along', async () => {
+  const readings = { tlDia: 10, tlLatex: 2, tlSau: 11.236, tlLatexD: 2, tlKhoD: 1.208 }
+  const { documents } = await withBackend({
+    [path]: {
+      factory: 'A2',
+      ngay: day,
+      clNgay: { HA: { mst: 700, tsc: 61.8, drc: 60.4 } },
+      ptn: { p1: { loai: 'tscdrc', mau: 'cl:HA', tenMau: 'HA', lan: 1, ...readings, kq: { tsc: 61.8, drc: 60.4 } } },
+    },
+  })
+  await openDay(day)
+  moPTN('p1')
+  fillIn({ pMau: 'cl:LA' })
+  await press('Lưu')
+  await vi.waitFor(() =>
+    expect(documents.get<WorkbookDay>(path)!.clNgay).toEqual({
+      HA: { mst: 700, tsc: null, drc: null },
+      LA: { tsc: 61.8, drc: 60.4 },
+    }),
+  )
 })
 
 test('two people change the process parameters: what each changed holds, and who writes over the other hears it', async () => {

@@ -265,7 +265,7 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
   const sent = await _ghiDong('ptn', id ?? idMoi('p'), typed as LabRun, day, shown)
   told(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
-  await apply([sample, shown?.mau], day, 'Lỗi lưu')
+  await apply([sample, shown?.mau], day, 'Lỗi lưu', shown)
   return true
 }
 
