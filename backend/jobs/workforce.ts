@@ -9,7 +9,7 @@ import { COL_HR, type PersonnelFile } from '#records/personnel-files'
 import type { Panel } from '#records/panels'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
-import { formerLine, isUsedOn } from '#sanluong/panels/core/former-line'
+import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line'
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { dayOf, today } from '#utils/dates'
@@ -48,12 +48,16 @@ function freePanels({ documents }: Backend, code: string, day: string) {
   }
   const lines = of<AssignmentLine>(ASSIGNMENTS)
   const known = lines.map(({ data }) => data)
+  const isHeld = holdsOn(
+    day,
+    panels.map(({ data }) => data),
+  )
   if (documents.count(COL.weighings, later) || leavingFault(day, known)) return
   const updatedAt = new Date().toISOString()
   const ended = { trangThai: 'closed', denNgay: day, lyDo: 'nghi_viec', updatedAt }
   const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
   documents.commit([
-    ...lines.filter(({ data }) => data.trangThai === 'active').map(({ path }) => ({ update: path, data: ended })),
+    ...lines.filter(({ data }) => isHeld(data)).map(({ path }) => ({ update: path, data: ended })),
     ...panels.flatMap(({ path, data }): Operation[] => {
       const [id, line] = formerLine(data, known, day, 'nghi_viec') ?? []
       const freed = { update: path, data: { ...nobody, freedAt: day, freedReason: 'nghi_viec', updatedAt } }

@@ -22,7 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { formerLine, joinedId, isUsedOn } from './core/former-line'
+import { formerLine, holdsOn, isUsedOn, joinedId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { readWhole } from '#utils/whole-collection'
 
@@ -37,6 +37,9 @@ export interface NewAssignment {
   toId?: string
   /** Today, when missing. */
   tuNgay?: string
+  /** Last day of the panel's period, when the next one is known already, and what ended it. */
+  denNgay?: string
+  closedSrc?: string
   lyDo?: string
   /** Reason on the lines that this one closes. */
   lyDoCu?: string
@@ -104,16 +107,18 @@ async function linesOfMany(field: 'phanCaoId' | 'idnhanvien', codes: readonly st
   const parts = Array.from({ length: Math.ceil(all.length / 30) }, (_, at) => all.slice(at * 30, at * 30 + 30))
   return (await Promise.all(parts.map((part) => find<AssignmentLine>(ASSIGNMENTS, field, part)))).flat()
 }
-const openLinesOf = async (field: keyof AssignmentLine, value: string) =>
-  (await linesOf(field, value)).filter(({ trangThai }) => trangThai === 'active')
 
-function close(to: WriteBatch, lines: Line[], denNgay: string, lyDo: string, closedSrc?: string) {
-  for (const { id } of lines)
-    to.update(lineRef(id), { trangThai: 'closed', denNgay, lyDo, updatedAt: now(), ...(closedSrc && { closedSrc }) })
+function close(to: WriteBatch, lines: Line[], denNgay: string, lyDo: string, source?: string) {
+  for (const { id, closedSrc } of lines) {
+    const by = source ? { closedSrc: source } : closedSrc && { closedSrc: deleteField() }
+    to.update(lineRef(id), { trangThai: 'closed', denNgay, lyDo, updatedAt: now(), ...by })
+  }
 }
 
-function open(to: WriteBatch, id: string, line: Omit<AssignmentLine, 'denNgay' | 'trangThai' | 'createdAt'>) {
-  const fresh = { denNgay: null, trangThai: 'active', createdAt: now(), closedSrc: deleteField() }
+type Opened = Omit<AssignmentLine, 'denNgay' | 'trangThai' | 'createdAt' | 'closedSrc'>
+function open(to: WriteBatch, id: string, line: Opened, { denNgay, closedSrc }: Partial<AssignmentLine> = {}) {
+  const end = denNgay ? { denNgay, trangThai: 'closed' } : { denNgay: null, trangThai: 'active' }
+  const fresh = { ...end, createdAt: now(), closedSrc: (denNgay && closedSrc) || deleteField() }
   to.set(lineRef(id), { ...line, ...fresh }, { merge: true })
 }
 
@@ -139,20 +144,28 @@ const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
     { merge: true },
   )
 
-/** What one assignment writes, when these lines of its panel are open. */
-function prepared(entry: NewAssignment, opened: Line[]) {
-  const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), source } = entry
-  const lines = opened.filter((line) => !phien || line.phien === phien)
+/** What one assignment writes, when these are the lines of its panel. */
+function prepared(entry: NewAssignment, known: Line[]) {
+  const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), denNgay, source } = entry
+  const holder = entry.before?.idnhanvien ?? idnhanvien
+  const lines = known.filter((line) => {
+    if (phien && line.phien !== phien) return false
+    if (!denNgay) return line.trangThai === 'active'
+    return (
+      line.tuNgay <= denNgay &&
+      (line.trangThai === 'active' || (line.idnhanvien === holder && line.denNgay === denNgay))
+    )
+  })
   const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
   const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
   return (to: WriteBatch) => {
     const [end, reason] = [addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong']
     close(to, ended, end, reason, source)
-    if (entry.before) remember(to, entry.before, lines, end, reason)
+    if (entry.before) remember(to, entry.before, known, end, reason)
     if (!idnhanvien) return null
     if (kept.length) return kept.at(-1)!.id
     const id = joinedId(phanCaoId, phien, idnhanvien, tuNgay)
-    open(to, id, {
+    const line = {
       phanCaoId,
       phien,
       idnhanvien,
@@ -164,7 +177,8 @@ function prepared(entry: NewAssignment, opened: Line[]) {
       lyDo: entry.lyDo || 'phancong',
       source: source || 'manual',
       createdBy: entry.by ?? '',
-    })
+    }
+    open(to, id, line, entry)
     return id
   }
 }
@@ -192,19 +206,22 @@ export const SanluongAssign = {
 
   /** The same for many panels, with few questions to the server; no panel and session twice. */
   async prepareAssignments(entries: readonly NewAssignment[]) {
-    const open = new Map<string, Line[]>()
+    const known = new Map<string, Line[]>()
     for (const line of await linesOfMany(
       'phanCaoId',
       entries.map(({ phanCaoId }) => phanCaoId),
     ))
-      if (line.trangThai === 'active') open.set(line.phanCaoId, [...(open.get(line.phanCaoId) ?? []), line])
-    return entries.map((entry) => prepared(entry, open.get(entry.phanCaoId) ?? []))
+      known.set(line.phanCaoId, [...(known.get(line.phanCaoId) ?? []), line])
+    return entries.map((entry) => prepared(entry, known.get(entry.phanCaoId) ?? []))
   },
 
   /** Another day for when the panel came to whoever has it: that line begins there, and the one before ends the day before. */
   async prepareOtherDay(phanCaoId: string, session: string, worker: string, was: string, day: string) {
     const lines = (await linesOf('phanCaoId', phanCaoId)).filter((line) => !session || line.phien === session)
-    const current = lines.find((line) => !!worker && line.trangThai === 'active' && line.idnhanvien === worker)
+    const own = lines.filter((line) => !!worker && line.idnhanvien === worker)
+    const current =
+      own.find((line) => line.tuNgay === was && (line.denNgay ?? was) >= was) ??
+      own.find((line) => line.trangThai === 'active')
     const end = addDays(current?.tuNgay ?? was, -1)
     const former = lines
       .filter((line) => line.trangThai === 'closed' && line.denNgay === end && line.tuNgay <= end)
@@ -220,7 +237,7 @@ export const SanluongAssign = {
   },
 
   async closeForWorker(worker: string, until = today(), reason = 'luanchuyen') {
-    const lines = await openLinesOf('idnhanvien', worker)
+    const lines = (await linesOf('idnhanvien', worker)).filter(({ trangThai }) => trangThai === 'active')
     const batch = writeBatch(store)
     close(batch, lines, until, reason)
     if (lines.length) await batch.commit()
@@ -231,15 +248,16 @@ export const SanluongAssign = {
   async transferWorker(move: Transfer) {
     const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
     mustBeNear(ngayHieuLuc)
-    const [lines, panels] = await Promise.all([
-      openLinesOf('idnhanvien', idnhanvien),
+    const [known, panels] = await Promise.all([
+      linesOf('idnhanvien', idnhanvien),
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
     ])
+    const lines = known.filter(holdsOn(ngayHieuLuc, panels))
     const batch = writeBatch(store)
     const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
     close(batch, lines, end, reason)
     let closedCount = lines.length
-    for (const panel of panels) closedCount += remember(batch, panel, lines, end, reason)
+    for (const panel of panels) closedCount += remember(batch, panel, known, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
@@ -267,13 +285,15 @@ export const SanluongAssign = {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
     mustBeNear(ngayHieuLuc)
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
-    const [lines, there] = await Promise.all([
-      openLinesOf('idnhanvien', idnhanvien),
+    const [known, there] = await Promise.all([
+      linesOf('idnhanvien', idnhanvien),
       linesOfMany(
         'phanCaoId',
         pairs.map(({ destPhanCaoId }) => destPhanCaoId),
       ),
     ])
+    const givenUp = srcs.map(({ phanCaoId }) => ({ idvc_phancao: phanCaoId }))
+    const lines = known.filter(holdsOn(ngayHieuLuc, givenUp))
     // A panel that was emptied by hand may still have the line of whoever left it.
     const left = there.filter(
       (line) =>
@@ -300,7 +320,7 @@ export const SanluongAssign = {
       close(change, [...lines, ...left], end, 'luanchuyen_to')
       let closedCount = lines.length
       for (const panel of given!)
-        if (panel && !isOthers(panel)) closedCount += remember(change, panel, lines, end, 'luanchuyen_to')
+        if (panel && !isOthers(panel)) closedCount += remember(change, panel, known, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
         change.update(panelRef(docId), {
@@ -362,17 +382,18 @@ export const SanluongAssign = {
   /** The leaving day is the last day of the worker's lines. */
   async retireWorker(workerId: string, leavingDay?: string, by = '') {
     const day = leavingDay || today()
-    const [lines, panels, [worker]] = await Promise.all([
-      openLinesOf('idnhanvien', workerId),
+    const [known, panels, [worker]] = await Promise.all([
+      linesOf('idnhanvien', workerId),
       panelsOf(workerId, day),
       find<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
-    const fault = leavingFault(day, lines)
+    const fault = leavingFault(day, known)
     if (fault) throw new Error(fault)
+    const lines = known.filter(holdsOn(day, panels))
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
     let closedCount = lines.length
-    for (const panel of panels) closedCount += remember(batch, panel, lines, day, 'nghi_viec')
+    for (const panel of panels) closedCount += remember(batch, panel, known, day, 'nghi_viec')
     const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
     batch.set(doc(store, COL.workers, worker?.id ?? workerId), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')

@@ -5,6 +5,7 @@ import { addDays, today } from '#utils/dates'
 import { CatalogCache } from '#utils/catalog-cache'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { SanluongAssign } from './assign'
 import {
   archivePanel,
   changePanel,
@@ -108,6 +109,27 @@ test('the day of a hand-over is put right, and the ledger follows; so is the fir
   expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-04-20–2026-05-24', 'CN2 J.2 2026-05-25–'])
 })
 
+test('hand-overs in the last days before a new plan leave its tappers their days', async () => {
+  const { backend, panel, ledger } = await garden()
+  await createPanels(entry)
+  const [id, now] = ['VA1_A01__2026-03-01', today()]
+  const [last, next] = [addDays(now, 5), addDays(now, 6)]
+  const closed = { ngay_hethieuluc: last, closedByImport: 'x', ketThucLyDo: 'doi_cong_nhan' }
+  backend.documents.update(`cansanluong_phancao/${id}`, closed)
+  backend.documents.set('cansanluong_phancao/next', { ...panel(id), ngay_hethieuluc: null, ngay_hieuluc: next })
+  const planned = { phanCaoId: 'VA1_A01', phien: 'A', toId: 'J.1', idnhanvien: 'CN9', tuNgay: next }
+  await SanluongAssign.openAssignment({ ...planned, source: 'import-pc:x' })
+
+  await changePanel(id, { ...change, worker: 'CN2', from: now })
+  const first = `CN1 J.1 2026-03-01–${addDays(now, -1)}`
+  expect(ledger('VA1_A01')).toEqual([first, `CN2 J.1 ${now}–${last}`, `CN9 J.1 ${next}–`])
+  await correctDay(id, addDays(now, -1))
+  expect(ledger('VA1_A01')[1]).toBe(`CN2 J.1 ${addDays(now, -1)}–${last}`)
+  await SanluongAssign.transferWorker({ idnhanvien: 'CN2', loai: 'to', denTo: 'J.3', ngayHieuLuc: addDays(now, 2) })
+  expect(ledger('VA1_A01').slice(1)).toEqual([`CN2 J.1 ${addDays(now, -1)}–${addDays(now, 1)}`, `CN9 J.1 ${next}–`])
+  expect(await SanluongAssign.retireWorker('CN9', now), 'before the plan begins').toMatchObject({ closedCount: 1 })
+})
+
 test('who saves an older view of a panel keeps what others have changed since', async () => {
   const { backend, panel, ledger } = await garden()
   await createPanels(entry)
@@ -154,6 +176,7 @@ test('trash and ended periods come back only where no other period of the panel 
   await reopenPanel(PCS_ENDED[0]!)
   expect(panel('ended')).toMatchObject({ ngay_hethieuluc: null, reopenedFromHet: '2026-02-28' })
   expect(PCS.length).toBeGreaterThan(0)
+  expect(ledger('VA1_A02'), 'goes on').toEqual(['CN1  2026-01-01–2026-02-28', 'CN1  2026-03-01–'])
   await reopenPanel(PCS_ENDED.find(({ id }) => id === 'left')!)
   expect(panel('left'), 'its tapper is gone').toMatchObject({
     idnhanvien: '',

@@ -39,6 +39,7 @@ import {
   type PanelKind,
 } from './core/panel-code'
 import { handOverFault, heldSince, takenLater } from './core/hand-over-day'
+import { sourceOf } from './core/panel-import-changes'
 import { PCS, unread, type Row } from '#sanluong/page'
 
 type Period = Row<Panel>
@@ -98,6 +99,8 @@ const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
     doiId: panel.idphongban,
     toId: panel.idbophan,
     tuNgay,
+    denNgay: _pcDateStr(panel.ngay_hethieuluc),
+    closedSrc: panel.closedByImport && sourceOf(panel.closedByImport),
     by: by(),
     before,
   })
@@ -254,7 +257,12 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
   const lines = await Promise.all([
     corrected &&
       !!sessionOf(panel) &&
-      SanluongAssign.prepareAssignment({ phanCaoId: code, phien: sessionOf(panel), tuNgay: day }),
+      SanluongAssign.prepareAssignment({
+        phanCaoId: code,
+        phien: sessionOf(panel),
+        tuNgay: day,
+        denNgay: _pcDateStr(panel.ngay_hethieuluc),
+      }),
     (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day, handedOver ? panel : undefined),
   ])
   await runTransaction(db, async (transaction) => {
@@ -414,10 +422,11 @@ export async function reopenPanel(panel: Period) {
   if (!_pcCanReopen(panel) || mainPanelBeside(panel)) refuse('phần cạo hoặc công nhân vừa có kỳ khác.')
   const freedAt = addDays(lastDay(panel), 1)
   const isVacated = hasLostTapper(panel)
-  const line = isVacated && (await ledgerLine({ ...panel, ...tapper('') }, freedAt, panel))
+  const next: Panel = { ...panel, ...(isVacated && tapper('')), ngay_hethieuluc: null }
+  const line = await ledgerLine(next, freedAt, panel) // who goes on tapping has a line again, too
   await runTransaction(db, async (transaction) => {
     const { ngay_hethieuluc } = await stored(transaction, panel.id)
-    if (line) line(transaction as unknown as WriteBatch)
+    line(transaction as unknown as WriteBatch)
     transaction.update(refOf(panel.id), {
       ...(isVacated && { ...tapper(''), freedAt }),
       ngay_hethieuluc: null,

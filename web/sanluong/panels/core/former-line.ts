@@ -2,6 +2,7 @@
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
 import { dayOf, thisMoment } from '#utils/dates'
+import { heldSince } from './hand-over-day'
 
 export const joinedId = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
 
@@ -12,11 +13,14 @@ export function formerLine(
   denNgay: string,
   lyDo: string,
 ): [id: string, line: AssignmentLine] | undefined {
-  const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
+  const { idvc_phancao: phanCaoId, idnhanvien } = panel
   const phien = panel.idphiencao?.toUpperCase() ?? ''
-  const since = dayOf(ngay_hieuluc)
+  const since = heldSince(panel)
   if (!phanCaoId || !idnhanvien || !since || since > denNgay) return undefined
-  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return undefined
+  // An earlier time on the same panel is another line.
+  const isThis = (line: AssignmentLine) =>
+    line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien && (!line.denNgay || line.denNgay >= since)
+  if (known.some(isThis)) return undefined
   const line: AssignmentLine = {
     phanCaoId,
     phien,
@@ -35,6 +39,16 @@ export function formerLine(
   }
   return [joinedId(phanCaoId, phien, idnhanvien, since), line]
 }
+
+/**
+ * Does the line hold one of these panels on that day? Where the next year's panels are known already, the running lines
+ * have their last day beforehand.
+ */
+export const holdsOn =
+  (day: string, panels: readonly Pick<Panel, 'idvc_phancao'>[]) =>
+  ({ trangThai, phanCaoId, tuNgay, denNgay }: AssignmentLine) =>
+    trangThai === 'active' ||
+    (tuNgay <= day && (denNgay ?? '') >= day && panels.some(({ idvc_phancao }) => idvc_phancao === phanCaoId))
 
 /** Is the panel still in use on that day? A period that ended before keeps its worker. */
 export const isUsedOn =

@@ -34,10 +34,14 @@ export function mustBeNear(day: string) {
   if (fault && !fault.unlikely) throw new Error(fault.text)
 }
 
-/** Nobody leaves before he took over a panel that he still has. Lines from the catalog only guess since when he has it. */
+/**
+ * Nobody leaves before he took over a panel that he still has. Lines from the catalog only guess since when he has it, and
+ * what he was to get next year he will not get.
+ */
 export function leavingFault(day: string, lines: readonly AssignmentLine[]): string {
+  const now = today()
   const later = lines.find(
-    ({ trangThai, source, tuNgay }) => trangThai === 'active' && source !== 'seed' && tuNgay > day,
+    ({ trangThai, source, tuNgay }) => trangThai === 'active' && source !== 'seed' && tuNgay > day && tuNgay <= now,
   )
   if (!later) return ''
   const { tenNhanVien, idnhanvien, phanCaoId, tuNgay } = later
