@@ -85,6 +85,9 @@ test('who moves or leaves frees the panels of that day, not those of the past', 
 test('a paired transfer exchanges panels, but takes none that somebody else has got meanwhile', async () => {
   const { store, ledger } = await company()
   await SanluongAssign.seedCurrent()
+  const planned = { ngay_hieuluc: '2030-01-01' } // the same panels in a later year
+  store.set('cansanluong_phancao/p1-later', panel('P1', { ...held, ...planned }))
+  store.set('cansanluong_phancao/p2-later', panel('P2', { trongChoPhan: true, ...planned }))
   const move = {
     idnhanvien: 'CN1',
     tenNhanVien: 'Lê Thị Mủ',
@@ -111,6 +114,8 @@ test('a paired transfer exchanges panels, but takes none that somebody else has 
     'CN1 2026-10-01–',
   ])
   expect(store.get('cansanluong_phancao/p2')).toMatchObject({ ...held, assignedAt: '2026-10-01' })
+  expect(store.get('cansanluong_phancao/p1-later')).toMatchObject({ trongChoPhan: true })
+  expect(store.get('cansanluong_phancao/p2-later')).toMatchObject(held)
   expect(store.get('cansanluong_luanchuyen/CN1__2026_10_01__to')).toMatchObject({ soNhan: 1, soGiaiPhong: 1 })
   expect(await SanluongAssign.countAll()).toEqual({ phancong: 3, luanchuyen: 1 })
 

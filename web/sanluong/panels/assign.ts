@@ -24,6 +24,7 @@ import {
 import { publish } from '#utils/modules'
 import { formerLine, holdsOn, isUsedOn, joinedId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
+import { isVacant } from './core/panel-code'
 import { readWhole } from '#utils/whole-collection'
 
 export interface NewAssignment {
@@ -282,18 +283,25 @@ export const SanluongAssign = {
 
   /** To another reception point of the same team, with vacant panels there for those given up. */
   async transferWorkerPaired(move: PairedTransfer) {
-    const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
+    const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '' } = move
     mustBeNear(ngayHieuLuc)
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
-    const [known, there] = await Promise.all([
+    const chosen = new Set([...move.srcs, ...pairs].map(({ docId }) => docId))
+    // A panel has two periods where the next year's are known already.
+    const [held, beside, known, there] = await Promise.all([
+      panelsOf(idnhanvien, ngayHieuLuc),
+      Promise.all(pairs.map(({ destPhanCaoId }) => find<Panel>(COL.phancao, 'idvc_phancao', destPhanCaoId))),
       linesOf('idnhanvien', idnhanvien),
       linesOfMany(
         'phanCaoId',
         pairs.map(({ destPhanCaoId }) => destPhanCaoId),
       ),
     ])
-    const givenUp = srcs.map(({ phanCaoId }) => ({ idvc_phancao: phanCaoId }))
-    const lines = known.filter(holdsOn(ngayHieuLuc, givenUp))
+    const isOther = ({ id, la_archived }: Panel & { id: string }) => !chosen.has(id) && !la_archived
+    const others = held.filter(isOther).map(({ id, idvc_phancao }) => ({ phanCaoId: idvc_phancao, docId: id }))
+    const srcs = [...move.srcs, ...others]
+    const lines = known.filter(holdsOn(ngayHieuLuc, held))
+    const taking = beside.flat().filter((panel) => isOther(panel) && isUsedOn(ngayHieuLuc)(panel) && isVacant(panel))
     // A panel that was emptied by hand may still have the line of whoever left it.
     const left = there.filter(
       (line) =>
@@ -314,6 +322,7 @@ export const SanluongAssign = {
       const gone = pairs.filter((_, at) => isOthers(taken![at])).map(({ destPhanCaoId }) => destPhanCaoId)
       if (gone.length) throw new Error(`Phần cạo ${gone.join(', ')} vừa được giao cho người khác — chọn phần cạo khác.`)
       const own = srcs.filter((_, at) => !isOthers(given![at]))
+      const freed = new Set(own.map(({ phanCaoId }) => phanCaoId)).size
 
       const change = transaction as unknown as WriteBatch // the same writes
       const end = addDays(ngayHieuLuc, -1)
@@ -322,14 +331,15 @@ export const SanluongAssign = {
       for (const panel of given!)
         if (panel && !isOthers(panel)) closedCount += remember(change, panel, known, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
-      for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
-        change.update(panelRef(docId), {
+      for (const id of [...pairs.map(({ docId }) => docId), ...taking.map(({ id }) => id)])
+        change.update(panelRef(id), {
           idnhanvien,
           ten_congnhan: tenNhanVien,
           trongChoPhan: deleteField(),
           assignedAt: ngayHieuLuc,
           updatedAt: now(),
         })
+      for (const { destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs)
         open(change, joinedId(destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
           phanCaoId: destPhanCaoId,
           phien: destPhien,
@@ -344,7 +354,6 @@ export const SanluongAssign = {
           source: 'transfer',
           createdBy: by,
         })
-      }
       change.set(worker, { idbophan: denTo, updatedAt: now() }, { merge: true })
       log(change, {
         idnhanvien,
@@ -358,11 +367,11 @@ export const SanluongAssign = {
         capThucHien: 'doi',
         nguoiThucHien: by,
         soPhanCaoDong: closedCount,
-        soGiaiPhong: own.length,
+        soGiaiPhong: freed,
         soNhan: pairs.length,
         pairs: pairs.map(({ srcPhanCaoId, destPhanCaoId }) => ({ tu: srcPhanCaoId, den: destPhanCaoId })),
       })
-      return { freed: own.length, acquired: pairs.length, closedCount }
+      return { freed, acquired: pairs.length, closedCount }
     })
   },
 
