@@ -85,7 +85,8 @@ export async function loadHeso() {
   const { value } = (tsc.data() ?? {}) as TscFactor
   page.tscStored = value !== undefined && value !== null
   if (!page.tscTyped) page.tsc = page.tscShown = readNumber(value) || DEFAULT_TSC_FACTOR
-  if (!page.drcTyped) takeFactors(factors)
+  if (page.drcTyped) page.factors = factors // the history beside what is being typed
+  else takeFactors(factors)
   page.from ||= today()
   page.ready = true
   redraw()
