@@ -47,6 +47,20 @@ test('a grant replaces the roles of its application, keeps the rest, and ends af
   }
 })
 
+test('a page that still shows a withdrawn role does not bring it back', async () => {
+  const held = { sanluong: { roles: ['viewer', 'manager'], scopes: { departments: ['*'] } } }
+  const backend = await withBackend({ 'categoryPersonnel/lan': { hoTen: 'Lan', appRolesCache: held } })
+  const seen = { roles: ['manager', 'viewer'], departments: [], teams: [], expiryDate: '' }
+  const grant = (roles: string[], more = {}) =>
+    postFunction('assignUserRoleHttp', { userId: 'lan', appId: 'sanluong', roles, seen, ...more })
+  await grant(['viewer'])
+  await expect(grant(['viewer', 'manager'], { expiryDate: '2099-06-30' })).rejects.toThrow('Người khác vừa đổi')
+  const roles = () => backend.documents.get<Personnel>('categoryPersonnel/lan')!.appRolesCache!.sanluong!.roles
+  expect(roles()).toEqual(['viewer'])
+  await grant(['viewer'], { seen: { ...seen, roles: ['viewer'] }, expiryDate: '2099-06-30' })
+  await expect(grant(['viewer'], { seen: { ...seen, roles: ['viewer'] } })).rejects.toThrow('Người khác vừa đổi')
+})
+
 test('nobody gives himself rights', async () => {
   await withBackend({}, { as: { uid: 'lan', role: 'user' } })
   const body = JSON.stringify({ userId: 'lan', appId: 'nhansu', roles: ['nhan_su'] })

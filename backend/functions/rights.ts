@@ -2,10 +2,10 @@
 import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import type { RoleDefinition } from '#records/rights'
+import { type RoleDefinition, USER_ROLES, type UserRoles } from '#records/rights'
 import { isDay, today } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
-import { adminsOnly, anyAccount, asker, FunctionError, only, plain, text } from './registry'
+import { adminsOnly, anyAccount, asker, type Call, FunctionError, only, plain, text } from './registry'
 
 plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }) => {
   endExpired(documents, caller.uid)
@@ -45,9 +45,24 @@ function named(data: Record<string, unknown>) {
   return { userId, appId }
 }
 
+const sorted = (list: unknown) => texts(list).sort().join()
+
+/** What a colleague withdrew meanwhile must not come back with what a page still shows. `seen`: what it showed. */
+function refuseUnseen({ data: { seen }, backend: { documents } }: Call, userId: string, appId: string) {
+  if (!seen || typeof seen !== 'object') return
+  const { roles, scopes } = documents.get<Personnel>(`${PERSONNEL}/${userId}`)?.appRolesCache?.[appId] ?? {}
+  const { expiryDate = '' } = documents.get<UserRoles>(`${USER_ROLES}/${userId}`)?.appRoles?.[appId] ?? {}
+  const departments = scopes?.departments?.filter((one) => one !== '*')
+  const stored: Record<string, unknown> = { roles, departments, teams: scopes?.teams, expiryDate: [expiryDate] }
+  const differs = ([name, shown]: [string, unknown]) => sorted(stored[name]) !== sorted([shown].flat())
+  if (Object.entries(seen).some(differs))
+    throw new FunctionError('ABORTED', 'Người khác vừa đổi quyền của người này. Xem lại rồi lưu.')
+}
+
 plain('assignUserRoleHttp', adminsOnly, (call) => {
   const { data, backend } = call
   const { userId, appId } = named(data)
+  refuseUnseen(call, userId, appId)
   const expiryDate = data.expiryDate === undefined ? undefined : text(data.expiryDate, 10)
   if (expiryDate && !isDay(expiryDate)) throw new FunctionError('INVALID_ARGUMENT', 'Hạn dùng không hợp lệ.')
   const scopes = (data.scopes ?? {}) as { departments?: unknown; teams?: unknown }

@@ -80,7 +80,7 @@ export async function saveIsoRoleAssignment() {
     if (!(await ask({ title: 'Gỡ vai trò', text, yes: 'Gỡ vai trò', no: 'Giữ lại', danger: true }))) return
   }
   try {
-    const whom = { userId, appId: ISO_APP_ID }
+    const whom = { userId, appId: ISO_APP_ID, seen: { roles: _isoRolesOf(personOf(userId)) } }
     if (roles.length) await _callRoleFn('assignUserRoleHttp', { ...whom, roles, scopes: { departments: [] } })
     else await _callRoleFn('removeUserRoleHttp', whom)
   } catch (error) {

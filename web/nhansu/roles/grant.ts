@@ -25,9 +25,17 @@ import {
 /** People offered at once; a search brings the others. */
 const OFFERED = 60
 
+/** What somebody has in an application, as the form shows it. */
+interface Seen {
+  roles: string[]
+  departments: string[]
+  teams: string[]
+  expiryDate: string
+}
+
 /**
  * `expiryDate`: its last day, '' for none; left out, an earlier one stays. No departments: all of them. `teams`: what is left
- * of those that he had been given; left out, they stay.
+ * of those that he had been given; left out, they stay. `seen`: the server refuses when he has something else by now.
  */
 export async function assignRoles(
   userId: string,
@@ -36,6 +44,7 @@ export async function assignRoles(
   departments: readonly string[],
   expiryDate?: string,
   teams?: readonly string[],
+  seen?: Seen,
 ) {
   const answer = await postFunction<{ success?: boolean; oldRoles?: string[]; error?: string }>('assignUserRoleHttp', {
     userId,
@@ -43,6 +52,7 @@ export async function assignRoles(
     roles,
     scopes: { departments, ...(teams && { teams }) },
     ...(expiryDate !== undefined && { expiryDate }),
+    seen,
   })
   if (answer.success !== true) throw new Error(answer.error || 'assign failed')
   const target = { userId, userName: userName(userById(userId)) }
@@ -61,19 +71,19 @@ export function openAssign(userId?: string, appOf = '') {
   /** Given in former days: who changes his team must not keep the old one. */
   let teams = new Set<string>()
   /** As they were stored: all that a tick can bring back. */
-  let stored = { departments: [] as string[], teams: [] as string[] }
+  let stored: Seen
 
   /** Of a single person the form shows what he has. */
   function take(appId: string) {
     state.appId = appId
-    const own = only?.appRolesCache?.[appId]
-    roles = new Set(own?.roles)
-    const { departments: within = [], teams: given = [] } = own?.scopes ?? {}
-    stored = { departments: within.filter((one) => one !== '*'), teams: given }
+    const { roles: held = [], scopes } = userById(userId)?.appRolesCache?.[appId] ?? {}
+    const { departments: within = [], teams: given = [] } = scopes ?? {}
+    const { expiryDate = '' } = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId] ?? {}
+    stored = { roles: held, departments: within.filter((one) => one !== '*'), teams: given, expiryDate }
+    roles = new Set(held)
     departments = new Set(stored.departments)
-    teams = new Set(stored.teams)
-    const grant = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId]
-    state.day = grant?.expiryDate ?? ''
+    teams = new Set(given)
+    state.day = expiryDate
     redraw()
   }
   take(state.appId)
@@ -190,9 +200,15 @@ export function openAssign(userId?: string, appOf = '') {
     let wrong = 0
     for (const id of users)
       try {
-        await assignRoles(id, state.appId, given, [...departments], until, id === userId ? left : undefined)
+        if (id === userId) await assignRoles(id, state.appId, given, [...departments], until, left, stored)
+        else await assignRoles(id, state.appId, given, [...departments], until)
       } catch (error) {
         console.error('[rights]', id, error)
+        if (id === userId && users.length === 1) {
+          await refresh()
+          take(state.appId) // he may have other roles by now
+          throw error
+        }
         wrong++
       }
     showToast(
