@@ -5,6 +5,7 @@ import { guessColumns, matchRows, recordsOf } from './match-people'
 test('rows find their person, or none where two could be meant', () => {
   const people = [
     employeeOf({ id: 'an', hoTen: 'Lê Văn An', employeeCode: 'NV1', email: 'An@suite.vn' }),
+    employeeOf({ id: 'an-2019', hoTen: 'Lê An', employeeCode: 'NV1', status: 'resigned' }),
     employeeOf({ id: 'anh', hoTen: 'Lê Văn Anh', employeeCode: 'AN' }),
     employeeOf({ id: 'b1', hoTen: 'Trần Bình' }),
     employeeOf({ id: 'b2', hoTen: 'Trần Bình' }),

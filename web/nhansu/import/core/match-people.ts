@@ -1,5 +1,5 @@
 // Rows of a workbook that belong to people: which columns, which person, which values.
-import type { Employee } from '#nhansu/core/people'
+import { type Employee, isOut } from '#nhansu/core/people'
 import { belowHeading } from '#utils/excel'
 
 /** By the texts of the heading row; empty cells are ''. */
@@ -59,7 +59,8 @@ function personFor(value: unknown, people: readonly Employee[]): Employee | unde
   const name = ({ hoTen }: Employee) => hoTen.normalize('NFC').trim().toLowerCase()
   const only = (found: Employee[]) => (found.length === 1 ? found[0] : undefined)
   const coded = people.filter(({ employeeCode }) => employeeCode.toLowerCase() === wanted)
-  if (coded.length) return only(coded)
+  // Who came back has his old number in a new record.
+  if (coded.length) return only(coded) ?? only(coded.filter((one) => !isOut(one)))
   const named = people.filter((one) => name(one) === wanted)
   return named.length ? only(named) : only(people.filter((one) => ` ${name(one)} `.includes(` ${wanted} `)))
 }
