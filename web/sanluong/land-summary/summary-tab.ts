@@ -1,6 +1,7 @@
 // "Tổng hợp đất đai": figures of the whole company, each with a way to its details.
 import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
@@ -36,12 +37,14 @@ function summary() {
         })}
       </div>
     </div>
-    ${tiles([...landTiles(lots), ...gardenTiles(), ...workTiles()])} ${missingSection()}
+    ${tiles([...landTiles(lots), ...gardenTiles(), ...workTiles()])} ${behind(missingSection)}
     <div class="row g-3">
-      ${doughnut(lots, 'ddLoaiVuon', 'loaiVuon', 'Diện tích theo loại vườn')}
-      ${doughnut(lots, 'ddDoi', 'idphongban', 'Diện tích theo đội')}
-      ${bars(lots, 'ddNamTrong', 'namTrong', 'Diện tích theo năm trồng (ha)')}
-      ${bars(lots, 'ddGiong', 'giong', 'Diện tích theo giống (ha)')}
+      ${behind(() => [
+        doughnut(lots, 'ddLoaiVuon', 'loaiVuon', 'Diện tích theo loại vườn'),
+        doughnut(lots, 'ddDoi', 'idphongban', 'Diện tích theo đội'),
+        bars(lots, 'ddNamTrong', 'namTrong', 'Diện tích theo năm trồng (ha)'),
+        bars(lots, 'ddGiong', 'giong', 'Diện tích theo giống (ha)'),
+      ])}
     </div>`
 }
 

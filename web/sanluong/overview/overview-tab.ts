@@ -1,4 +1,5 @@
 // "Giám sát & Hiện trạng": three views of all lots, each with its filters. A press on a row opens the lot's dossier.
+import { behind } from '#components/behind'
 import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
@@ -50,7 +51,8 @@ export const view = () =>
           </button>`,
       )}
     </nav>
-    ${visitFilters()} ${conditionFilters()} ${changeFilters()} ${tab.loading && tab[shownList()] ? updating : nothing}
+    ${visitFilters()} ${behind(conditionFilters, tab.shown === 'hientrang')}
+    ${behind(changeFilters, tab.shown === 'biendong')} ${tab.loading && tab[shownList()] ? updating : nothing}
     ${content()}`
 
 function content() {

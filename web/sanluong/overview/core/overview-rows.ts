@@ -45,11 +45,10 @@ export function visitRows<Visit extends LotVisit>(
 ): VisitRow<Visit>[] {
   const wanted = search.toLowerCase()
   return visits
+    .filter(({ ngay }) => (!from || ngay >= from) && (!to || ngay <= to)) // a few of ten years
     .map((visit) => ({ ...visit, lot: lots.get(lotKeyNow(visit.loCode)) }))
     .filter(
-      ({ lot, ngay, ketLuan, topics, loCode, noiDung, createdByName }) =>
-        (!from || ngay >= from) &&
-        (!to || ngay <= to) &&
+      ({ lot, ketLuan, topics, loCode, noiDung, createdByName }) =>
         (!team || lot?.doi === team) &&
         (!point || lot?.to === point) &&
         (!result || ketLuan === result) &&
