@@ -6,7 +6,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { afterFrame, whenIdle } from '#utils/idle'
 import { paper } from './paper'
-import { drawn, type View } from './screens'
+import { drawn, gradually, type View } from './screens'
 
 const waiting = new Set<{ come: () => void }>()
 let isPlanned = false
@@ -19,8 +19,10 @@ function next() {
       void whenIdle(150).then(() => {
         isPlanned = false
         const [first] = waiting
-        if (first) waiting.delete(first)
-        first?.come()
+        if (first) {
+          waiting.delete(first)
+          gradually(() => first.come())
+        }
         next()
       }),
   )

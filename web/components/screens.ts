@@ -41,11 +41,12 @@ export function redraw() {
 /** When a phone leaves what it has never drawn to a frame of its own: the first drawing of a thing takes it longest. */
 let full = Infinity
 export const isFull = () => performance.now() > full
-function drawGradually() {
+export function gradually(draw: () => void) {
   if (phone.matches) full = performance.now() + SLICE
-  drawFront()
+  draw()
   full = Infinity
 }
+const drawGradually = () => gradually(drawFront)
 
 /** The search field whose letter is being told. */
 let searching: HTMLInputElement | undefined

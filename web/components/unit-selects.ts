@@ -160,7 +160,7 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
             void changed?.(units(), level)
           }}
         >
-          ${inParts(options, (some) => choices(some, value(level), only || first === false ? undefined : (first ?? mine)))}
+          ${inParts(options, (some) => choices(some, value(level), only || first === false ? undefined : (first ?? mine)), 100)}
         </select>
       </div>`
     },
