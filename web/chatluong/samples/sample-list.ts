@@ -34,13 +34,10 @@ export const mayWriteBook = () => !modules.__RO_ACTIVE__
 
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
-let book: { of: object; find: ReturnType<typeof searchedBook> } | undefined
+let book: ReturnType<typeof searchedBook> | undefined
+onChanged('samples', () => (book = undefined))
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export function _getFilteredSamples() {
-  const of = lots()
-  if (book?.of !== of) book = { of, find: searchedBook(samples) }
-  return book.find(filter)
-}
+export const _getFilteredSamples = () => (book ??= searchedBook(samples))(filter)
 
 /** The list follows by itself; others say that something has changed. */
 const _applyAllSampleFilters = () => redraw()
