@@ -16,7 +16,14 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, numberOfReport, reportedKey, sealOf } from '#chatluong/reports/core/report-lots-rules'
+import {
+  isOtherLot,
+  numberOfReport,
+  reportedKey,
+  sayWithdrawn,
+  sealOf,
+  withdrawnSince,
+} from '#chatluong/reports/core/report-lots-rules'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
@@ -128,6 +135,11 @@ function areTested({ doc, next, after, find }: Ask) {
   const report = next as unknown as QualityReport
   const out = report.lotsSnapshot.flatMap(({ withdrawn, pkn }) => (withdrawn ? pkn : []))
   insist(!out.length, `Lô ${out.join(', ')} bị rút trước khi công bố. Trả lại báo cáo để lập lại.`)
+  if (!doc!.auto) {
+    const sameDay = find(QUALITY_REPORTS, 'sampleDate', '==', report.sampleDate) as unknown as QualityReport[]
+    const withdrawn = withdrawnSince(report, sameDay)
+    insist(!withdrawn.length, sayWithdrawn(withdrawn))
+  }
   // The file of a daily report is made by who approves it.
   const shown = (doc!.auto ? next : doc) as unknown as QualityReport
   const keys = report.lotsSnapshot.map((lot) => reportedKey(report, lot))

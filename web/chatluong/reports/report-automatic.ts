@@ -5,7 +5,7 @@ import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { placeName } from '#records/factories'
-import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
+import { isPublished, type QualityReport, type ReportedLot } from '#records/quality-reports'
 import { mayApprove, qualityApprovalConfig } from './approval'
 import { blockFactories } from '#chatluong/reports/core/auto-reports'
 import { isOtherLot, reportedKey, sealOf } from '#chatluong/reports/core/report-lots-rules'
@@ -16,14 +16,21 @@ import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment } from '#utils/dates'
-import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reportActions } from './report-detail'
 import { _qrGenDraftPDF } from './report-draft'
 import { reportPanels } from './report-list'
 import { _qcLockPublishedRows } from './report-locks'
 import { changesSince, publishIn, refuseChanged, resultsRead } from './report-publication'
-import { _qcReports, changeReport, isWaiting, loadQualityReports, storeFile, withFinalFile } from './report-store'
+import {
+  _qcReports,
+  changeReport,
+  isWaiting,
+  loadQualityReports,
+  reportsOfDay,
+  storeFile,
+  withFinalFile,
+} from './report-store'
 
 const blocks = [
   ['VA', placeName(blockFactories.VA)],
@@ -78,10 +85,7 @@ async function qrAutoXemPdf(id: string) {
 
 /** Lots in the published reports of that day: also one that was withdrawn to be corrected comes back with their amendment. */
 async function reportedElsewhere({ id, sampleDate }: QualityReport) {
-  const { docs } = await getDocsFromServer(
-    query(collection(db, QUALITY_REPORTS), where('sampleDate', '==', sampleDate)),
-  )
-  const others = docs.filter((one) => one.id !== id).map((one) => one.data() as QualityReport)
+  const others = (await reportsOfDay(sampleDate)).filter((one) => one.id !== id)
   return new Set(others.filter(isPublished).flatMap(({ lotsSnapshot }) => lotsSnapshot.map(({ pkn }) => pkn)))
 }
 

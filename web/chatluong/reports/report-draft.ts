@@ -12,7 +12,7 @@ import {
 } from '#records/quality-reports'
 import { logWith } from '#chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
-import { type Chosen, lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
+import { type Chosen, lotsOfDay, uncorrected } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import type { SummaryPaper } from '#chatluong/reports/core/summary-paper'
@@ -145,6 +145,11 @@ async function lotsOfAmended(report: QualityReport) {
   }
 }
 
+function sayUncorrected(amended: QualityReport | undefined, eligible: readonly ReportedLot[]) {
+  const same = amended ? uncorrected(amended, eligible) : []
+  return same.length ? `⚠️ Lô ${same.join(', ')} đã rút để sửa nhưng kết quả CHƯA đổi.` : ''
+}
+
 /** A new report, which replaces the published one as soon as it is published itself. Answers its id. */
 export async function createAmendment(id: string): Promise<string | undefined> {
   const report = await stored(id)
@@ -159,10 +164,11 @@ export async function createAmendment(id: string): Promise<string | undefined> {
   const left = skipped.length
     ? `\n\n⚠️ Lô ${skipped.map(({ pkn }) => pkn).join(', ')} chưa đủ kết quả nên KHÔNG có trong bản sửa đổi.`
     : ''
+  const same = sayUncorrected(report, eligible)
   const alone = mayApprove() ? ' Bạn lập thì người khác phải ký duyệt.' : ''
   const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
 
-Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}`
+Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}${same && `\n\n${same}`}`
   if (!(await showConfirm(question))) return undefined
   const { sampleDate, fromDate, toDate, factory, materialSource } = report
   const period = sampleDate ? {} : { fromDate, toDate }
@@ -207,6 +213,8 @@ export async function qrRegenDraftPdf(id: string) {
       return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: thisMoment().toISOString() }
     })
     showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
+    const same = sayUncorrected(amended, eligible)
+    if (same) showToast(same, 'warning')
     await loadQualityReports()
   } catch (error) {
     showToast(`Lỗi dựng lại PDF: ${reasonOf(error)}`, 'error')

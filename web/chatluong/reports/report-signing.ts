@@ -16,6 +16,7 @@ import {
   type UserSignature,
 } from '#records/signing'
 import { actor } from '#chatluong/trash/action-log'
+import { sayWithdrawn, withdrawnSince } from '#chatluong/reports/core/report-lots-rules'
 import { mayApprove, mayCompile } from './approval'
 import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
@@ -34,6 +35,7 @@ import {
   _qrIsDraftLike,
   changeReport,
   loadQualityReports,
+  reportsOfDay,
   showPeriod,
   storeFile,
   withFinalFile,
@@ -207,11 +209,14 @@ async function alone(work: () => Promise<unknown>) {
 }
 
 /** Nobody signs what he does not see: colleagues may have rebuilt, signed or sent it back since the list was read. */
-async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl }: QualityReport) {
+async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl, sampleDate }: QualityReport) {
   const now = (await getDocFromServer(doc(db, QUALITY_REPORTS, id))).data() as QualityReport | undefined
-  if (now?.status === status && now.draftPdfUrl === draftPdfUrl && now.signedPdfUrl === signedPdfUrl) return
-  await loadQualityReports()
-  throw new Error('Phiếu đã thay đổi từ lúc bạn mở trang. Xem lại rồi làm tiếp.')
+  if (now?.status !== status || now.draftPdfUrl !== draftPdfUrl || now.signedPdfUrl !== signedPdfUrl) {
+    await loadQualityReports()
+    throw new Error('Phiếu đã thay đổi từ lúc bạn mở trang. Xem lại rồi làm tiếp.')
+  }
+  const withdrawn = withdrawnSince(now, await reportsOfDay(sampleDate))
+  if (withdrawn.length) throw new Error(sayWithdrawn(withdrawn))
 }
 
 /** The compiler's signature: the report goes to the approver. */

@@ -15,7 +15,18 @@ import { refill } from '#chatluong/frame/page'
 import { removeFile, uploadFile } from '#utils/attachments'
 import { complete } from '#utils/complete'
 import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
-import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  getDocs,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  type Transaction,
+  where,
+} from '#utils/db'
 import { getDownloadURL, ref, storage } from '#utils/files'
 
 /** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
@@ -81,6 +92,14 @@ export async function loadQualityReports() {
   redraw()
 }
 
+/** As the server has them now. */
+export async function reportsOfDay(sampleDate: string): Promise<QualityReport[]> {
+  const { docs } = await getDocsFromServer(
+    query(collection(db, QUALITY_REPORTS), where('sampleDate', '==', sampleDate)),
+  )
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as QualityReport)
+}
+
 // ---- changes
 
 export const stepOf = (action: string, note: string) => {
@@ -98,6 +117,7 @@ export async function storeFile(id: string, field: FileField, file: Blob) {
     return await uploadFile(reportFile(id, files[field]), file)
   } catch (error) {
     if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
+    void loadQualityReports()
     throw new Error(OVERTAKEN, { cause: error }) // in its new state the report takes no other file
   }
 }
@@ -134,11 +154,18 @@ export async function changeReport(
   { action, note, reason = note, ...details }: Step,
   change: (stored: QualityReport, transaction: Transaction) => Partial<QualityReport> | Promise<Partial<QualityReport>>,
 ): Promise<QualityReport> {
+  /** An open report offers the next step at once, and not the same one again until the list is read. */
+  const show = (report: QualityReport) => {
+    const at = _qcReports.findIndex((one) => one.id === id)
+    if (at >= 0) _qcReports[at] = report
+    redraw()
+  }
   const changed = await runTransaction(db, async (transaction) => {
     const place = doc(db, QUALITY_REPORTS, id)
     const snapshot = await transaction.get(place)
     if (!snapshot.exists()) throw new Error('Không tìm thấy phiếu')
     const stored = { ...snapshot.data(), id } as QualityReport
+    show(stored) // who is refused sees what a colleague has done meanwhile
     const changes = await change(stored, transaction)
     await refuseReplaced(id, changes)
     const history = [...(stored.history ?? []), stepOf(action, note)]
@@ -146,9 +173,6 @@ export async function changeReport(
     logWith(transaction, action, QUALITY_REPORTS, id, { reason, ...details })
     return { ...stored, ...changes, history }
   })
-  // An open report offers the next step at once, and not the same one again until the list is read.
-  const at = _qcReports.findIndex((one) => one.id === id)
-  if (at >= 0) _qcReports[at] = changed
-  redraw()
+  show(changed)
   return changed
 }

@@ -145,3 +145,50 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await changeReport('a', step, () => ({ needsAmendment: true }))
   await expect(setDoc(at('a'), { ...draft, status: 'SUPERSEDED' })).rejects.toEqual(refused)
 })
+
+test('what was withdrawn after a report had been drawn up is not published again with it', async () => {
+  const lot = { pkn: '1', nm: '10', grade: 'SVR 10', ketLuan: 'A' }
+  const [draft, signed] = [reportFile('b', 'draft'), reportFile('b', 'signed-1')]
+  const withdrawn = { ...lot, withdrawn: true, withdrawnAt: '2026-12-03T03:00:00.000Z' }
+  const step = (action: string, timestamp: string) => ({ action, timestamp, actor: 'lan', actorName: 'lan', note: '' })
+  const created = step('created', '2026-12-03T02:00:00.000Z')
+  const day = { type: 'SVR', sampleDate: '2026-12-01', standard: 'TCCS 112:2022' }
+  const backend = await withBackend(
+    {
+      [APPROVAL_SETTINGS]: { tpknUids: ['minh'] },
+      'qualitySamples/a': {
+        batchPKN: '1',
+        batchNM: '10',
+        sampleDate: day.sampleDate,
+        grade: 'SVR 10',
+        factory: 'A1',
+        chkCB: true,
+        qtyCB: 1,
+      },
+      'qualityTestsSVR/s': {
+        indicator: 'CB',
+        testDate: day.sampleDate,
+        rows: [{ lot: '1', sampleNo: 1, grade: 'SVR 10', result: 0.05 }],
+      },
+      [`${QUALITY_REPORTS}/a`]: { ...day, status: 'PUBLISHED', lotsSnapshot: [withdrawn], history: [] },
+    },
+    { as: { uid: 'minh', role: 'user' } },
+  )
+  setCurrentUser('minh', { name: 'minh' })
+  for (const file of [draft, signed]) await backend.files.put(file, '%PDF', 'application/pdf')
+  const { id: _, ...waiting } = report({ ...day, status: 'PENDING_APPROVAL' } as Partial<QualityReport>)
+  const place = `${QUALITY_REPORTS}/b`
+  backend.documents.set(place, {
+    ...waiting,
+    signedPdfUrl: backend.files.url(signed),
+    lotsSnapshot: [lot],
+    history: [created],
+  })
+  const purpose = signingPurpose(QUALITY_REPORTS, 'b', 'finalPdfUrl')
+  const { pdfPath } = await signFor(backend, 'minh', purpose, signed, reportFile('b', 'final'))
+  const finalPdfUrl = await getDownloadURL(fileAt(pdfPath))
+  const approve = () => changeReport('b', { action: 'approve', note: 'n' }, () => ({ status: 'APPROVED', finalPdfUrl }))
+  await expect(approve()).rejects.toThrow('Lô 1 bị rút')
+  backend.documents.update(place, { history: [created, step('regen_draft', '2026-12-03T04:00:00.000Z')] })
+  await approve()
+})

@@ -51,6 +51,30 @@ export function sealOf(lot: SvrLot): string {
   return (one >>> 0).toString(36) + (other >>> 0).toString(36)
 }
 
+/**
+ * Numbers of a report's lots that were taken out of a published one after this one had been drawn up: whoever signs it would
+ * publish again what was withdrawn, and close it to its testers.
+ */
+export function withdrawnSince(
+  { createdAt, history, lotsSnapshot }: Pick<QualityReport, 'createdAt' | 'history' | 'lotsSnapshot'>,
+  reportsOfDay: readonly Pick<QualityReport, 'lotsSnapshot'>[],
+): string[] {
+  const drawnUp =
+    history.filter(({ action }) => ['created', 'regen_draft'].includes(action)).at(-1)?.timestamp ?? createdAt
+  const gone = reportsOfDay.flatMap((report) =>
+    report.lotsSnapshot.filter(({ withdrawnAt = '' }) => withdrawnAt > drawnUp),
+  )
+  return lotsSnapshot.flatMap(({ pkn }) => (gone.some((lot) => lot.pkn === pkn) ? pkn : []))
+}
+export const sayWithdrawn = (numbers: readonly string[]) =>
+  `Lô ${numbers.join(', ')} bị rút khỏi phiếu đã công bố sau khi lập báo cáo này. Cần dựng lại PDF của phiếu rồi ký lại.`
+
+/** Withdrawn to be corrected, and still with the results that were published. */
+export const uncorrected = (withdrawnFrom: Pick<QualityReport, 'lotsSnapshot'>, lots: readonly ReportedLot[]) =>
+  lots.flatMap(({ pkn, seal }) =>
+    withdrawnFrom.lotsSnapshot.some((lot) => lot.pkn === pkn && lot.withdrawn && lot.seal === seal) ? pkn : [],
+  )
+
 const verdicts = { A: 'đạt hạng', B: 'đạt, cần theo dõi', RH: 'RỚT HẠNG' }
 
 /** What has become of a lot since the report was drawn up, in words; undefined: nothing. Without a `status` verdicts are left out. */
