@@ -164,11 +164,16 @@ export async function createAmendment(id: string): Promise<string | undefined> {
   const left = skipped.length
     ? `\n\n⚠️ Lô ${skipped.map(({ pkn }) => pkn).join(', ')} chưa đủ kết quả nên KHÔNG có trong bản sửa đổi.`
     : ''
+  const known = new Set([...eligible, ...skipped].map(({ pkn }) => pkn))
+  const moved = report.lotsSnapshot.flatMap(({ pkn }) => (known.has(pkn) ? [] : pkn))
+  const gone = moved.length
+    ? `\n\n⚠️ Lô ${moved.join(', ')} nay thuộc ngày sản xuất khác hoặc không còn trong sổ nên KHÔNG có trong bản sửa đổi.`
+    : ''
   const same = sayUncorrected(report, eligible)
   const alone = mayApprove() ? ' Bạn lập thì người khác phải ký duyệt.' : ''
   const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
 
-Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}${same && `\n\n${same}`}`
+Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}${gone}${same && `\n\n${same}`}`
   if (!(await showConfirm(question))) return undefined
   const { sampleDate, fromDate, toDate, factory, materialSource } = report
   const period = sampleDate ? {} : { fromDate, toDate }
