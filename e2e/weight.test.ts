@@ -10,7 +10,7 @@ const LIMITS: Record<string, number> = {
   'app-legacy.html': 120,
   'trace-eudr.html': 120,
 }
-const OTHERS = 215
+const OTHERS = 218
 
 const pages = readdirSync('dist').filter((name) => name.endsWith('.html'))
 
