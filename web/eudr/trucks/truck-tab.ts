@@ -5,7 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { kept } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type PlainColumn, table } from '#components/plain-table'
-import { codeOfHandover, type Truck } from '#eudr/trucks/core/truck-days'
+import { codeOfHandover, type Truck, type TruckList } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'
 import { addDays, following, showDay, today } from '#utils/dates'
@@ -39,15 +39,16 @@ const both = (fresh: number, dry: number) =>
 
 const coagulum = () => EudrFactories.material(modules.getEudrFactory?.() ?? '') === 'TAP'
 
-const isOut = (truck: Truck) => tracedTrucks(day).excluded.includes(truck)
+/** Trucks of the day that count for nothing. */
+let leftOut: ReadonlySet<Truck> = new Set()
 
 const truckCell = (truck: Truck) => {
-  const out = isOut(truck)
+  const isOut = leftOut.has(truck)
   return html`<strong>${truck.soXe || codeOfHandover(truck) || '(không số xe)'}</strong>${
       truck._tripNo ? ` · chuyến ${truck._tripNo}` : ''
     }
     ${
-      out
+      isOut
         ? html`<span class="k-st bad">⚠ đã loại</span>`
         : truck._noCanSL
           ? html`<span class="k-st warn" title="Có biển số nhưng chưa có phiếu Cân Sản Lượng"
@@ -55,7 +56,7 @@ const truckCell = (truck: Truck) => {
             >`
           : nothing
     }
-    ${out ? nothing : busyButton('🔍 Lô', () => EudrSanLuongXe.showPlots(truck.id), { look: 'btn btn-link', busy: '🔍' })}`
+    ${isOut ? nothing : busyButton('🔍 Lô', () => EudrSanLuongXe.showPlots(truck.id), { look: 'btn btn-link', busy: '🔍' })}`
 }
 
 const columns: PlainColumn<Truck>[] = [
@@ -86,9 +87,8 @@ const ofLatex: PlainColumn<Truck>[] = [
   },
 ]
 
-function list() {
+function list({ rows, excluded }: TruckList) {
   if (failed) return failure('Không tải được xe của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => void turnTo(day))
-  const { rows, excluded } = tracedTrucks(day)
   if (!busy && !rows.length && !excluded.length)
     return empty(
       `Chưa có xe nào ngày ${showDay(day)}.`,
@@ -102,18 +102,19 @@ function list() {
     columns: [...columns, ...(coagulum() ? ofCoagulum : ofLatex)],
     rows: [...rows, ...excluded],
     key: ({ id }) => id,
-    rowClass: (truck) => (isOut(truck) ? 'table-danger' : ''),
+    rowClass: (truck) => (leftOut.has(truck) ? 'table-danger' : ''),
     bodyId: 'slxeBody',
   })
 }
 
-export const view = () =>
-  html`<div class="k-bar align-items-center mb-2">
+export function view() {
+  const found = tracedTrucks(day)
+  leftOut = new Set(found.excluded)
+  return html`<div class="k-bar align-items-center mb-2">
       <span
         >${dateField(kept({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
       >
-      <span class="text-secondary" role="status"
-        >${tracedTrucks(day).rows.length || (busy || failed ? '–' : 0)} xe</span
-      >
+      <span class="text-secondary" role="status">${found.rows.length || (busy || failed ? '–' : 0)} xe</span>
     </div>
-    <div class="card">${list()}</div>`
+    <div class="card">${list(found)}</div>`
+}
