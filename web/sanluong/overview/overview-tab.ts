@@ -51,7 +51,7 @@ export const view = () =>
           </button>`,
       )}
     </nav>
-    ${visitFilters()} ${behind(conditionFilters, tab.shown === 'hientrang')}
+    ${behind(visitFilters)} ${behind(conditionFilters, tab.shown === 'hientrang')}
     ${behind(changeFilters, tab.shown === 'biendong')} ${tab.loading && tab[shownList()] ? updating : nothing}
     ${content()}`
 

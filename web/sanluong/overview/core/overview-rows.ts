@@ -59,22 +59,29 @@ export function visitRows<Visit extends LotVisit>(
 
 // ---- the condition at an inventory
 
-export const periodOf = ({ asOf }: Pick<LotCondition, 'asOf'>) => String(asOf ?? '').slice(0, 10)
+const byPeriod = new WeakMap<readonly LotCondition[], ReadonlyMap<string, LotCondition[]>>()
+/** Sorted once: there are tens of thousands, and each drawing asks several times. */
+function periodsIn(conditions: readonly LotCondition[]) {
+  const known = byPeriod.get(conditions)
+  if (known) return known
+  const periods = new Map<string, LotCondition[]>()
+  for (const one of conditions) {
+    const period = String(one.asOf ?? '').slice(0, 10)
+    const same = periods.get(period)
+    if (same) same.push(one)
+    else periods.set(period, [one])
+  }
+  byPeriod.set(conditions, periods)
+  return periods
+}
 
 /** Closing days, the newest first. A year may have several. */
 export const periodsOf = (conditions: readonly LotCondition[]) =>
-  [...new Set(conditions.map(periodOf))].filter(Boolean).sort().reverse()
+  [...periodsIn(conditions).keys()].filter(Boolean).sort().reverse()
 
 /** The inventories of the garden, the newest first: a few lots that somebody counted since then are none. */
-export function wholeInventories(conditions: readonly LotCondition[], lots: number) {
-  const counted = new Map<string, Set<string>>() // in one pass: there is an inventory or two for each year
-  for (const one of conditions) {
-    const period = periodOf(one)
-    if (!counted.has(period)) counted.set(period, new Set())
-    counted.get(period)!.add(lotKeyNow(one.loCode || one.loKey))
-  }
-  return periodsOf(conditions).filter((one) => counted.get(one)!.size * 2 >= lots)
-}
+export const wholeInventories = (conditions: readonly LotCondition[], lots: number) =>
+  periodsOf(conditions).filter((period) => conditionsAt(conditions, period).size * 2 >= lots)
 /** The same; before the first one whatever was counted. */
 export function inventoriesOf(conditions: readonly LotCondition[], lots: number) {
   const whole = wholeInventories(conditions, lots)
@@ -85,7 +92,11 @@ export function inventoriesOf(conditions: readonly LotCondition[], lots: number)
 export type Conditions = ReadonlyMap<string, LotCondition>
 
 export const conditionsAt = (conditions: readonly LotCondition[], period: string): Conditions =>
-  new Map(conditions.filter((one) => periodOf(one) === period).map((one) => [lotKeyNow(one.loCode || one.loKey), one]))
+  new Map(
+    periodsIn(conditions)
+      .get(period)
+      ?.map((one) => [lotKeyNow(one.loCode || one.loKey), one]),
+  )
 
 export interface ConditionRow extends ListedLot {
   condition?: LotCondition
