@@ -10,7 +10,7 @@ import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-d
 import { type PackageDocument, vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
 import { dinhDangSo } from './numbers'
-import { duGiaNhaThau, tinhHopDong } from './prices'
+import { duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
 import { chuanHoaDaKy } from './signed-reading'
 
 /** Null for none, and for packages that were only marked as signed. */
@@ -171,6 +171,19 @@ export function kiemHopDongDaKy(pack: Goi): Finding[] {
   )
   const noi = `Hợp đồng đã ký ghi ${what.join('; ')} — bấm 🔍 ở cột Bản ký (thẻ Văn bản) để đối chiếu trước khi trả tiền.`
   return [{ muc: 'loi', nhom: 'Bản ký', noi }]
+}
+
+/** What was approved is what was signed: quotations that are changed afterwards move the package's own estimate. */
+export function kiemDuToanDaKy(pack: Goi): Finding[] {
+  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === 'qddt')
+  const copy = paper && banKyCua(pack, paper.khuon)
+  if (!copy?.ai || !khopLoaiVb(paper!, docDuKy(copy.ai)) || !duGiaNhaThau(pack)) return []
+  const approved = copy.ai.tong_tien ?? 0
+  const { gia } = tinhHopDong(pack.items, pack.vat_pct)
+  // Above both, it is told by the package's own prices.
+  if (!approved || gia <= approved + 0.5 || gia > tinhDuToan(pack.items, pack.vat_pct).tc) return []
+  const noi = `Giá hợp đồng ${dinhDangSo(gia)} đ vượt giá dự toán đã ký duyệt ${dinhDangSo(approved)} đ — báo giá đã đổi sau khi duyệt: thương thảo lại hoặc trình điều chỉnh dự toán.`
+  return [{ muc: 'loi', nhom: 'Tiền', noi }]
 }
 
 /** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */

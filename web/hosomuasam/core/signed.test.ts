@@ -10,7 +10,7 @@ import { goiMoi } from './package'
 import { duLieuTapDuot } from './practice'
 import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
-import { kiemHanBanKy, kiemHopDongDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
+import { kiemDuToanDaKy, kiemHanBanKy, kiemHopDongDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
 import { xepSuaDoi } from './wording'
 
 const pack = (more: Partial<Goi> = {}): Goi => {
@@ -152,6 +152,16 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   const [found] = kiemHopDongDaKy(purchase)
   expect(found).toMatchObject({ muc: 'loi', noi: expect.stringContaining(dinhDangSo(total)) })
   expect(found!.noi).toContain('00110022, app ghi 0099')
+})
+
+test('quotations changed after the approval do not raise what was approved', () => {
+  const purchase = pack({ vat_pct: 8 })
+  const contract = tinhHopDong(purchase.items, 8).gia
+  sign(purchase, 'qddt', { tong_tien: contract })
+  expect(kiemDuToanDaKy(purchase)).toEqual([])
+  for (const line of purchase.items) line.g = [9_000_000, 9_000_000, 9_000_000]
+  purchase.items[0]!.dg = 2_000_000
+  expect(kiemDuToanDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(contract)) }])
 })
 
 describe('collation', () => {
