@@ -15,11 +15,15 @@ export function chungTu(number: unknown, seller: unknown): IndexedInvoice[] {
 /** What many firms have in common. */
 const FORMS =
   /\b(?:cong ty|tnhh|mtv|mot thanh vien|co phan|cp|thuong mai|tm|dich vu|dv|san xuat|sx|chi nhanh|inc|ltd|llc)\b/g
-/** Sellers abroad have no tax code here, and the AI reads their names now longer, now shorter. */
-const isSame = (a: string, b: string) => {
+/**
+ * Sellers abroad have no tax code here, and the AI reads their names now longer, now shorter. 0: not a word in common;
+ * 1 also where one of them is not named.
+ */
+export function giongNguoiBan(a: string, b: string): number {
   const [one, other] = [a, b].map((name) => boDau(name).replace(FORMS, '')) as [string, string]
-  return doGiongTen(one, other) >= 0.6
+  return one.trim() && other.trim() ? doGiongTen(one, other) : 1
 }
+export const laMotNguoiBan = (a: string, b: string) => giongNguoiBan(a, b) >= 0.6
 
 type Found = { entry: IndexEntry; ncc: string }[]
 /** It is asked for each line at each key that somebody types. */
@@ -36,11 +40,13 @@ function byNumber(index: readonly IndexEntry[]) {
 
 export const hoSoCo = ([invoice]: IndexedInvoice[], index: readonly IndexEntry[]): IndexEntry[] =>
   invoice
-    ? (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) => (isSame(ncc, invoice.ncc) ? entry : []))
+    ? (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) =>
+        laMotNguoiBan(ncc, invoice.ncc) ? entry : [],
+      )
     : []
 
 export const laMotHoaDon = ([one]: IndexedInvoice[], [other]: IndexedInvoice[]) =>
-  !!one && !!other && one.so === other.so && isSame(one.ncc, other.ncc)
+  !!one && !!other && one.so === other.so && laMotNguoiBan(one.ncc, other.ncc)
 
 /** "gói “mua máy in” (An)" */
 export const tenHoSo = ({ la_bk, ten_goi, tao_boi_ten }: IndexEntry) =>

@@ -9,7 +9,7 @@ import { uploadFile } from '#utils/attachments'
 import { today } from '#utils/dates'
 import { getBytes, ref, storage } from '#utils/files'
 import { gonSo, tienTe, tyGiaGoiY } from './core/statement'
-import { dongTuChungTu, gopCapTach, LOI_DAN_CHUNG_TU } from './core/vouchers'
+import { dongTuChungTu, gopCapTach, laHaiKhoan, LOI_DAN_CHUNG_TU } from './core/vouchers'
 import { traTyGiaBk } from './rates'
 import { B, suaBk } from './statements'
 
@@ -83,12 +83,17 @@ export async function docChungTuBk(chosen: readonly File[]) {
   let pairs = 0
   // From here on the lines are saved, whatever is opened while the files go up.
   const saving = suaBk(id, (now) => {
-    const has = (field: 'so_hd' | 'so_bn', number: string) =>
-      !!number.trim() && now.dong.some((line) => String(line[field] ?? '').trim() === number.trim())
+    const numberOf = (line: StatementLine, field: 'so_hd' | 'so_bn') => String(line[field] ?? '').trim()
+    const has = (read: StatementLine, field: 'so_hd' | 'so_bn') =>
+      !!numberOf(read, field) &&
+      now.dong.some((line) => numberOf(line, field) === numberOf(read, field) && !laHaiKhoan(line, read))
     // A receipt that names an invoice still without one brings its day and its card.
-    const completes = ({ so_hd, so_bn }: StatementLine) =>
-      !!so_bn.trim() && now.dong.some((line) => gonSo(line.so_hd) === gonSo(so_hd) && !String(line.so_bn ?? '').trim())
-    kept = lines.filter((line) => !has('so_bn', line.so_bn) && (!has('so_hd', line.so_hd) || completes(line)))
+    const completes = (read: StatementLine) =>
+      !!read.so_bn.trim() &&
+      now.dong.some(
+        (line) => gonSo(line.so_hd) === gonSo(read.so_hd) && !numberOf(line, 'so_bn') && !laHaiKhoan(line, read),
+      )
+    kept = lines.filter((line) => !has(line, 'so_bn') && (!has(line, 'so_hd') || completes(line)))
     const ofBank = new Map(
       now.dong.flatMap((line) => {
         const rate = tyGiaGoiY(now, line)

@@ -55,6 +55,7 @@ test('a receipt finds its invoice by number, else by amount within 31 days', () 
     ['32 days', [], [invoice('A1', 20, '2026-07-04'), receipt(20, '2026-08-05')]],
     ['nothing', [], [invoice('A1', 0), receipt(0)]],
     ['currency', [], [invoice('A1', 20, '', { tien_te: 'EUR' }), receipt(20)]],
+    ['another service of that price', [], [invoice('A1', 20, '', { ncc: 'Canva' }), { ...receipt(20), ncc: 'Zoom, Inc.' }]],
   ] // prettier-ignore
   for (const [what, pairs, lines] of cases) expect(timCapTach(lines), what).toEqual(pairs)
 
@@ -80,6 +81,16 @@ test('what the AI read becomes lines; two papers of one number are one', () => {
   expect(lines[0]).toMatchObject({ so_hd: 'INV-1', so_bn: '77', so_tien: 1020.5, tien_te: 'USD', ngay_tt: '2026-08-03', the4: '4242', nguoi: 'Trần Thị Lan', ty_gia: '' }) // prettier-ignore
   expect(lines[1]).toMatchObject({ so_tien: 5, ngay_tt: '2026-08-09', nguoi: '' })
   expect(dongTuChungTu({ chung_tu: 'x' }, { nguoi })).toEqual([])
+})
+
+test('sellers number their invoices anew each year: two first invoices are two payments', () => {
+  const first = (ncc: string, tong: number) => ({ loai: 'hoa_don', so_hd: '00000001', ncc, tong, tien_te: 'VND' })
+  const read = [first('Viễn thông Mẫu', 1_250_000), first('Phần mềm Hạt Giống', 3_300_000), first('CTY VIỄN THÔNG MẪU', 1_250_000)] // prettier-ignore
+  const lines = dongTuChungTu({ chung_tu: read }, { nguoi: [] })
+  expect(lines.map(({ ncc, so_tien }) => [ncc, so_tien])).toEqual([
+    ['Viễn thông Mẫu', 1_250_000],
+    ['Phần mềm Hạt Giống', 3_300_000],
+  ])
 })
 
 test('rates by day and currency; those kept under the day alone are of USD', () => {

@@ -1,6 +1,7 @@
 // From vouchers that the AI has read to the lines of a statement; a receipt joins its invoice.
 import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
+import { giongNguoiBan, laMotNguoiBan } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import { daysBetween } from '#utils/dates'
 import { oneLine } from '#utils/text'
@@ -51,26 +52,43 @@ const empty = (): StatementLine => ({
 })
 export const dongMoi = (): StatementLine => ({ ...empty(), tien_te: 'USD', so_tien: '' })
 
+/** Amounts are the same within half a cent. */
+const TOLERANCE = 0.005
+const sameAmount = (a: Paid, b: Paid) => Math.abs(so(a.so_tien) - so(b.so_tien)) <= TOLERANCE + 1e-9 // of two decimals
+
+type Paid = Pick<StatementLine, 'ncc' | 'so_tien' | 'tien_te' | 'so_bn'>
+/** Invoices are numbered by each seller, anew each year: two of one number may be two payments. */
+export function laHaiKhoan(a: Paid, b: Paid): boolean {
+  if (laMotNguoiBan(a.ncc, b.ncc)) return false
+  // A bank's receipt says in dong what a card has paid abroad.
+  if (tienTe(a) !== tienTe(b)) return !text(a.so_bn) && !text(b.so_bn)
+  return so(a.so_tien) > 0 && so(b.so_tien) > 0 && !sameAmount(a, b)
+}
+
 export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: Pick<Statement, 'nguoi'>) {
-  const entries = new Map<unknown, StatementLine>()
+  const entries: { key: unknown; line: StatementLine }[] = []
   for (const item of Array.isArray(chung_tu) ? (chung_tu as (Read | null)[]) : []) {
     if (!item || typeof item !== 'object') continue
     const key = text(item.so_hd) || text(item.so_bien_nhan) || item
-    const line = entries.get(key) ?? empty()
-    entries.set(key, line)
-    line.ncc ||= text(item.ncc)
-    line.so_bn ||= text(item.so_bien_nhan)
+    const amount = so(typeof item.tong === 'number' ? item.tong : text(item.tong).replaceAll(',', ''))
+    const [ncc, so_bn, tien_te] = [item.ncc, item.so_bien_nhan, item.tien_te].map(text) as [string, string, string]
+    const isOther = (line: StatementLine) =>
+      laHaiKhoan(line, { ncc, so_bn, so_tien: amount, tien_te: tien_te || line.tien_te })
+    let line = entries.find((one) => one.key === key && !isOther(one.line))?.line
+    if (!line) entries.push({ key, line: (line = empty()) })
+    line.ncc ||= ncc
+    line.so_bn ||= so_bn
     line.mo_ta ||= text(item.mo_ta)
     line.ky_dv ||= text(item.ky_dich_vu)
     line.ngay_hd ||= day(item.ngay_hd)
     line.so_hd = text(item.so_hd) || line.so_hd
     const paid = day(item.ngay_tt)
     line.ngay_tt = item.loai === 'bien_nhan' && paid ? paid : line.ngay_tt || paid
-    line.tien_te = (text(item.tien_te) || line.tien_te || 'USD').toUpperCase()
-    line.so_tien = so(typeof item.tong === 'number' ? item.tong : text(item.tong).replaceAll(',', '')) || line.so_tien
+    line.tien_te = (tien_te || line.tien_te || 'USD').toUpperCase()
+    line.so_tien = amount || line.so_tien
     line.the4 = last4(item.the4) || line.the4
   }
-  return gopCapTach([...entries.values()]).dong.map((line) => ({
+  return gopCapTach(entries.map(({ line }) => line)).dong.map((line) => ({
     ...line,
     ngay_tt: line.ngay_tt || line.ngay_hd,
     nguoi: payerOf(nguoi, line.the4),
@@ -82,8 +100,6 @@ export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: P
 
 /** Days between an invoice and a receipt of the same amount, at most. */
 const FARTHEST = 31
-/** Amounts are the same within half a cent. */
-const TOLERANCE = 0.005
 
 function distance(invoice: StatementLine, receipt: StatementLine) {
   const [from, to] = [invoice.ngay_hd || invoice.ngay_tt, receipt.ngay_tt || receipt.ngay_hd].map((one) => day(one))
@@ -103,7 +119,9 @@ export function timCapTach(lines: readonly StatementLine[]): [invoice: number, r
   }
   for (const invoice of invoices) {
     const number = gonSo(lines[invoice]!.so_hd)
-    const receipt = receipts.find((n) => !taken.has(n) && gonSo(lines[n]!.so_hd) === number)
+    const receipt = receipts.find(
+      (n) => !taken.has(n) && gonSo(lines[n]!.so_hd) === number && !laHaiKhoan(lines[invoice]!, lines[n]!),
+    )
     if (receipt !== undefined) pair(invoice, receipt)
   }
   for (const receipt of receipts) {
@@ -111,10 +129,9 @@ export function timCapTach(lines: readonly StatementLine[]): [invoice: number, r
     if (taken.has(receipt) || gonSo(paid.so_hd)) continue
     const [nearest] = invoices
       .filter((n) => {
-        const amount = so(lines[n]!.so_tien)
-        // The difference of two decimals is never exact.
-        const same = Math.abs(amount - so(paid.so_tien)) <= TOLERANCE + 1e-9
-        return !taken.has(n) && amount > 0 && same && tienTe(lines[n]!) === tienTe(paid)
+        const invoice = lines[n]!
+        const same = so(invoice.so_tien) > 0 && sameAmount(invoice, paid) && tienTe(invoice) === tienTe(paid)
+        return !taken.has(n) && same && giongNguoiBan(invoice.ncc, paid.ncc) > 0 // many services cost the same
       })
       .map((n) => ({ n, days: distance(lines[n]!, paid) }))
       .filter(({ days }) => days <= FARTHEST)
