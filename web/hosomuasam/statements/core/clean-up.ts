@@ -5,7 +5,8 @@ import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { chungTu, hoSoCo, laMotHoaDon, tenHoSo } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import type { IndexEntry } from '#records/procurement'
-import { gonSo, soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
+import { gonSo, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
+import { laHaiKhoan } from './vouchers'
 
 /** Not a department, a company or an account's address. */
 export const laTenNguoi = (name: string) =>
@@ -52,7 +53,7 @@ export interface StatementFinding {
 }
 export interface OtherStatement {
   ten: string
-  hoaDon: string[]
+  dong: readonly StatementLine[]
 }
 
 /** `others`: the person's own; `index`: dossiers of everybody, this one left out. */
@@ -68,7 +69,8 @@ export function kiemBangKe(
     const number = String(line.so_hd ?? '').trim()
     const invoice = chungTu(number, line.ncc)
     const above = statement.dong.slice(0, at).findIndex((one) => laMotHoaDon(chungTu(one.so_hd, one.ncc), invoice))
-    const twin = gonSo(number) && others.find(({ hoaDon }) => hoaDon.some((one) => gonSo(one) === gonSo(number)))
+    const isTwin = (one: StatementLine) => gonSo(one.so_hd) === gonSo(number) && !laHaiKhoan(one, line)
+    const twin = gonSo(number) && others.find(({ dong }) => dong.some(isTwin))
     const [elsewhere] = twin ? [] : hoSoCo(invoice, index)
     const place = above >= 0 ? `dòng ${above + 1}` : twin ? `bộ “${twin.ten}”` : elsewhere && tenHoSo(elsewhere)
     if (place) say('loi', `hoá đơn ${number} đã có ở ${place} — kiểm để không thanh toán hai lần`)
@@ -87,4 +89,4 @@ export function kiemBangKe(
 }
 
 export const boKhac = (rows: readonly (Statement & { id: string })[], id: string, name: (bk: Statement) => string) =>
-  rows.filter((one) => one.id !== id).map((one) => ({ ten: name(one), hoaDon: soHoaDonCua(one) }))
+  rows.filter((one) => one.id !== id).map((one) => ({ ten: name(one), dong: one.dong ?? [] }))

@@ -91,6 +91,8 @@ test('sellers number their invoices anew each year: two first invoices are two p
     ['Viễn thông Mẫu', 1_250_000],
     ['Phần mềm Hạt Giống', 3_300_000],
   ])
+  const told = (paid: StatementLine) => kiemBangKe(statement({ dong: [lines[0]!] }), [{ ten: 'a', dong: [paid] }])
+  expect([told(lines[0]!), told(lines[1]!)].map((all) => all.filter(({ muc }) => muc === 'loi').length)).toEqual([1, 0])
 })
 
 test('rates by day and currency; those kept under the day alone are of USD', () => {
@@ -103,7 +105,7 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
   expect(dienTyGia(own, false)).toBe(2)
   expect(own.dong.map(({ ty_gia }) => ty_gia)).toEqual([26_000, 30_000, 25_000, ''])
   own.dong[0]!.so_hd = 'INV-1'
-  const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', hoaDon: ['inv 1'] }]) // prettier-ignore
+  const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', dong: [line({ so_hd: 'inv 1' })] }]) // prettier-ignore
   expect(findings.map(({ muc, noi }) => `${muc} ${noi.slice(0, 6)}`)).toEqual([
     'loi Dòng 1',
     'luuy Dòng 3',
