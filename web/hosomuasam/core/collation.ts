@@ -106,7 +106,7 @@ function goodsDifferences(pack: Goi, code: string, reading: SignedReading): Diff
 
 /** "31/TTr-KHVT" → "31": the suffix is printed by itself. */
 const numberOf = (printed: string | undefined) => (printed ?? '').split('/')[0]!.replace(/[….\s]+/g, '')
-const bareNumber = (printed: string | undefined) => numberOf(printed).replace(/^0+(?=\d)/, '')
+export const bareNumber = (printed: string | undefined) => numberOf(printed).replace(/^0+(?=\d)/, '')
 
 /** "16h00", "16:00", "16 giờ" → "16 giờ 00"; '' for what is no time. */
 export function chuanGio(printed: unknown): string {

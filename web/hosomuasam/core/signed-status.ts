@@ -4,10 +4,10 @@ import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procureme
 import { PAPER_DAY } from '#records/procurement-held'
 import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { cungNguoi, demDaKy, type Difference, doiChieuDaKy, tenChuan } from './collation'
+import { bareNumber, cungNguoi, demDaKy, type Difference, doiChieuDaKy, tenChuan } from './collation'
 import { ddmm } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
-import { type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { moiVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
 import { dinhDangSo } from './numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
@@ -184,6 +184,24 @@ export function kiemDuToanDaKy(pack: Goi): Finding[] {
   if (!approved || gia <= approved + 0.5 || gia > tinhDuToan(pack.items, pack.vat_pct).tc) return []
   const noi = `Giá hợp đồng ${dinhDangSo(gia)} đ vượt giá dự toán đã ký duyệt ${dinhDangSo(approved)} đ — báo giá đã đổi sau khi duyệt: thương thảo lại hoặc trình điều chỉnh dự toán.`
   return [{ muc: 'loi', nhom: 'Tiền', noi }]
+}
+
+/** Under another procedure its papers are drawn up anew: they would bear the numbers of those that are signed already. */
+export function kiemSoDaKy(pack: Goi): Finding[] {
+  const own = vanBanCuaGoi(pack)
+  const former = moiVanBan(pack).filter(({ khuon }) => !own.some((paper) => paper.khuon === khuon))
+  return own.flatMap(({ khuon, ten, so: code, ngay }): Finding[] => {
+    const number = code && !banKyCua(pack, khuon) && bareNumber(pack.so[code])
+    if (!number || !pack.ngay[ngay!]) return []
+    const taken = former.find((paper) => {
+      const reading = paper.so === code && banKyCua(pack, paper.khuon)?.ai
+      if (!reading || bareNumber(reading.so) !== number) return false
+      return !reading.ngay || reading.ngay.slice(0, 4) === pack.ngay[ngay!]!.slice(0, 4)
+    })
+    if (!taken) return []
+    const noi = `${ten} trùng số ${number} với “${taken.ten}” đã ký theo hình thức trước — ghi số và ngày mới.`
+    return [{ muc: 'loi', nhom: 'Số văn bản', noi }]
+  })
 }
 
 /** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */

@@ -10,7 +10,8 @@ import { goiMoi } from './package'
 import { duLieuTapDuot } from './practice'
 import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
-import { kiemDuToanDaKy, kiemHanBanKy, kiemHopDongDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
+import { oCuaLoi } from './findings'
+import { kiemDuToanDaKy, kiemHanBanKy, kiemHopDongDaKy, kiemSoDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
 import { xepSuaDoi } from './wording'
 
 const pack = (more: Partial<Goi> = {}): Goi => {
@@ -162,6 +163,18 @@ test('quotations changed after the approval do not raise what was approved', () 
   for (const line of purchase.items) line.g = [9_000_000, 9_000_000, 9_000_000]
   purchase.items[0]!.dg = 2_000_000
   expect(kiemDuToanDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(contract)) }])
+})
+
+test('a package that takes another procedure does not print the number of a signed paper again', () => {
+  const purchase = pack({ so: { ttdt: '215' } })
+  purchase.ngay.ttdt = '2026-10-20'
+  sign(purchase, 'ttdt', { so: '0215/TTr-KHVT', ngay: '2026-10-20' })
+  expect(kiemSoDaKy(purchase)).toEqual([])
+  purchase.hinh_thuc = 'chi_dinh'
+  const [found] = kiemSoDaKy(purchase)
+  expect(oCuaLoi(found!)).toEqual({ tab: 'vb', k: 'so.ttdt' })
+  purchase.ngay.ttdt = '2027-01-05' // numbers begin anew
+  expect(kiemSoDaKy(purchase)).toEqual([])
 })
 
 describe('collation', () => {
