@@ -11,7 +11,7 @@ import {
 import { modules } from '#utils/modules'
 import { VersionedDraft } from '#utils/versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
-import { gopDongHang } from './core/together'
+import { gopO } from './core/together'
 import { CAU_HINH_MAC_DINH } from './constants'
 
 /** The open package. Who changes it says `henLuu()`. */
@@ -19,7 +19,7 @@ export const openGoi = new VersionedDraft<Goi>(
   C_GOI,
   undefined,
   (names) => !names.includes('thanh_toan') && !names.includes('da_xoa'), // who pays has seen everything
-  (name, ...versions) => (name === 'items' ? gopDongHang(...versions) : undefined),
+  gopO,
 )
 export const henLuu = () => openGoi.changed()
 export const luuGoi = () => openGoi.save()

@@ -125,7 +125,7 @@ export class VersionedDraft<Doc extends object> {
     const taken = new Map(theirs.map((name) => [name, newer[name]]))
     for (const name of own.filter((one) => taken.has(one))) {
       const shown = this.stored.get(name)
-      const both = shown && this.putTogether(name, JSON.parse(shown), here[name], newer[name])
+      const both = this.putTogether(name, shown && JSON.parse(shown), here[name], newer[name])
       if (!both) return false
       taken.set(name, both)
     }

@@ -9,7 +9,7 @@ import { cauTienDo, chiMucCuaGoi, dongTrong, goiMoi, lyDoMacDinh } from './packa
 import { tongPhanTram } from './document-sets'
 import { chiaDot, tinhDuToan, tinhHopDong } from './prices'
 import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
-import { gopDongHang } from './together'
+import { gopDongHang, gopO } from './together'
 
 const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   ten: 'Máy in',
@@ -40,6 +40,19 @@ test('two clerks type the prices of two quotations into the same goods', () => {
     ['a line more', [...shown, goods('Giấy', ['', '', ''])]],
   ]
   for (const [what, stored] of others) expect(gopDongHang(shown, mine, stored), what).toBeUndefined()
+})
+
+test('two clerks store signed copies, days and files of different documents at one moment', () => {
+  const file = (path: string) => ({ ten: path, path, cot: ['0'] })
+  const cases: [string, unknown, unknown, unknown, unknown][] = [
+    ['da_ky', { a: 1, gone: 1 }, { a: 1, b: 2 }, { a: 1, gone: 1, c: 3 }, { a: 1, b: 2, c: 3 }],
+    ['da_ky', {}, { a: 1 }, { a: 2 }, undefined],
+    ['ngay', { dn: '2026-12-01' }, { dn: '2026-12-02' }, { dn: '2026-12-01', tm: '2026-12-03' }, { dn: '2026-12-02', tm: '2026-12-03' }], // prettier-ignore
+    ['tep_bg', undefined, [file('a')], [file('b')], [file('a'), file('b')]],
+    ['da_tai', undefined, { a: 1 }, { a: 2, b: 2 }, { a: 1, b: 2 }],
+    ['ncc', { ten: 'A' }, { ten: 'A', tk: '1' }, { ten: 'B' }, undefined],
+  ]
+  for (const [name, shown, mine, stored, both] of cases) expect(gopO(name, shown, mine, stored), name).toEqual(both)
 })
 
 test('numbers are read as people here type them, and written so that they read back', () => {

@@ -1,5 +1,5 @@
-// Two clerks in one list of goods, each with the prices of another quotation.
-import type { GoodsLine } from '#records/procurement'
+// Two clerks in one package, each with the prices of another quotation, or with another document.
+import type { GoodsLine, StoredFile } from '#records/procurement'
 import { saySame } from '#utils/merge'
 
 const same = (one: unknown, other: unknown) => saySame({ one }, { one: other })
@@ -31,4 +31,32 @@ export function gopDongHang(shown: GoodsLine[], mine: GoodsLine[], stored: Goods
     ) as unknown as GoodsLine
   })
   return together ? lines : undefined
+}
+
+type ByDocument = Record<string, unknown>
+
+/** Days, numbers and signed copies by their documents; undefined where both have changed the same one. */
+export function gopTheoVanBan(shown: ByDocument = {}, mine: ByDocument = {}, stored: ByDocument = {}) {
+  const both: ByDocument = {}
+  for (const key of Object.keys({ ...shown, ...mine, ...stored })) {
+    const isMine = same(stored[key], shown[key]) || same(stored[key], mine[key])
+    if (!isMine && !same(mine[key], shown[key])) return undefined
+    const value = isMine ? mine[key] : stored[key]
+    if (value !== undefined) both[key] = value
+  }
+  return both
+}
+
+const byPath = (files: StoredFile[] = []): ByDocument => Object.fromEntries(files.map((file) => [file.path, file]))
+
+/** Fields of a package that both have changed; undefined where that cannot go together. */
+export function gopO(name: string, shown: any, mine: any, stored: any): unknown {
+  if (name === 'items') return gopDongHang(shown ?? [], mine, stored)
+  if (name === 'tep_bg') {
+    const files = gopTheoVanBan(byPath(shown), byPath(mine), byPath(stored))
+    return files && Object.values(files)
+  }
+  if (!['ngay', 'so', 'da_ky', 'da_tai'].includes(name)) return undefined
+  // Of a download only its day is told.
+  return gopTheoVanBan(shown, mine, stored) ?? (name === 'da_tai' ? { ...stored, ...mine } : undefined)
 }
