@@ -12,6 +12,7 @@ import { changed, onChanged } from '#utils/news'
 import type { Picture } from '#utils/outbox'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import type { Row } from '#sanluong/page'
 import { joined, visitEntry } from './visit-entry'
 import { isResult, type Result, RESULTS, resultOf } from './core/results'
@@ -103,8 +104,8 @@ export const SanluongMonitoring = {
   },
   /** The device's own, which are there also without a line. */
   async waiting(code: string): Promise<Visit[]> {
-    const key = _loKeyOf(code)
-    return (await visitEntry.waiting()).filter(({ loKey }) => loKey === key)
+    const key = lotKeyNow(code)
+    return (await visitEntry.waiting()).filter(({ loKey }) => lotKeyNow(loKey) === key)
   },
   /** What `load` has read. */
   loaded: (code: string) => kept.loaded(_loKeyOf(code)),
