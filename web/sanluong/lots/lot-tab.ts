@@ -16,6 +16,7 @@ import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rig
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { lotButton } from './lot-button'
+import { lotKeyNow } from './lot-codes'
 import { fieldFile, later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
@@ -57,6 +58,7 @@ function chosen(years: readonly string[]) {
   const { team, point } = filters
   const search = typed('loSearch')
   const key = _loKeyOf(search)
+  const bearer = lotKeyNow(search) // of a code from before a correction
   const year = years.includes(list.year) ? list.year : ''
   const mine = scopeTest()
   return lotEntries().filter(
@@ -65,7 +67,9 @@ function chosen(years: readonly string[]) {
       (!team || lot.doiId === team) &&
       (!point || lot.toId === point) &&
       (!year || lot.namTrong === year) &&
-      (!search || matches(search, lot.code, lot.ten_lo) || (!!key && _loKeyOf(lot.code).includes(key))),
+      (!search ||
+        matches(search, lot.code, lot.ten_lo) ||
+        (!!key && (_loKeyOf(lot.code).includes(key) || _loKeyOf(lot.code) === bearer))),
   )
 }
 

@@ -4,6 +4,7 @@ import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
@@ -57,8 +58,9 @@ export function findLots(search: string, lots = pool()): Found[] {
   const code = _loKeyOf(text)
     .toLowerCase()
     .replace(/[^a-z0-9.]/g, '')
+  const bearer = lotKeyNow(text) // the whole code from before a correction
   return [...lots]
-    .map(([key, lot]) => ({ lot, at: code ? key.toLowerCase().indexOf(code) : -1 }))
+    .map(([key, lot]) => ({ lot, at: key === bearer ? 0 : code ? key.toLowerCase().indexOf(code) : -1 }))
     .filter(({ lot, at }) => at >= 0 || fold(lot.ten).includes(text) || fold(lot.doi).includes(text))
     .sort(
       (a, b) =>
