@@ -185,15 +185,24 @@ async function commitLoImport(dialog: Dialog) {
     )
     if (!(await ask({ title: `🗑 THAY THẾ NGUYÊN KỲ ${day}`, text, yes: 'Thay thế kỳ này', danger: true }))) return false
   }
+  // A workbook copied from the former inventory still bears its day.
+  const held = !replace && asOf ? (parsed.kyDaCo ?? (await SanluongLoImport.scanPeriod())) : null
+  const known = held ? held.tong - held.thua.length : 0
+  const overwritten = `Kỳ ${day} đang có ${known} bản kiểm kê của các lô trong file: số cây và diện tích của chúng sẽ bị GHI ĐÈ, không khôi phục lại được.`
   if (asOfSua) {
     const text = lines(
       `Ngày chốt bạn đặt (${day}) KHÁC tiêu đề trong file (${showDay(asOfFile) || '—'}).`,
       '',
       `Sẽ ghi ${rows.length} bản kiểm kê vào kỳ ${day}.`,
+      !!known && overwritten,
       '',
       'Đúng ý bạn chứ?',
     )
     if (!(await ask({ title: 'Ngày chốt kiểm kê', text, yes: 'Đúng, ghi vào kỳ này' }))) return false
+  } else if (known) {
+    const text = lines(overwritten, '', 'Nếu đây là kỳ kiểm kê mới thì xem lại và sửa ngày chốt.')
+    const yes = 'Ghi đè kỳ này'
+    if (!(await ask({ title: `Kỳ ${day} đã có số liệu`, text, yes, no: 'Xem lại', danger: true }))) return false
   }
 
   const progress = (done: number, total: number) => {

@@ -5,11 +5,13 @@ import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { drawNow } from '#components/screens'
 import { loadLo } from '#sanluong/catalogs'
 import { _buildLoEntries } from '#sanluong/lots/core/lot-entries'
-import { ALLDOIS, DOIS, LOS, refill, TOS } from '#sanluong/page'
+import { ALLDOIS, DOIS, LOS, refill, TOS, unread } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { CatalogCache } from '#utils/catalog-cache'
 import { publish } from '#utils/modules'
+import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
 import { openLoForm } from './lot-form'
+import { openLoImport } from './lot-inventory-form'
 import { delLo } from './lot-store'
 
 const lots = {
@@ -154,6 +156,27 @@ test('a lot is deleted only when nothing refers to it', async () => {
   press('Xóa lô')
   await expect.poll(() => LOS.map(({ id }) => id)).toEqual(['VA2', 'VA5', 'VA7'])
   expect(backend.documents.get('cansanluong_lo/VA1.12020')).toBeNull()
+})
+
+test('the workbook of a new inventory that still bears the day of the former one does not overwrite it unasked', async () => {
+  const former = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-01-01', caykk: 900 }
+  const backend = await withBackend({ ...lots, [`${CONDITIONS}/VA2_2026-01-01`]: former })
+  await loadLo()
+  for (const one of ['doi', 'to'] as const) unread.delete(one)
+  const book = await newWorkbook()
+  const rows = [
+    ['Mã lô', 'DT 01/01/2026', 'CâyKK'],
+    ['VA2', 5, 700],
+  ]
+  addSheet(book, { name: 'KKVC', rows })
+  void openLoImport(new File([await workbookBytes(book)], 'kkvc.xlsx'))
+  await expect.poll(said).toContain('Sẽ ghi 1 lô danh mục')
+  press('Ghi vào danh mục')
+  await expect.poll(said).toContain('Kỳ 01/01/2026 đang có 1 bản kiểm kê')
+  press('Xem lại')
+  await expect.poll(() => dialogs().length).toBe(1)
+  expect(backend.documents.get(`${CONDITIONS}/VA2_2026-01-01`)).toMatchObject({ caykk: 900 })
+  press('Hủy')
 })
 
 test('catalog and map as one list: the map fills gaps and adds its own lots', () => {
