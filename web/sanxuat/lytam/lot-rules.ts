@@ -47,9 +47,11 @@ export function pumpingFault(lot: StorageLot, { bonTT, loai: kind }: TransferRow
   return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. ${wayOut}`
 }
 
-/** The last day on which latex came or left. What is written off later was no longer there. */
-const lastDayOf = ({ nhap, xuat }: StorageLot) =>
-  [...Object.keys(nhap ?? {}), ...Object.values(xuat ?? {}).map(({ ngay }) => ngay)].sort().at(-1) ?? ''
+/** The last day on which latex came or left: some finish a lot days later, others write tomorrow's date on its last slip. */
+function lastDayOf({ nhap, xuat, ngayKetThuc }: StorageLot) {
+  const last = [...Object.keys(nhap ?? {}), ...Object.values(xuat ?? {}).map(({ ngay }) => ngay)].sort().at(-1) ?? ''
+  return ngayKetThuc && ngayKetThuc < last ? ngayKetThuc : last
+}
 
 /** Why latex of an earlier day is not in the lot: its tank held another one then. '' when it may be. `tank`: the tank's lots. */
 export function otherLotFault(lot: StorageLot, tank: readonly StorageLot[], day: string): string {
