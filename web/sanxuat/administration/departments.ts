@@ -1,6 +1,7 @@
 // The departments of the chosen factory, its shifts among them.
 import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
+import { mayBeNamed } from '#components/same-name'
 import { redraw } from '#components/screens'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import type { DepartmentRow } from '#sanxuat/core/organisation'
@@ -105,6 +106,8 @@ async function store(typed: Record<string, any>, department?: DepartmentRow) {
     parentId: organisation.scope.parent?.id ?? null,
   }
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
+  const others = organisation.scope.children.map(({ name }) => name)
+  if (!(await mayBeNamed(fields.name, others, form!, department?.name))) return false
   if (!(await keep(DEPARTMENTS, fields, department, 'bộ phận'))) return false
   void written()
   return true

@@ -1,6 +1,7 @@
 // The company's positions.
 import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
+import { mayBeNamed } from '#components/same-name'
 import { redraw } from '#components/screens'
 import { type Position, POSITIONS } from '#records/departments'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -70,6 +71,8 @@ async function store(typed: Record<string, any>, position?: PositionRow) {
     description: String(typed.description).trim(),
   }
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên chức vụ')
+  const others = positions.rows.map(({ name }) => name)
+  if (!(await mayBeNamed(fields.name, others, form!, position?.name))) return false
   if (!(await keep(POSITIONS, fields, position, 'chức vụ'))) return false
   void loadPositions()
   return true

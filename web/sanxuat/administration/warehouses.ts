@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { saveForm } from '#components/save-form'
+import { mayBeNamed } from '#components/same-name'
 import { redraw } from '#components/screens'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
@@ -94,6 +95,8 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
     status: 'active' as const,
   }
   if (!fields.code || !fields.name) return wrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
+  const codes = stores.rows.map(({ code }) => code)
+  if (!(await mayBeNamed(fields.code, codes, form!, store?.code))) return false
   const updatedAt = serverTimestamp()
   const at = store ? doc(db, WAREHOUSES, store.id) : doc(collection(db, WAREHOUSES))
   try {
