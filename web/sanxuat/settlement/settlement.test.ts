@@ -7,7 +7,7 @@ import { doc, db, setDoc } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fmt, so } from './core/numbers'
-import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, sameMonth, unreadFigures } from './core/sheets'
+import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, otherYear, sameMonth, unreadFigures, untilNow } from './core/sheets'
 import { bangQT, monthInWork } from './core/table'
 import { latexOf, TabVatTu } from './settlement'
 import { fillSheet, ghiNhap, monthsThere } from './spreadsheets'
@@ -113,6 +113,9 @@ test('a sheet: sections, own rows, explanation and signers; subtotals are no ite
   ])
   expect(unreadFigures(wrong)).toContain('T4 dòng 2 (NH3): "1.2.3", "#REF!"')
   expect(sameMonth(months)).toContain('T4, T5, T13 cùng ghi tháng 5')
+  const years = docFileQT([1, 2].map((one) => ({ ten: `T${one}`, aoa: [[`THÁNG ${one} NĂM ${2028 - one}`]] })))
+  expect(otherYear(years)).toContain('Sheet T2 ghi năm 2026, không phải 2027')
+  expect(untilNow(years, 2027, '2027-01')).toMatchObject({ months: [{ thang: 1 }], later: ['T2'] })
   expect(kiemLuyKe([read])).toEqual({
     lech: [{ id: 'lt_nh3', ten: 'Amoniac (NH3)', tuCong: 1250, excel: 5200 }],
     tong: 1,
@@ -154,7 +157,7 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
   const co = await monthsThere(2026, [5])
   expect(co[5]).toMatchObject({ tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), co }
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), sau: [], co }
   documents.update(id, { tt: { old: 2 } }) // a colleague's, since then
   expect(await ghiNhap()).toBe(false)
   expect(documents.get(id)).toMatchObject({ tt: { old: 2 } })

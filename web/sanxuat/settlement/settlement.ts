@@ -43,6 +43,8 @@ export interface PendingImport {
   nam: number
   ds: ReadMonth[]
   kiem: Check
+  /** Sheets that were left out. */
+  sau: readonly string[]
   /** What these months had when the preview opened, by month. */
   co: Record<number, SettledMonth | undefined>
 }

@@ -7,13 +7,14 @@ import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
 import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'
 import { userName } from '#utils/current-user'
+import { thisMonth } from '#utils/dates'
 import { db, getDocFromServer, runTransaction } from '#utils/db'
 import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/excel'
 import { modules } from '#utils/modules'
 import { refuseUnread } from '#utils/unread'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
-import { docFileQT, kiemLuyKe, sameMonth, unreadFigures } from './core/sheets'
+import { docFileQT, kiemLuyKe, otherYear, sameMonth, unreadFigures, untilNow } from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
 import {
   chan,
@@ -37,21 +38,22 @@ export async function docFile(input: HTMLInputElement) {
   if (!file) return
   try {
     const sheets: ReadSheet[] = await readSheets(file, { errors: true })
-    const months = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
-    const [first] = months
-    const problem = first
-      ? sameMonth(months) || unreadFigures(months)
+    const read = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+    const year = read[0]?.nam ?? TabVatTu._nam
+    const { months, later } = untilNow(read, year, thisMonth())
+    const none = later.length
+      ? `Tháng ${read[0]!.thang}/${year} chưa tới`
       : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
-    if (!first || problem) {
+    const problem = months.length ? sameMonth(months) || otherYear(months) || unreadFigures(months) : none
+    if (problem) {
       showToast(problem, 'error')
       return
     }
-    const year = first.nam ?? TabVatTu._nam
     const co = await monthsThere(
       year,
       months.map(({ thang }) => thang),
     )
-    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), co }
+    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), sau: later, co }
     _xemTruocNhap()
   } catch (error) {
     console.error('[VatTu] Excel', error)
@@ -70,7 +72,7 @@ export async function monthsThere(year: number, months: readonly number[]): Prom
 function _xemTruocNhap() {
   const pending = TabVatTu._nhap
   if (!pending) return
-  const { ten, nam, ds, kiem, co } = pending
+  const { ten, nam, ds, kiem, sau, co } = pending
   const present = (month: number) => {
     const stored = co[month]
     if (!stored) return 'trống'
@@ -90,6 +92,7 @@ function _xemTruocNhap() {
           File <b>${ten}</b> · năm <b>${nam}</b> · ${ds.length} tháng. Mỗi tháng ghi: Thực tế, Định mức (giữ nguyên số
           Excel), giải trình. Sản lượng không có trong file này — tháng mới nhập tiếp ở mục Sản lượng.
         </p>
+        ${sau.length ? html`<p>Bỏ qua sheet ${sau.join(', ')}: tháng chưa tới.</p>` : nothing}
         ${table({
           columns: [
             { label: 'Tháng', show: ({ thang }) => html`T${thang}` },

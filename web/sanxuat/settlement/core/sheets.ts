@@ -118,6 +118,24 @@ export function sameMonth(months: readonly ReadMonth[]): string {
   return `Các sheet ${names.join(', ')} cùng ghi tháng ${second.thang} ở dòng tiêu đề — sửa lại trong file rồi nạp lại`
 }
 
+/**
+ * In a new year's copy of the workbook the sheets of months to come still hold the old figures: they are left out. `now`: the
+ * present month, `YYYY-MM`.
+ */
+export function untilNow(months: readonly ReadMonth[], year: number, now: string) {
+  const isToCome = ({ thang }: ReadMonth) => `${year}-${String(thang).padStart(2, '0')}` > now
+  return { months: months.filter((one) => !isToCome(one)), later: months.filter(isToCome).map(({ sheet }) => sheet) }
+}
+
+/** One import is of one year. '' when all months are. */
+export function otherYear(months: readonly ReadMonth[]): string {
+  const year = months.find(({ nam }) => nam)?.nam
+  const others = months.filter(({ nam }) => nam && nam !== year)
+  return others.length
+    ? `Sheet ${others.map(({ sheet }) => sheet).join(', ')} ghi năm ${others[0]!.nam}, không phải ${year} — mỗi lần nạp một năm: xóa các sheet đó hoặc sửa dòng tiêu đề rồi nạp lại`
+    : ''
+}
+
 /** A figure that is left out would be settled as nothing. '' when all were read. */
 export function unreadFigures(months: readonly ReadMonth[]): string {
   const found = months.flatMap(({ sheet, unread = [] }) => unread.map((one) => `${sheet} ${one}`))
