@@ -198,7 +198,7 @@ function payView() {
       ${
         tab.list
           ? html`<div class="k-push">
-              ${busyButton('⬇ Xuất Excel', exportLuong, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+              ${busyButton('⬇ Xuất Excel', exportLuong, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.working })}
             </div>`
           : nothing
       }
@@ -296,7 +296,7 @@ function fundsView() {
       ${busyButton('🧮 Tính quỹ', calcQuy, { busy: 'Đang tính…', id: 'quyCalc' })}
       ${selectField('quyDoi', 'Đội', choices(teamChoices(), tab.fundFilter, 'Mọi đội'), (team) => (tab.fundFilter = team))}
       <div class="k-push">
-        ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+        ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.fundWorking })}
       </div>
     </div>
     ${tab.fundRows ? hidden(tab.fundFrom) : nothing}
