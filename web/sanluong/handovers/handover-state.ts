@@ -56,7 +56,7 @@ async function readDay(day: string) {
         ofDay<Handover>(HANDOVERS, 'ngay', next),
         ofDay<HarvestRecord>(HARVEST, 'importDate', next),
       ])
-      const own = withOwnDays([...harvest, ...accepted], [...handovers, ...later], { acrossMonths: true })
+      const own = withOwnDays([...harvest, ...accepted], [...handovers, ...later])
       rows = rowsWith(own.filter(({ importDate }) => importDate === day))
     }
     rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))

@@ -213,7 +213,7 @@ function handoversOf(records: DayRecords) {
     .filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced)
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)
   return new Map(
-    joinTrucks(withOwnDays(accepted, current, { acrossMonths: true }), current, []).map(({ record, own }) => {
+    joinTrucks(withOwnDays(accepted, current), current, []).map(({ record, own }) => {
       const { garden } = vehicleOf(record)
       const fitting = own.filter(({ ma_vuon }) => normCode(ma_vuon) === garden)
       return [(record as Stored<HarvestRecord>).id, (fitting.length ? fitting : own) as Stored<Handover>[]]

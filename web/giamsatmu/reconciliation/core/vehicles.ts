@@ -61,7 +61,7 @@ export function vehicleDays(
   const teamOf = teamsByUnit(teams)
   // What stood in for the weighbridge's tickets counts no more beside them.
   const counted = harvest.filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced) as HarvestRecord[]
-  for (const record of withOwnDays(counted, current, { acrossMonths: true })) {
+  for (const record of withOwnDays(counted, current)) {
     const { plate, garden } = vehicleOf(record)
     if (!plate || garden) continue
     // Without its reception points a vehicle belongs to the whole team.

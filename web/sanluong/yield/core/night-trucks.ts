@@ -11,13 +11,9 @@ import { kgOf } from './yield-factors'
 /**
  * Gives them the day on which the points handed their latex over: where a vehicle has fewer trucks than trips on one day, and
  * more on the next, the first of these are meant. Points may number the trips of a vehicle wrongly: the kilograms of both days
- * must fit better for it. A month pays what was accepted in it; the latex's origin knows no months.
+ * must fit better for it. So does the last night of a month: on the 1st others tap, or nobody.
  */
-export function withOwnDays(
-  harvest: HarvestRecord[],
-  handovers: Handover[],
-  { acrossMonths = false } = {},
-): HarvestRecord[] {
+export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): HarvestRecord[] {
   const trips = new Map<string, Set<number>>()
   /** Kg of field latex by vehicle and day: handed over, less what the factory has accepted. */
   const missing = new Map<string, number>()
@@ -50,7 +46,7 @@ export function withOwnDays(
   for (const [key, found] of tickets) {
     const [day, plate] = key.split('|') as [string, string]
     const before = addDays(day, -1)
-    if (before < ruleDates.nightTrucks || (!acrossMonths && before.slice(0, 7) !== day.slice(0, 7))) continue
+    if (before < ruleDates.nightTrucks) continue
     const count = Math.min(tooMany(key), -tooMany(`${before}|${plate}`))
     const inOrder = [...found.keys()].sort((one, other) => one.length - other.length || (one < other ? -1 : 1))
     const first = inOrder.slice(0, Math.max(0, count))

@@ -111,11 +111,13 @@ export function createYieldEngine() {
   })
   let known = catalogs()
 
-  /** Both days included, each only when it is given; nothing from before the cycle start. */
-  function bounds(field: string, from: string, to: string): Condition[] {
-    const first = from > cutoff ? from : cutoff
-    return [...(first ? [[field, '>=', first] as Condition] : []), ...(to ? [[field, '<=', to] as Condition] : [])]
-  }
+  /** Nothing from before the cycle start. */
+  const firstOf = (from: string) => (from > cutoff ? from : cutoff)
+  /** Both days included, each only when it is given. */
+  const bounds = (field: string, from: string, to: string): Condition[] => [
+    ...(from ? [[field, '>=', from] as Condition] : []),
+    ...(to ? [[field, '<=', to] as Condition] : []),
+  ]
   const readHarvest = async (from: string, to: string) => {
     const found = await records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
     return found.filter(({ replaced }) => !replaced)
@@ -128,14 +130,15 @@ export function createYieldEngine() {
     if (!read) {
       read = remembered(lifetimes.period, async () => {
         // A truck of the last night has the next day's date, and one of the night before the first day's.
-        const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
+        const first = firstOf(from)
+        const [before, after] = [first && addDays(first, -1), to && addDays(to, 1)]
         const [gardens, weighings, harvest, handovers] = await Promise.all([
           known.gardens(),
-          records<Weighing>('phiếu cân', WEIGHINGS, bounds('ngay', from, to)),
+          records<Weighing>('phiếu cân', WEIGHINGS, bounds('ngay', first, to)),
           readHarvest(before, after),
           records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', before, after)),
         ])
-        const isInside = (day: string) => day >= from && (!to || day <= to)
+        const isInside = (day: string) => day >= first && (!to || day <= to)
         return periodOf(
           weighings,
           withOwnDays(harvest, handovers).filter(({ importDate }) => isInside(importDate)),
@@ -253,7 +256,7 @@ export function createYieldEngine() {
       const [gardens, weighings, harvest, handovers] = await Promise.all([
         known.gardens(),
         records<Weighing>('phiếu cân', WEIGHINGS, ofTeam),
-        readHarvest(from, to),
+        readHarvest(firstOf(from), to),
         records<Handover>('phiếu giao xe', HANDOVERS, ofTeam),
       ])
       const inside = ({ ngay }: { ngay: string }) => ngay >= from && ngay >= cutoff && (!to || ngay <= to)

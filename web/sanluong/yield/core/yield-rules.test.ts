@@ -231,13 +231,15 @@ test('a truck waits for the TSC of its points; one without hand-overs is left to
 
 test('latex that the factory accepts after midnight is that of the day before, whatever period is asked for', async () => {
   const on = (ngay: string, who: string) => weighing(who, { ngay, nuoc: 100, nuoc_tsc: 30 })
+  const days = ['2026-12-10', '2026-12-11', '2026-12-12', '2026-12-31']
   const stored: Record<string, object[]> = {
-    [WEIGHINGS]: [on('2026-12-10', 'L1_A'), on('2026-12-11', 'L2_A'), on('2026-12-12', 'L1_B')],
-    [HANDOVERS]: ['2026-12-10', '2026-12-11', '2026-12-12'].map((ngay) => handover({ ngay })),
+    [WEIGHINGS]: ['L1_A', 'L2_A', 'L1_B', 'L2_B'].map((panel, at) => on(days[at]!, panel)),
+    [HANDOVERS]: days.map((ngay) => handover({ ngay })),
     [HARVEST]: [
       ['2026-12-11', '261211001', 33],
       ['2026-12-11', '261211002', 40],
       ['2026-12-12', '261212001', 50],
+      ['2027-01-01', '270101001', 60], // nobody taps on that day
     ].map(([importDate, soCt, dry]) =>
       truck({ importDate, soCt, muNuoc: 100, qkMuNuoc: dry } as Partial<HarvestRecord>),
     ),
@@ -259,10 +261,15 @@ test('latex that the factory accepts after midnight is that of the day before, w
     ['CN L1_A', 33],
     ['CN L2_A', 40],
     ['CN L1_B', 50],
+    ['CN L2_B', 60],
   ]
   expect(await paid('2026-12-01', '2026-12-31')).toEqual(all)
   expect(await paid('2026-12-10', '2026-12-10')).toEqual(all.slice(0, 1))
   expect(await paid('2026-12-11', '2026-12-11')).toEqual(all.slice(1, 2))
+  expect(await paid('2027-01-01', '2027-01-31')).toEqual([])
+  engine.setCutoff('2027-01-01')
+  const { period } = await engine.fetchPeriod('2027-01-01', '2027-01-31')
+  expect(period.harvest, 'latex of the former cycle').toEqual([])
 })
 
 test('a vehicle whose trips the points numbered wrongly keeps its days', () => {
