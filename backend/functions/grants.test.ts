@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { rightsIn } from '#backend/rules/kept-rights'
 import { withBackend } from '#backend/testing'
 import type { Personnel } from '#records/personnel'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
@@ -42,6 +43,33 @@ test('a grant replaces the roles of its application, keeps the rest, and ends af
     expect(backend.documents.list('permissionAuditLogs')).toMatchObject([{ data: { action: 'REVOKE_ROLE' } }])
     await postFunction('removeUserRoleHttp', { userId: 'lan', appId: 'iso-hoso' })
     expect(rights()).not.toHaveProperty('iso-hoso')
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a role that is lent until a day leaves what its holder had before', async () => {
+  const own = { roles: ['viewer'], scopes: { teams: ['t1'] } }
+  const backend = await withBackend({ 'categoryPersonnel/lan': { hoTen: 'Lan', appRolesCache: { sanluong: own } } })
+  const rights = () => backend.documents.get<Personnel>('categoryPersonnel/lan')!.appRolesCache!.sanluong
+  const grant = (roles: string[], expiryDate?: string) =>
+    postFunction('assignUserRoleHttp', { userId: 'lan', appId: 'sanluong', roles, expiryDate })
+  try {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    until('2026-12-20')
+    await grant(['viewer', 'manager'], '2026-12-31')
+    await grant(['viewer', 'manager', 'editor'])
+    until('2027-01-01')
+    expect([...rightsIn(backend.store, 'lan')].filter((one) => one.startsWith('role.'))).toEqual([
+      'role.sanluong.viewer',
+    ])
+    await backend.runJob('grants')
+    expect(rights()).toEqual(own)
+    expect(backend.documents.get('userRoles/lan')).toMatchObject({ appRoles: { sanluong: { roles: ['viewer'] } } })
+
+    await grant(['viewer', 'manager'], '2027-01-31')
+    await grant(['viewer', 'manager'], '2026-12-31') // withdrawn at once, all of it
+    expect(rights()).toBeUndefined()
   } finally {
     vi.useRealTimers()
   }

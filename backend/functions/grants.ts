@@ -20,8 +20,18 @@ interface Grant {
   expiryDate?: string
 }
 
+/** Who gets further roles until a day keeps after it what he had without one. */
+function lastingOf({ roles, teams, expiryDate }: Grant, held: AppRights = {}, stored: AppGrant = {}) {
+  if (expiryDate && expiryDate < today()) return undefined // all of it is withdrawn now
+  const isLent = !stored.expiryDate && !!expiryDate && roles.some((role) => !held.roles?.includes(role))
+  const lasting = isLent ? held : stored.lasting
+  const left = lasting?.roles?.filter((role) => roles.includes(role))
+  return left?.length ? { roles: left, scopes: { ...lasting?.scopes, ...(teams && { teams }) } } : undefined
+}
+
 /** The person's roles in the application become exactly these. Answers the former ones, null without such a person. */
-export function grantRoles(documents: Admin, { userId, appId, roles, departments, teams, expiryDate }: Grant) {
+export function grantRoles(documents: Admin, grant: Grant) {
+  const { userId, appId, roles, departments, teams, expiryDate } = grant
   const person = documents.get<Personnel>(`${PERSONNEL}/${userId}`)
   if (!person) return null
   const stored = documents.get<UserRoles>(`${USER_ROLES}/${userId}`)
@@ -32,47 +42,65 @@ export function grantRoles(documents: Admin, { userId, appId, roles, departments
     roles,
     scopes: { ...before?.scopes, ...(teams && { teams }), departments: scope },
   }
-  const { expiryDate: earlier, ...granted } = stored?.appRoles?.[appId] ?? {}
+  const { expiryDate: earlier, lasting: _, ...granted } = stored?.appRoles?.[appId] ?? {}
   const until = expiryDate ?? earlier
+  const lasting = until && lastingOf(grant, before, stored?.appRoles?.[appId])
   const customPermissions = before?.customPermissions ?? granted.customPermissions
-  const grant: AppGrant = {
+  const given: AppGrant = {
     ...granted,
     roles,
     departments,
     ...(customPermissions && { customPermissions }),
     ...(until && { expiryDate: until }),
+    ...(lasting && { lasting }),
   }
   documents.commit([
     { update: `${PERSONNEL}/${userId}`, data: { appRolesCache: { ...person.appRolesCache, [appId]: rights } } },
     {
       set: `${USER_ROLES}/${userId}`,
-      data: { ...stored, appRoles: { ...stored?.appRoles, [appId]: grant }, ...(expiryDate && { expiryDate }) },
+      data: { ...stored, appRoles: { ...stored?.appRoles, [appId]: given }, ...(expiryDate && { expiryDate }) },
     },
   ])
   return before?.roles ?? []
 }
 
-/** What was granted or denied to the person himself stays. */
-function without<Entry extends AppRights | AppGrant>(all: Record<string, Entry> = {}, apps: readonly string[]) {
+/** What was granted or denied to the person himself stays. `lasting`: with the roles that he had before. */
+function without<Entry extends AppRights | AppGrant>(
+  all: Record<string, Entry> = {},
+  apps: readonly string[],
+  lasting: (appId: string) => Entry | undefined,
+) {
   const left = { ...all }
   for (const appId of apps) {
     const { granted = [], denied = [] } = left[appId]?.customPermissions ?? {}
-    if (granted.length || denied.length) left[appId] = { customPermissions: { granted, denied } } as Entry
+    const own = (granted.length || denied.length) && { customPermissions: { granted, denied } }
+    if (own || lasting(appId)) left[appId] = { ...own, ...lasting(appId) } as Entry
     else delete left[appId]
   }
   return left
 }
 
-export function revokeRoles(documents: Admin, userId: string, apps: readonly string[], log?: RightsChange[]) {
+export function revokeRoles(
+  documents: Admin,
+  userId: string,
+  apps: readonly string[],
+  log: RightsChange[] = [],
+  lasting: Record<string, AppGrant['lasting']> = {},
+) {
   const person = documents.get<Personnel>(`${PERSONNEL}/${userId}`)
   const stored = documents.get<UserRoles>(`${USER_ROLES}/${userId}`)
+  const granted = (appId: string) => {
+    const { roles, scopes } = lasting[appId] ?? {}
+    return roles && { roles, departments: (scopes?.departments ?? []).filter((one) => one !== '*') }
+  }
+  const rights = person && { appRolesCache: without(person.appRolesCache, apps, (appId) => lasting[appId]) }
   documents.commit([
-    ...(person
-      ? [{ update: `${PERSONNEL}/${userId}`, data: { appRolesCache: without(person.appRolesCache, apps) } }]
+    ...(rights ? [{ update: `${PERSONNEL}/${userId}`, data: rights }] : []),
+    ...(stored
+      ? [{ update: `${USER_ROLES}/${userId}`, data: { appRoles: without(stored.appRoles, apps, granted) } }]
       : []),
-    ...(stored ? [{ update: `${USER_ROLES}/${userId}`, data: { appRoles: without(stored.appRoles, apps) } }] : []),
   ])
-  for (const entry of log ?? []) documents.add(PERMISSION_LOG, entry)
+  for (const entry of log) documents.add(PERMISSION_LOG, entry)
 }
 
 /** Ends the grants whose last day has passed, of one person or of all. */
@@ -85,19 +113,20 @@ export function endExpired(documents: Admin, userId?: string) {
     const over = Object.entries(data.appRoles ?? {}).filter(([, { expiryDate }]) => expiryDate && expiryDate < day)
     if (!over.length) continue
     const person = documents.get<Personnel>(`${PERSONNEL}/${id}`)
-    const log = over.map(([appId, { roles = [], expiryDate }]): RightsChange => ({
+    const log = over.map(([appId, { roles = [], expiryDate, lasting }]): RightsChange => ({
       timestamp: new Date(),
       action: 'REVOKE_ROLE',
       actor: { userId: '', name: `Hết hạn ${expiryDate}` },
       appId,
       target: { userId: id, userName: person?.hoTen || person?.name || id },
-      changes: { before: roles, after: [] },
+      changes: { before: roles, after: lasting?.roles ?? [] },
     }))
     revokeRoles(
       documents,
       id,
       over.map(([appId]) => appId),
       log,
+      Object.fromEntries(over.map(([appId, { lasting }]) => [appId, lasting])),
     )
   }
 }

@@ -173,8 +173,11 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
 function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: Iterable<string>) {
   const until = (reader.get(`${USER_ROLES}/${uid}`) as UserRoles | null)?.appRoles
   const given = new Map<string, AppRights>()
-  for (const [app, rights] of Object.entries(person.appRolesCache ?? {}))
-    if ((until?.[app]?.expiryDate || '9') >= today()) given.set(app, rights)
+  for (const [app, rights] of Object.entries(person.appRolesCache ?? {})) {
+    const { expiryDate, lasting } = until?.[app] ?? {}
+    if ((expiryDate || '9') >= today()) given.set(app, rights)
+    else if (lasting) given.set(app, { ...rights, ...lasting })
+  }
   for (const position of positions)
     for (const { appId, roles = [], departments = ['*'] } of defaultRoles(reader, position)) {
       const own = given.get(appId) ?? { scopes: { departments } }

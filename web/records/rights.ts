@@ -1,4 +1,5 @@
 // What roles mean in each application, the roles that come with a position, and those that people were given.
+import type { AppRights } from './personnel'
 import type { StoredDate } from './values'
 
 /** `roleDefinitions`, document id: application id, "_", role id. */
@@ -52,6 +53,8 @@ export interface AppGrant {
   customPermissions?: { granted?: string[]; denied?: string[] }
   /** `YYYY-MM-DD`: the last day of this grant. */
   expiryDate?: string
+  /** What he had without an end before more was lent to him: it stays after the last day. */
+  lasting?: Pick<AppRights, 'roles' | 'scopes'>
 }
 
 export const PERMISSION_LOG = 'permissionAuditLogs'

@@ -16,6 +16,7 @@ import {
   logAudit,
   page,
   refresh,
+  roleName,
   rolesOf,
   unitName,
   userById,
@@ -72,17 +73,19 @@ export function openAssign(userId?: string, appOf = '') {
   let teams = new Set<string>()
   /** As they were stored: all that a tick can bring back. */
   let stored: Seen
+  let lasting: string[] = []
 
   /** Of a single person the form shows what he has. */
   function take(appId: string) {
     state.appId = appId
     const { roles: held = [], scopes } = userById(userId)?.appRolesCache?.[appId] ?? {}
     const { departments: within = [], teams: given = [] } = scopes ?? {}
-    const { expiryDate = '' } = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId] ?? {}
+    const { expiryDate = '', lasting: before } = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId] ?? {}
     stored = { roles: held, departments: within.filter((one) => one !== '*'), teams: given, expiryDate }
     roles = new Set(held)
     departments = new Set(stored.departments)
     teams = new Set(given)
+    lasting = before?.roles ?? []
     state.day = expiryDate
     redraw()
   }
@@ -184,6 +187,15 @@ export function openAssign(userId?: string, appOf = '') {
     </fieldset>`
   }
 
+  /** What he had without a last day before something was lent to him stays. */
+  const ending = () => {
+    const lent = stored.expiryDate ? lasting : [...roles].some((role) => !stored.roles.includes(role)) && stored.roles
+    const staying = lent && lent.filter((role) => roles.has(role)).map((role) => roleName(state.appId, role))
+    return staying && staying.length
+      ? `Giữ lại ${staying.join(', ')} (có từ trước, không thời hạn); vai trò khác`
+      : 'Vai trò'
+  }
+
   async function submit() {
     const [users, given] = [
       [...chosen],
@@ -254,7 +266,7 @@ export function openAssign(userId?: string, appOf = '') {
               redraw()
             },
           })}
-          <div class="form-text">Vai trò tự hết hiệu lực sau ngày này. Chọn một ngày đã qua để thu hồi ngay.</div>
+          <div class="form-text">${ending()} tự hết hiệu lực sau ngày này. Chọn một ngày đã qua để thu hồi ngay.</div>
         </div>
       </div>`,
   })
