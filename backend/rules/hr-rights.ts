@@ -79,6 +79,7 @@ export function keepsPeople(ask: Ask) {
 /** The positions that somebody holds beside his main one. */
 export function keepsPositions(ask: Ask) {
   if (isAdmin(ask)) return true
+  if (!edits(ask)) return false
   const { departmentId: department } = (ask.next ?? {}) as EmployeePosition
   if (department && department !== ask.doc?.departmentId && !reaches(ask, { department })) return false
   return [ask.doc, ask.next].every((entry) => {
@@ -86,6 +87,6 @@ export function keepsPositions(ask: Ask) {
     if (!entry) return true
     if (personnelId && personnelId !== userId) return false // it would count for both
     const person = userId && userId !== ask.caller?.uid && (ask.get(`${PERSONNEL}/${userId}`) as Personnel | null)
-    return !!person && edits(ask) && !isHigher(person) && reaches(ask, person, userId)
+    return !!person && !isHigher(person) && reaches(ask, person, userId)
   })
 }
