@@ -157,10 +157,16 @@ test('who forgot the password gets back in with a code by mail', async () => {
   await press('Xong')
   await page.locator('#out').click()
 
-  await page.locator('#quenMk').click()
-  await page.locator('#kpTen').fill('vanphong@DORVAN.example')
-  await press('Gửi mã')
-  await page.locator('#kpMa').fill(await code('đặt lại'))
+  const askForCode = async () => {
+    await page.locator('#quenMk').click()
+    await page.locator('#kpTen').fill('vanphong@DORVAN.example')
+    await press('Gửi mã')
+  }
+  await askForCode()
+  const sent = await code('đặt lại')
+  await page.reload() // a weak phone begins the page anew after a look into the letters
+  await askForCode()
+  await page.locator('#kpMa').fill(sent)
   await page.locator('#kpMoi').fill('mật khẩu mới')
   await page.locator('#kpLai').fill('mật khẩu khác')
   await press('Đặt lại mật khẩu')

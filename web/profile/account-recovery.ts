@@ -20,11 +20,14 @@ interface Answer {
   emailChe?: string
   thongBao?: string
   coEmail?: boolean
+  /** A code left a short while ago. */
+  isEarly?: boolean
 }
 
 async function ask(buoc: string, data: object = {}): Promise<Answer> {
   const response = await fetchFunction('khoiPhucTaiKhoan', { method: 'POST', body: JSON.stringify({ buoc, ...data }) })
-  return (await response.json().catch(() => ({ error: `HTTP ${response.status}` }))) as Answer
+  const answer = (await response.json().catch(() => ({ error: `HTTP ${response.status}` }))) as Answer
+  return { ...answer, isEarly: response.status === 429 }
 }
 
 // Each step is a dialog of its own, one at a time
@@ -108,6 +111,12 @@ function withoutDomain(name: string) {
   return name.toLowerCase().endsWith(end) ? name.slice(0, -end.length) : name
 }
 
+/** Whoever looks into his letters may find this page begun anew, or asks twice: the code that he has still opens the door. */
+async function sendCode(name: string): Promise<Answer> {
+  const answer = await ask('quen-mk-gui', { tenDangNhap: name })
+  return answer.isEarly ? { ok: true, thongBao: `${answer.error} Nếu đã có mã trong thư, nhập ngay dưới đây.` } : answer
+}
+
 export function moQuenMatKhau(username = '') {
   let name = ''
   show({
@@ -132,7 +141,7 @@ export function moQuenMatKhau(username = '') {
       label: 'Gửi mã',
       busy: 'Đang gửi…',
       check: () => !(name = withoutDomain(typed('kpTen'))) && 'Nhập tên đăng nhập.',
-      send: () => ask('quen-mk-gui', { tenDangNhap: name }),
+      send: () => sendCode(name),
       refused: 'Không gửi được mã.',
       next: (answer) => newPassword(name, answer),
     },
