@@ -140,6 +140,11 @@ test('readings are typed with the number pad', async () => {
   await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
   expect([await cell(page, 5, 'm1').inputValue(), await cell(page, 5, 'm2').inputValue()]).toEqual(['21,5', '21,501'])
   await expect.poll(() => cell(page, 5, 'result').inputValue()).toBe('0,010')
+  // Saving takes along what still stands under the pad.
+  await page.locator('.numpad-overlay button', { hasText: '7' }).tap()
+  await page.getByRole('button', { name: '💾 Lưu phiếu' }).tap()
+  await page.getByText('Đã lưu phiếu').waitFor()
+  expect(await page.getByText('ô chưa lưu').count()).toBe(0)
 })
 
 test('the last results of a lot give it its verdict, and the sampling plan its record', async () => {

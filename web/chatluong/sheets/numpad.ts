@@ -191,7 +191,8 @@ export function startNumpad() {
   )
   pad.addEventListener('pointerdown', (event) => event.preventDefault()) // the field keeps the focus
   document.body.append(pad)
-  document.addEventListener('click', touched)
+  // Before the button that was pressed: it saves what was typed last, too.
+  document.addEventListener('click', touched, true)
   new MutationObserver(() => (planned ||= requestAnimationFrame(mark))).observe(document.body, {
     childList: true,
     subtree: true,
