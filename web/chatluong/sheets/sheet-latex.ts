@@ -4,6 +4,7 @@ import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isKnown } from '#components/server-list'
+import { reasonOf } from '#utils/reason'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { Reading, TestRow } from '#records/laboratory-sheets'
@@ -241,10 +242,16 @@ export async function saveLatexSheet() {
   const saved = await day.save(key)
   tellSaved(saved, LATEX_INDICATORS_CONFIG[key].label)
   if (saved.abandoned || (key !== 'TSC' && key !== 'DRC')) return
-  // Results that follow from it would stand on this page only.
-  for (const other of bySolids)
-    if (day.unsaved(other) && (await grid.stands(other)))
-      tellSaved(await day.save(other, `Theo ${key} đã sửa`), LATEX_INDICATORS_CONFIG[other].label)
+  // Results that follow from it would stand on this page only. Where they cannot be stored, this sheet is saved all the same.
+  for (const other of bySolids) {
+    const { label } = LATEX_INDICATORS_CONFIG[other]
+    try {
+      if (day.unsaved(other) && (await grid.stands(other)))
+        tellSaved(await day.save(other, `Theo ${key} đã sửa`), label)
+    } catch (error) {
+      showToast(`Phiếu ${label}, tính theo ${key} mới: ${reasonOf(error)}`, 'warning')
+    }
+  }
   const left = behind(key)
   if (left.length) showToast(`${left.join('; ')}: xem lại.`, 'warning')
 }
