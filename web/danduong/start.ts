@@ -10,6 +10,7 @@ import { startFollowing } from './position/marker'
 import { startGpsTracking } from './position/position'
 import { showToast } from './toast'
 import { later, publish } from '#utils/modules'
+import { breathe } from '#utils/slices'
 
 const { kiemSanSangOffline } = later(() => import('./offline/prepare'), 'kiemSanSangOffline')
 const { _choRoiMoLoTheoLink } = later(() => import('./search/links'), '_choRoiMoLoTheoLink')
@@ -21,6 +22,8 @@ const after = (ms: number) => new Promise((done) => setTimeout(done, ms))
 /** `subjects`: search, roads, guidance, voice …: the map is made without them, the lots wait for them. */
 export async function initApp(subjects: Promise<unknown>) {
   const _bootGuard = setTimeout(hideLoading, 15_000)
+  await breathe() // a weak phone needs a tenth of a second to take the page's code in
+  startFrame()
   void _dangKySWDanDuong()
   setTimeout(kiemSanSangOffline, 4000)
   navigator.serviceWorker?.addEventListener('controllerchange', () => setTimeout(kiemSanSangOffline, 1500))
@@ -48,4 +51,3 @@ export async function initApp(subjects: Promise<unknown>) {
 
 publish({ showToast }, 'instead')
 publish({ _choSWNamTrang })
-startFrame()

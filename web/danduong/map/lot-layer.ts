@@ -49,6 +49,13 @@ export function renderGeoJson(farm = '') {
   else void map.once('style.load', () => renderGeoJsonLayers(kept))
 }
 
+let address = ''
+/** The map's worker reads the outlines by itself: to hand them over point by point takes a phone a tenth of a second. */
+function addressOf(data: GeoJSON.FeatureCollection) {
+  URL.revokeObjectURL(address)
+  return (address = URL.createObjectURL(new Blob([JSON.stringify(data)], { type: 'application/geo+json' })))
+}
+
 function renderGeoJsonLayers(features: GardenFeature[]) {
   const map = page.map!
   drawn = features
@@ -70,11 +77,11 @@ function renderGeoJsonLayers(features: GardenFeature[]) {
   }
   const lots = map.getSource('lots')
   if (page.lotsLayerInitialized && lots) {
-    void (lots as GeoJSONSource).setData(data)
+    void (lots as GeoJSONSource).setData(addressOf(data))
     void (map.getSource('lot-names') as GeoJSONSource | undefined)?.setData(names)
   } else {
     if (!lots) {
-      map.addSource('lots', { type: 'geojson', data, generateId: true })
+      map.addSource('lots', { type: 'geojson', data: addressOf(data), generateId: true })
       map.addSource('lot-names', { type: 'geojson', data: names })
       map.addLayer({
         id: 'lots-fill',

@@ -18,6 +18,7 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { keepMapCopy, parsedMap } from '#utils/map-copy'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { breathe } from '#utils/slices'
 import { loadAlerts } from './alerts'
 import { populateFarmFilter, renderGeoJson, updateAlertLotsLayer } from './lot-layer'
 
@@ -53,6 +54,7 @@ export async function loadGeoJson() {
     if (copy && !map) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined) // unreadable: the next source
     map ??= await shippedMap()
     map ??= await storedMap()
+    await breathe()
     if (map) take(map)
     else showToast('⚠️ Chưa có bản đồ vườn. Cần vào mạng một lần để tải về.', 6000)
   } catch (error) {

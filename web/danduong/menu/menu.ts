@@ -5,6 +5,7 @@ import { alertCount } from '#danduong/map/alerts'
 import { toggleAlertsOnly } from '#danduong/map/lot-layer'
 import { checkOfflineData, mapUpdateFromMenu } from '#danduong/map/lot-map'
 import { page } from '#danduong/page'
+import { afterFrame } from '#utils/idle'
 import { publish } from '#utils/modules'
 
 const entries = {
@@ -52,7 +53,7 @@ let unfolded = false
 function toggleMoreMenu(open = !shown) {
   shown = open
   redraw()
-  if (open) requestAnimationFrame(() => document.querySelector<HTMLElement>('#moreMenu button')?.focus())
+  if (open) afterFrame(() => document.querySelector<HTMLElement>('#moreMenu button')?.focus())
 }
 
 function entryView(key: MenuKey) {

@@ -1,6 +1,7 @@
 // The edges of the lots as further ways of the road graph: where a road runs beside a lot, the road is the way.
 import { _GC_MX, _GC_MY, LOT_EDGES } from '#danduong/constants'
 import { type Outline, partsOf } from '#utils/geo'
+import { inTurns } from '#utils/slices'
 import { metres } from './geometry'
 import { indexed, projected, type RoadEdge, type RoadGraph, shapeOf } from './graph'
 import type { LngLat } from './route'
@@ -31,13 +32,16 @@ function cells<Thing>(size: number) {
   }
 }
 
-export function mergeLotEdges(g: RoadGraph, outlines: Outline[]): RoadGraph {
+/** In slices: a garden of a thousand lots has ten thousand edges. */
+export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<RoadGraph> {
+  const pause = inTurns()
   const { besideRoad, betweenLots, shortestRoadPiece } = LOT_EDGES
   const roads = cells<{ e: number; piece: LngLat[] }>(60)
   for (const [e, edge] of g.edges.entries()) {
     const shape = shapeOf(g, edge)
     for (let i = 1; i < shape.length; i++)
       roads.add({ e, piece: [shape[i - 1]!, shape[i]!] }, [shape[i - 1]!, shape[i]!], besideRoad)
+    await pause()
   }
   const roadBeside = (at: LngLat) => {
     let best = { e: -1, dist: besideRoad as number }
@@ -84,6 +88,7 @@ export function mergeLotEdges(g: RoadGraph, outlines: Outline[]): RoadGraph {
           beside[i]! >= 0 && beside[next]! >= 0 && roadBeside([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]) >= 0
         if (!alongRoad) join(nodeOf(i), nodeOf(next))
       }
+      await pause()
     }
 
   const edges = g.edges.flatMap((edge, e) => {

@@ -13,7 +13,7 @@ async function load(): Promise<RoadGraph> {
   if (!response.ok) throw new Error('không đọc được mạng đường')
   const graph = indexed((await response.json()) as RoadFile)
   console.info(`[Mạng đường] ${graph.nodes.length} nút, ${graph.edges.length} cạnh`)
-  mergeNow(graph)
+  await withLots(graph)
   return graph
 }
 
@@ -26,26 +26,23 @@ export function loadRoadGraph(): Promise<RoadGraph> {
   return loading
 }
 
+let merging: Promise<void> | undefined
 /** Adds the lots' edges once the garden map is there. */
-function _mergeLotEdgesIntoGraph(g: RoadGraph) {
-  const outlines = page.geoJsonData?.features.map(({ geometry }) => geometry as Outline | null)
-  if (!g.lotEdges && outlines?.length)
-    mergeLotEdges(
-      g,
-      outlines.filter((outline) => !!outline),
+function withLots(g: RoadGraph) {
+  const outlines = page.geoJsonData?.features.flatMap(({ geometry }) => (geometry as Outline | null) ?? [])
+  if (g.lotEdges || !outlines?.length) return undefined
+  merging ??= mergeLotEdges(g, outlines)
+    .then(
+      () => {},
+      (error: unknown) => console.warn('[Mạng đường] mép lô:', error),
     )
-}
-function mergeNow(g: RoadGraph) {
-  try {
-    _mergeLotEdgesIntoGraph(g)
-  } catch (error) {
-    console.warn('[Mạng đường] mép lô:', error)
-  }
+    .finally(() => (merging = undefined))
+  return merging
 }
 
 /** The way by the device's roads. Rejects only when the graph cannot be loaded. */
 export async function routeOnRoadGraph(startCoord: LngLat, endCoord: LngLat): Promise<SnappedPath | undefined> {
   const graph = await loadRoadGraph()
-  mergeNow(graph)
+  await withLots(graph)
   return routeOnGraph(graph, startCoord, endCoord)
 }

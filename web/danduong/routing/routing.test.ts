@@ -59,7 +59,7 @@ test('both ends on one edge; a fragment is never joined; a far start says how fa
   expect(routeOnGraph(g, at(0, 5000), at(390))?.snapStart).toBeCloseTo(5000, -2)
 })
 
-test('where no road runs, the edges of the lots lead on', () => {
+test('where no road runs, the edges of the lots lead on', async () => {
   const square = (east: number, north: number) => {
     const ring = [at(east, north), at(east + 200, north), at(east + 200, north + 200), at(east, north + 200)]
     return { type: 'Polygon' as const, coordinates: [[...ring, ring[0]!]] }
@@ -67,7 +67,7 @@ test('where no road runs, the edges of the lots lead on', () => {
   const road = () => graph([at(0), at(600)], [0, 1, 600, 0])
   const far = at(310, 420)
   expect(routeOnGraph(road(), at(0), far)?.snapEnd).toBe(420)
-  const path = routeOnGraph(mergeLotEdges(road(), [square(100, 10), square(100, 220)]), at(0), far)!
+  const path = routeOnGraph(await mergeLotEdges(road(), [square(100, 10), square(100, 220)]), at(0), far)!
   expect(path.snapEnd).toBeLessThan(15)
   expect(path.distance).toBeGreaterThan(700)
   expect(path.distance).toBeLessThan(760)
