@@ -1,6 +1,7 @@
 // The people of a unit, and whose face is enrolled: a press on a name begins an enrolment.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inParts } from '#components/behind'
 import { choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -147,7 +148,9 @@ function rowsView() {
     </div>
     ${
       found.length
-        ? html`<div class="k-roster">${repeat(found.slice(0, ROSTER_ROWS), ({ worker }) => worker.code, rowView)}</div>`
+        ? html`<div class="k-roster">
+            ${inParts(found.slice(0, ROSTER_ROWS), (some) => repeat(some, ({ worker }) => worker.code, rowView), 8)}
+          </div>`
         : html`<p>${none}</p>`
     }
     ${

@@ -2,6 +2,7 @@
 import { nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
 import { addCard, whenOpened } from '#diemdanh/page'
+import { breathe } from '#utils/slices'
 
 let tab: typeof import('#diemdanh/watch/tab') | undefined
 let failed = false
@@ -10,6 +11,7 @@ async function open() {
   try {
     failed = false
     tab ??= await import('#diemdanh/watch/tab')
+    await breathe()
   } catch (error) {
     failed = true
     redraw()
