@@ -1,6 +1,7 @@
 // "Giao xe": what the reception points handed to vehicles on a day. Team leaders read it on their phones, as cards.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { upright } from '#components/narrow'
 import { fromDevice } from '#components/offline-bar'
@@ -218,7 +219,7 @@ export function view() {
   if (!_canViewScope())
     return empty('🔒 Bạn chưa được phân đội/điểm tiếp nhận. Liên hệ admin để được cấp quyền.', nothing, '')
   const rows = shownRows()
-  return html`${bar(rows)} ${list(rows)}`
+  return html`${bar(rows)} ${behind(() => list(rows))}`
 }
 
 export { prepare } from './handover-state'

@@ -1,5 +1,6 @@
 // "Báo cáo sản lượng toàn công ty": what the factories accepted from every unit, beside the plans.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { chart, type ChartConfig } from '#components/chart'
 import '#components/chart-fullscreen'
 import { choices } from '#components/choices'
@@ -379,10 +380,10 @@ const content = (found: CompanyReport) =>
       <p class="card-header m-0" id="bcInfo" role="status">
         ${info(found)}${report.working ? ' · Đang cập nhật…' : nothing}
       </p>
-      ${table(found)}
+      ${behind(() => table(found))}
     </section>
-    ${strangers(found)} ${found.rows.length ? charts(found.rows) : nothing} ${_bcRenderAi(found.rows)}
-    ${drcCard(found.drc)}`
+    ${strangers(found)} ${behind(() => [found.rows.length ? charts(found.rows) : nothing, _bcRenderAi(found.rows)])}
+    ${behind(() => drcCard(found.drc))}`
 
 export const view = () => {
   const found = figures()

@@ -1,5 +1,6 @@
 // The workers within the person's scope, with the ways to their transfer and their history.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { openMenu } from '#components/menu'
 import { redraw, typed } from '#components/screens'
 import { unroll } from '#components/unroll'
@@ -116,18 +117,20 @@ export function view() {
       </button>
     </div>
     <div class="card">
-      ${table({
-        columns,
-        rows: workers,
-        more,
-        rest: 'công nhân',
-        none: !may
-          ? noScope()
-          : isUnread('workers', WORKERS)
-            ? 'Chưa tải được danh mục công nhân.'
-            : 'Không có công nhân khớp lọc.',
-        bodyId: 'cnRows',
-      })}
+      ${behind(() =>
+        table({
+          columns,
+          rows: workers,
+          more,
+          rest: 'công nhân',
+          none: !may
+            ? noScope()
+            : isUnread('workers', WORKERS)
+              ? 'Chưa tải được danh mục công nhân.'
+              : 'Không có công nhân khớp lọc.',
+          bodyId: 'cnRows',
+        }),
+      )}
     </div>`
 }
 
