@@ -120,10 +120,18 @@ async function load() {
  */
 async function warmUp(Chart: typeof import('chart.js').Chart) {
   const data = { labels: ['1', '2'], datasets: [{ label: '1', data: [1, 2] }] }
-  for (const type of ['doughnut', 'line', 'bar'] as const) {
-    await new Promise((done) => setTimeout(done))
+  const step = () => new Promise((done) => setTimeout(done))
+  await step()
+  new Intl.NumberFormat(Chart.defaults.locale).format(1.5)
+  for (const type of ['doughnut', 'line', 'bar', 'bar'] as const) {
+    await step()
     const plugins = type === 'bar' ? {} : { legend: { display: false } }
-    new Chart(document.createElement('canvas'), { type, data, options: { responsive: false, plugins } }).destroy()
+    const scales = type === 'line' ? { x: { display: false }, y: { display: false } } : {}
+    new Chart(document.createElement('canvas'), {
+      type,
+      data,
+      options: { responsive: false, plugins, scales },
+    }).destroy()
   }
 }
 

@@ -120,6 +120,7 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
     base = wanted
     for (const one of bases[base]) one.addTo(map)
   }
+  await breathe()
   showBase(base)
   const resized = new ResizeObserver(() => map.invalidateSize({ pan: false }))
   resized.observe(box)

@@ -3,7 +3,7 @@ import { goesFirst, whenOthersRest } from '#utils/idle'
 import { isUnsaved } from '#utils/leaving'
 import { answers, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
-import { drawOpened, failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
+import { drawOpened, failure, inPieces, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
 import { forgetMessages } from './toast'
 import { nothing } from 'lit-html'
 
@@ -86,6 +86,8 @@ async function bringTab(files: TabFiles, key: string, box: string, ...args: unkn
     return turn(tab, 'failed')
   }
   redraw()
+  // On a phone that comes in pieces, unless somebody must find all of it at once.
+  await inPieces()
   drawOpened()
 }
 

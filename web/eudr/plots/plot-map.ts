@@ -2,7 +2,7 @@
 import type { PathOptions, Tooltip } from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { type Base, type LotLayer, type MapHolder, openMap } from '#components/map'
-import { drawNow, redraw } from '#components/screens'
+import { drawNow, inPieces, redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { plotsNow } from './plots'
 import type { Plot } from '#records/plots'
@@ -58,6 +58,7 @@ export function initMap() {
 
 async function create() {
   failed = false
+  await inPieces()
   drawNow() // the tab may have been opened in this very moment
   const box = document.getElementById('eudrMap')
   if (!box) return (opening = undefined)

@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, render as draw } from 'lit-html'
 import { type LotLayer, type LotLook, type MapHolder, openMap } from '#components/map'
-import { drawNow, redraw } from '#components/screens'
+import { drawNow, inPieces, redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -50,6 +50,7 @@ export const drawnLots = () => [...(layer?.paths.keys() ?? [])]
 // ---- the map
 
 async function create() {
+  await inPieces()
   drawNow() // the tab may have been opened in this very moment
   const box = document.getElementById(BOX)
   if (!box) throw new Error('The map has no place on this page.')
