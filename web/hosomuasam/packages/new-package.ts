@@ -18,7 +18,7 @@ import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/field-at'
 import { modules } from '#utils/modules'
 import { saveVersion } from '#utils/versioned-save'
-import { taiGoiMoiSua } from './lists'
+import { taiCauHinh, taiGoiMoiSua } from './lists'
 import { moGoi, roiGoi } from './open-package'
 
 /** Null: no department is known, the settings' signers apply. */
@@ -160,6 +160,8 @@ export async function taoGoi(wanted: NewPackage = {}) {
 }
 
 async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
+  // A page stays open for days: the year's plan or the signers may be others by now.
+  await taiCauHinh().catch(console.warn)
   const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
   if (department === 'huy') return
   const { uid = '' } = modules.currentUser ?? {}

@@ -58,6 +58,7 @@ test('settings: an administrator writes what he changed; a department keeps only
     cty_dc: 'Số 1',
     kh_ms: { so: '7', ngay: '', nam: '2026' },
   })
+  expect(document.body.textContent, 'a day without a year is not lost in silence').toContain('Chưa lưu ngày “5/10”')
 
   await withBackend(records, { as: { uid: 'u', role: 'user', department: 'kh' } })
   publish({ currentUser: { uid: 'u', role: 'user', department: 'kh' } })

@@ -103,6 +103,12 @@ function typedIn(element: HTMLElement, before: Partial<ProcurementSettings>) {
   return found
 }
 
+/** Days that nobody could read: they were left out. */
+const unread = (element: HTMLElement) =>
+  [...element.querySelectorAll<HTMLInputElement>('[data-ch]')].flatMap(({ dataset, value }) =>
+    days.has(dataset.ch!) && docNgay(value) === null ? `“${value}”` : [],
+  )
+
 async function save(element: HTMLElement, before: Partial<ProcurementSettings>) {
   const mine = typedIn(element, before)
   try {
@@ -121,6 +127,8 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
     toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
     return false
   }
+  const left = unread(element)
+  if (left.length) toast(`Chưa lưu ngày ${left.join(', ')} — gõ đủ ngày, tháng, năm, như 05/10/2026`, 'loi')
   S.cauHinh = { ...S.cauHinh, ...mine }
   await taiCauHinh().catch(console.warn) // with what colleagues have changed since
   redraw()
