@@ -2,7 +2,7 @@
 import { ddmm } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { chungTu, hoSoCo, laMotHoaDon, tenHoSo } from '#hosomuasam/core/paid-twice'
+import { chungTu, hoSoCo, laMotHoaDon, laMotNguoiBan, tenHoSo } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import type { IndexEntry } from '#records/procurement'
 import { gonSo, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
@@ -32,11 +32,12 @@ const sign = (line: StatementLine) =>
 
 /** Lines that were read again and again; those without any number always stay. */
 export function boDongTrung(lines: readonly StatementLine[]): StatementLine[] {
-  const seen = new Set<string>()
+  const kept = new Map<string, string[]>()
   return lines.filter((line) => {
     if (!String(line.so_hd ?? '').trim() && !String(line.so_bn ?? '').trim()) return true
-    const key = sign(line)
-    return !seen.has(key) && !!seen.add(key)
+    const sellers = kept.get(sign(line)) ?? []
+    if (sellers.some((seller) => laMotNguoiBan(seller, line.ncc))) return false
+    return !!kept.set(sign(line), [...sellers, line.ncc])
   })
 }
 

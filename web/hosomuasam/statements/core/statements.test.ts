@@ -134,6 +134,7 @@ test('an invoice in two lines of one statement is told; the same number of anoth
 test('tidying: repeated lines, records that are no person, the order of vouchers', () => {
   const same = { so_hd: 'A1', so_tien: 20, ngay_tt: '2026-08-05' }
   expect(boDongTrung([line(same), line({ ...same, ncc: 'x' }), line({ ...same, so_tien: 21 }), line({}), line({})])).toHaveLength(4) // prettier-ignore
+  expect(boDongTrung([line({ ...same, ncc: 'Viễn thông Mẫu' }), line({ ...same, ncc: 'Cửa hàng in' })])).toHaveLength(2)
   const names = ['Trần Thị Lan', 'lan@dorvan.example', 'Phòng Kế hoạch', 'Lan', 'Công ty An Phát', 'Ban Giám đốc']
   expect(names.filter(laTenNguoi)).toEqual(['Trần Thị Lan'])
   const nguoi = [nguoiMoi('x@y'), { ...nguoiMoi('z@y'), the4: '1' }, nguoiMoi('w@y')]
