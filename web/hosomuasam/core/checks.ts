@@ -137,6 +137,9 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc }: Goi, add: Add) {
       add('loi', 'Nhà thầu', `Nhà thầu chưa có ${NHAN_NCC[key].toLocaleLowerCase('vi')} — văn bản in ra sẽ trống.`)
   if (trimmed(ncc.mst) && !/^\d{10}(?:-?\d{3})?$|^\d{12}$/.test(ncc.mst.replace(/\s/g, '')))
     add('luuy', 'Nhà thầu', `Mã số thuế “${ncc.mst}” không đủ 10 hoặc 13 chữ số — xem lại.`)
+  // Quotations don't say how a representative is addressed.
+  if (hinh_thuc !== 'duoi_50' && ncc.dd_xh !== 'Bà' && /\sthị\s/iu.test((ncc.dd ?? '').normalize('NFC')))
+    add('luuy', 'Nhà thầu', `Hợp đồng sẽ ghi người đại diện là “Ông ${trimmed(ncc.dd)}” — xem lại ô Ông / Bà.`)
   if (ncc_can_kiem.includes('tk'))
     add('luuy', 'Nhà thầu', 'Số tài khoản nhà thầu chưa được đối chiếu — so với báo giá có dấu rồi xác nhận.')
   if (ncc_can_kiem.some((key) => key !== 'tk' && key !== 'nh'))
