@@ -39,7 +39,7 @@ function confidence({ co, nam, thuc, pct, uoc, nguon }: Anchor) {
       dạng đường cong năng suất${SanluongDuBao.coDuongThuc() ? ' thực tế (nhập từ file Kỹ thuật)' : ' định mức'}. Đường
       cong chỉ quyết định HÌNH DẠNG; mức tuyệt đối do số thật quyết định.
     </div>`
-  if (isComing(thisYear()))
+  if (isComing(thisYear()) || isComing(thisYear() - 1))
     return html`<div class="alert alert-info mb-0" role="status">Đang tải số nghiệm thu của năm để neo dự báo…</div>`
   return html`<div class="alert alert-warning mb-0">
       <b

@@ -14,17 +14,34 @@ export type ForecastView = 'dubao' | 'tacdong'
 export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
 
 export const links = () => SanluongQuyHoach.getLinks()
-/** The present year decides the level, whatever year the tracking tab shows. */
-const table = () => yieldTable(SanluongTheoDoi.curve(thisYear()))
-
-function anchor() {
-  const year = thisYear()
-  return anchorOf({
+const anchorIn = (year: number) =>
+  anchorOf({
     actuals: SanluongTheoDoi.thuc(year),
     estimate: SanluongTheoDoi.uocNam('Cty', year),
     plan: SanluongTheoDoi.khApp('Cty', year),
     shares: SanluongTheoDoi.muaChuan(year),
   })
+
+/**
+ * The present year decides the level, whatever year the tracking tab shows. In its first weeks, while nobody can tell the
+ * year yet, the one before does: on New Year's Day the forecast would leap to the norm.
+ */
+function anchor() {
+  const [now, before] = [anchorIn(thisYear()), anchorIn(thisYear() - 1)]
+  return before.co && !now.co ? before : now
+}
+function table() {
+  const [now, before] = [SanluongTheoDoi.curve(thisYear()), SanluongTheoDoi.curve(thisYear() - 1)]
+  return yieldTable(now.length ? now : before)
+}
+
+/** What the level and the curve rest on. */
+export async function readYears() {
+  const read = (year: number) =>
+    Promise.all([SanluongTheoDoi.taiThuc(year), SanluongTheoDoi.taiKH(year), SanluongTheoDoi.load(year)])
+  const year = thisYear()
+  await read(year)
+  if (!anchorIn(year).co || !SanluongTheoDoi.curve(year).length) await read(year - 1)
 }
 
 export const SanluongDuBao = {
