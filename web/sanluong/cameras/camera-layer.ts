@@ -6,7 +6,7 @@ import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { shortName } from '#sanluong/cameras/core/camera-places'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapReady } from '#sanluong/map/map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
@@ -140,8 +140,8 @@ function popup(camera: Placed) {
 
 /** The cameras of a lot, in its popup. */
 export function inLot({ loCode, code }: Plot) {
-  const key = _loKeyOf(loCode || code)
-  const own = key ? cameras.filter((camera) => _loKeyOf(camera.loCode) === key) : []
+  const key = lotKeyNow(loCode || code)
+  const own = key ? cameras.filter((camera) => lotKeyNow(camera.loCode) === key) : []
   return own.length
     ? html`<div class="sl-pop-sl">
         📷

@@ -1,30 +1,30 @@
 // The open alerts of a piece of the garden map.
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
+import { generation } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 
 /** By lot key: the map asks for each of a thousand lots. */
-const known = new WeakMap<readonly Alert[], Map<string, Alert[]>>()
+let known: { of: readonly Alert[]; generation: number; lots: Map<string, Alert[]> } | undefined
 function byLot(alerts: readonly Alert[]) {
-  let lots = known.get(alerts)
-  if (!lots) {
-    lots = new Map()
+  if (known?.of !== alerts || known.generation !== generation) {
+    const lots = new Map<string, Alert[]>()
     for (const alert of alerts) {
-      const key = _loKeyOf(alert.lotId)
+      const key = lotKeyNow(alert.lotId)
       const own = lots.get(key)
       if (own) own.push(alert)
       else lots.set(key, [alert])
     }
-    known.set(alerts, lots)
+    known = { of: alerts, generation, lots }
   }
-  return lots
+  return known.lots
 }
 
 /** The open alerts of a lot, whichever of its codes they name. */
 export function plotAlerts(plot?: Pick<Plot, 'loCode' | 'code' | 'id'> | null) {
   const all = SanluongAlerts.getActive()
   const lots = byLot(all)
-  const keys = new Set([plot?.loCode, plot?.code, plot?.id].map(_loKeyOf).filter(Boolean))
+  const keys = new Set([plot?.loCode, plot?.code, plot?.id].map(lotKeyNow).filter(Boolean))
   const found = [...keys].flatMap((key) => lots.get(key) ?? [])
   return found.length > 1 ? all.filter((alert) => found.includes(alert)) : found // in their order
 }
