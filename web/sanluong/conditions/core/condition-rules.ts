@@ -3,7 +3,7 @@ import type { GardenMap } from '#records/garden-map'
 import type { LotCondition } from '#records/lot-conditions'
 import { addMonths } from '#utils/dates'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 
 export const GROUPS = ['slcc', 'slchuac', 'slk1', 'slk2'] as const
 export const TREES = [...GROUPS, 'caykk'] as const
@@ -181,10 +181,10 @@ export interface MapFigures {
 }
 
 export function mapFigures(map: GardenMap, code: string): MapFigures | null {
-  const key = _loKeyOf(code)
+  const key = lotKeyNow(code)
   const pieces = map.features
     .map((feature) => (feature.properties ?? {}) as Record<string, unknown>)
-    .filter(({ MALO, malo }) => key && _loKeyOf(MALO || malo) === key)
+    .filter(({ MALO, malo }) => key && lotKeyNow(MALO || malo) === key)
   if (!pieces.length) return null
   const value = (piece: Record<string, unknown>, name: Names) =>
     properties[name].map((one) => piece[one]).find((one) => !isMissing(one))
