@@ -294,6 +294,21 @@ async function saveLo(dialog: Dialog) {
     values[one.key] = value
   }
   if (!guardEdit()) return false
+  // Whatever was recorded under this code belongs to whoever bears it.
+  const heir = LOS.find((one) => one.id !== lot?.id && one.maCu?.some(isSame))
+  if (heir && !(lot && isSame(lot.idvc_danhmuc_lo))) {
+    const sure = await ask({
+      title: `${code} là mã cũ của lô ${heir.idvc_danhmuc_lo}`,
+      text: `Phần cạo, phiếu cân, ranh bản đồ và hồ sơ đã ghi theo mã này đang thuộc lô ${heir.idvc_danhmuc_lo}. Lưu thì chúng chuyển sang lô đang nhập.`,
+      yes: 'Vẫn dùng mã này',
+      no: 'Nhập mã khác',
+      danger: true,
+    })
+    if (!sure) {
+      document.getElementById('f_malo')?.focus()
+      return false
+    }
+  }
   // Another team has other points: the old one is gone from the form, and nobody would notice.
   const isLeft = !!lot?.idbophan && !point
   if (isLeft) await readNow(loadPc)

@@ -101,6 +101,22 @@ test('a lot with panels that would lose its reception point to a change of team 
   press('Hủy')
 })
 
+test('the former code of a lot is not given to another one unasked: panels, weighings and map would go with it', async () => {
+  const corrected = { ...lots['cansanluong_lo/VA2'], idvc_danhmuc_lo: 'VA5', maCu: ['VA4'] }
+  const backend = await withBackend({ ...lots, 'cansanluong_lo/VA5': corrected })
+  await loadLo()
+  void openLoForm()
+  type('f_doi', 'V')
+  type('f_tenlo', '4')
+  type('f_malo', 'va-4')
+  press('Lưu')
+  await expect.poll(said).toContain('là mã cũ của lô VA5')
+  press('Nhập mã khác')
+  await expect.poll(() => dialogs().length).toBe(1)
+  expect(backend.documents.list('cansanluong_lo')).toHaveLength(3)
+  press('Hủy')
+})
+
 test('the code of a new lot follows team, name and year until somebody types it', async () => {
   const backend = await withBackend(lots)
   await loadLo()
