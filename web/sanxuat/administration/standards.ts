@@ -90,6 +90,16 @@ export async function saveTCCSOverride() {
     bad.input.focus()
     return notify('Lỗi lưu TCCS: có ô không phải là số', 'error')
   }
+  // Every value of the shifts would be marked as wrong.
+  const crossed = typed.find(({ bound, value, limit }, at) => {
+    if (bound === 'min') return false
+    const [least, most] = [typed[at - 1]!.value ?? limit.min, value ?? limit.max]
+    return least !== undefined && most !== undefined && least > most
+  })
+  if (crossed) {
+    crossed.input.focus()
+    return notify(`Lỗi lưu TCCS: ${parameterName(crossed.parameter)}: Min lớn hơn Max`, 'error')
+  }
   const mine: Specs = {}
   for (const { stage, parameter, bound, value } of typed)
     if (value !== null) ((mine[stage] ??= {})[parameter] ??= {})[bound] = value
