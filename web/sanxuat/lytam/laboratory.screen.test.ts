@@ -92,6 +92,10 @@ test('two people change the process parameters: what each changed holds, and who
   const type = (path: string, text: string) => {
     document.querySelector<HTMLInputElement>(`[data-cf="${path}"]`)!.value = text
   }
+  type('SPEC.HA.nap.drc.min', '40')
+  expect(await luuCauHinh()).toBe(false)
+  expect(said()).toContain('lớn hơn mức tối đa')
+  type('SPEC.HA.nap.drc.min', '22')
   type('SPEC.HA.xlVFA', '0,05')
   type('SPEC.LA.nh3TC', '0,28')
   expect(await luuCauHinh()).toBe(true)

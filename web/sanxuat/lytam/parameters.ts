@@ -178,11 +178,25 @@ function farFromDefault({ dataset, value, ariaLabel }: HTMLInputElement) {
   return [`${ariaLabel}: ${value}, mặc định ${plain(usual)}`]
 }
 
+/** The cell of a lower limit above its upper one: no latex would pass. Empty ones have the usual value. */
+function crossedLimit(cells: readonly HTMLInputElement[]) {
+  const limitOf = (path: string) => {
+    const typed = so(cells.find(({ dataset }) => dataset.cf === path)?.value)
+    return typed ?? (fieldAt(defaults, path) as number | undefined)
+  }
+  return cells.find(({ dataset: { cf = '' } }) => {
+    const [least, most] = ['min', 'max'].map((bound) => limitOf(cf.replace(/min$/, bound)))
+    return cf.endsWith('.min') && least !== undefined && most !== undefined && least > most
+  })
+}
+
 export async function luuCauHinh() {
   if (!chan('edit', true)) return false
   const cells = [...document.querySelectorAll<HTMLInputElement>('#ltModalB [data-cf]')]
   const read = readCells(cells.map((cell) => ({ path: cell.dataset.cf!, text: cell.value.trim() })))
   if ('wrong' in read) return refuse(`Số không hợp lệ: ${read.wrong}`)
+  const crossed = crossedLimit(cells)
+  if (crossed) return refuse(`${crossed.ariaLabel} ${crossed.value}: lớn hơn mức tối đa`)
   const density = _v('cfTyTrong').trim()
   const densityTyped = so(density)
   if (density && (densityTyped === null || !isNumber(density))) return refuse(`Số không hợp lệ: ${density}`)
