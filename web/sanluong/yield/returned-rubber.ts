@@ -1,8 +1,9 @@
 // Dry rubber that is returned to teams outside the weighings: the card `qtSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { showConfirm } from '#components/dialog'
+import { ask, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { table } from '#components/plain-table'
@@ -19,11 +20,19 @@ import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
-import { thisMoment } from '#utils/dates'
+import { showMonth, thisMoment, thisMonth } from '#utils/dates'
 import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
 
 type Returned = ReturnedRubber & { id: string }
-const returned = card({ rows: [] as Returned[], amount: null as number | null, note: '', team: '', month: '' })
+const returned = card({
+  rows: [] as Returned[],
+  amount: null as number | null,
+  note: '',
+  team: '',
+  month: '',
+  /** Entries made on this page: each begins with empty fields. */
+  entered: 0,
+})
 
 export const loadQuiTraList = () =>
   load(
@@ -40,8 +49,16 @@ export async function addQuiTra() {
   const { year, month, team, amount, note } = returned
   if (!team) return notify('Chọn đội.', 'warning')
   if (!amount) return notify('Nhập số lượng (kg).', 'warning')
+  // In January the year is the new one, and what is entered is often December's.
+  if (`${year}-${month}` > thisMonth()) {
+    const last = `${yearNow()}-${month}` > thisMonth() ? yearNow() - 1 : yearNow()
+    const meant = showMonth(`${last}-${month}`)
+    const title = `${showMonth(`${year}-${month}`)} chưa tới`
+    if (!(await ask({ title, text: `Thêm vào ${meant.toLowerCase()}?`, yes: meant, no: 'Xem lại' }))) return
+    returned.year = last
+  }
   const entry: ReturnedRubber = {
-    year,
+    year: returned.year,
     month,
     idphongban: team,
     tenDoi: doiName(team),
@@ -57,6 +74,7 @@ export async function addQuiTra() {
   }
   returned.amount = null
   returned.note = ''
+  returned.entered++
   await loadQuiTraList()
 }
 
@@ -115,24 +133,30 @@ const returnedForm = () =>
     )}
     <div>
       <label class="form-label" for="qtKg">Số lượng</label>
-      ${numberField({
-        amount: true,
-        decimals: 2,
-        ...bounds(RETURNED_RUBBER, 'amount'),
-        id: 'qtKg',
-        value: returned.amount,
-        unit: 'kg',
-        change: (value) => Object.assign(returned, { amount: value, changed: value !== null }),
-      })}
+      ${keyed(
+        returned.entered,
+        numberField({
+          amount: true,
+          decimals: 2,
+          ...bounds(RETURNED_RUBBER, 'amount'),
+          id: 'qtKg',
+          value: returned.amount,
+          unit: 'kg',
+          change: (value) => Object.assign(returned, { amount: value, changed: value !== null }),
+        }),
+      )}
     </div>
     <div class="flex-fill">
       <label class="form-label" for="qtGhiChu">Ghi chú</label>
-      <input
-        class="form-control"
-        id="qtGhiChu"
-        .value=${returned.note}
-        @input=${({ target }: Event) => (returned.note = (target as HTMLInputElement).value)}
-      />
+      ${keyed(
+        returned.entered,
+        html`<input
+          class="form-control"
+          id="qtGhiChu"
+          .value=${returned.note}
+          @input=${({ target }: Event) => (returned.note = (target as HTMLInputElement).value)}
+        />`,
+      )}
     </div>
     ${busyButton('➕ Thêm qui trả', addQuiTra)}
   </div>`
