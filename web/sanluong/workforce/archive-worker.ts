@@ -15,10 +15,10 @@ import { hasWeighings } from './new-codes'
 
 const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — ${ten_nhanvien}`
 
-const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
+export const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
 
 /** Live panels in the worker's charge. */
-const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
+export const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
 
 export async function deleteWorker(id: string) {
   const worker = workerById(id)

@@ -11,6 +11,7 @@ import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
+import { loadPc, readNow } from '#sanluong/catalogs'
 import { guardEdit } from '#sanluong/rights'
 import { TOGETHER } from '#utils/batches'
 import { showDay, thisMoment, today } from '#utils/dates'
@@ -21,7 +22,7 @@ import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
-import { dropFromRegister } from './archive-worker'
+import { _workerActivePcCount, dropFromRegister, NO_PANELS } from './archive-worker'
 import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
 import { type ImportRow, readWorkers } from './core/worker-sheet'
 import { _guessLoaiFromMa } from './core/worker-codes'
@@ -271,19 +272,22 @@ Mã ${codes[0]} → ${codes.at(-1)}.
   return true
 }
 
-/** Workers who have been weighed stay; so do those of whom nobody can tell. */
+/** Workers who have been weighed or given a panel stay; so do those of whom nobody can tell. */
 export async function undoLastImport() {
   if (!guardEdit()) return
   const codes = _lastImportIds
   if (!codes.length) return showAlert('Không có đợt nhập nào trong phiên này.')
   const title = `Hoàn tác đợt nhập vừa rồi: xóa ${codes.length} công nhân (chỉ những người CHƯA có sản lượng)?`
   if (!(await ask({ title, yes: 'Xóa đợt nhập', no: 'Giữ lại', danger: true }))) return
+  await readNow(loadPc) // the teams may have given them panels since
+  if (unread.has('phancao')) return showAlert(NO_PANELS)
   const deleted: string[] = []
   const failed: string[] = []
   let weighed = 0
   for (const code of codes)
     try {
       if (await hasWeighings(code)) weighed++
+      else if (_workerActivePcCount(code)) failed.push(code)
       else {
         await deleteDoc(doc(db, COL.workers, code))
         deleted.push(code)
