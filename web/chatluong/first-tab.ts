@@ -5,14 +5,7 @@ import { publish } from '#utils/modules'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
-import {
-  latexSampleList,
-  loadLatexReceiveLog,
-  loadLatexSamples,
-  loadSamples,
-  lots,
-  sampleList,
-} from './samples/samples'
+import { latexSampleList, loadLatexReceiveLog, loadLatexSamples, loadSamples, sampleList } from './samples/samples'
 import { _invalidateQualifiesLiveCache, loadSampTracking, loadSampTrackingFromStorage } from './sampling/sampling-plan'
 import { _autoRepairOnLoad } from './sampling/sampling-repair'
 import { attempt, loadSettings, pageAllowed } from './settings-loaded'
@@ -38,7 +31,7 @@ export async function loadTab0(force = false) {
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
   const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
-  void sampleList.showCopy().then(lots) // ready before the drawing, which asks for it and takes as long again
+  void sampleList.showCopy()
   void latexSampleList.showCopy()
   await pageAllowed()
   // The sheets' large answer would hold theirs up.

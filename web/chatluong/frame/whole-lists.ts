@@ -22,17 +22,21 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 export function ordered<One extends object>(rows: One[], field: string, ascending = false) {
   if (!field) return rows
   const sign = ascending ? 1 : -1
-  const sorted: { row: One; value: unknown; at: number; rest: number }[] = []
+  // Ten years of rows would be compared some 300,000 times; but many are of one day or moment, and bare numbers are quick.
+  const groups = new Map<unknown, { value: unknown; all: One[] }>()
+  let areTimes = true
   for (const row of rows) {
     const value: unknown = row[field as keyof One]
     if (value == null) continue
-    const [at, rest] = isTime(value) ? [value.seconds, value.nanoseconds] : [NaN, NaN]
-    sorted.push({ row, value, at, rest })
+    const key = isTime(value) ? sign * (value.seconds * 1e6 + value.nanoseconds / 1000) : value
+    areTimes &&= key !== value
+    const group = groups.get(key)
+    if (group) group.all.push(row)
+    else groups.set(key, { value, all: [row] })
   }
-  // Ten years of samples are compared some 300,000 times.
-  const compare = (a: (typeof sorted)[number], b: (typeof sorted)[number]) =>
-    a.at - b.at || a.rest - b.rest || (a.at === b.at ? 0 : _soGiaTri(a.value, b.value))
-  return sorted.sort((a, b) => sign * compare(a, b)).map(({ row }) => row)
+  if (areTimes)
+    return [...Float64Array.from(groups.keys() as Iterable<number>).sort()].flatMap((at) => groups.get(at)!.all)
+  return [...groups.values()].sort((a, b) => sign * _soGiaTri(a.value, b.value)).flatMap(({ all }) => all)
 }
 
 async function whole<One extends Row>(name: string): Promise<One[]> {

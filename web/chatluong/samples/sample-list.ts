@@ -13,10 +13,9 @@ import { unroll } from '#components/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
-import { lotKey } from '#chatluong/terms/core/lot-identity'
-import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
+import { doubled, liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { loadSamples, lots, sampleList, samples } from './samples'
+import { loadSamples, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -34,10 +33,21 @@ export const mayWriteBook = () => !modules.__RO_ACTIVE__
 
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
-let book: ReturnType<typeof searchedBook> | undefined
-onChanged('samples', () => (book = undefined))
+let find: ReturnType<typeof searchedBook> | undefined
+let twice: { day: string; all: ReadonlySet<SvrSample> } | undefined
+onChanged('samples', () => (find = twice = undefined))
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export const _getFilteredSamples = () => (book ??= searchedBook(samples))(filter)
+export const _getFilteredSamples = () => (find ??= searchedBook(samples))(filter)
+
+/** Not by the book of lots: the page opens with a day, and ten years of lots take long to enter. */
+function isDouble(sample: SvrSample) {
+  const day = filter.prepDate
+  if (twice?.day !== day) {
+    const those = day ? samples.filter(({ prepDate }) => prepDate === day) : samples
+    twice = { day, all: doubled(those, samples) }
+  }
+  return twice.all.has(sample)
+}
 
 /** The list follows by itself; others say that something has changed. */
 const _applyAllSampleFilters = () => redraw()
@@ -73,12 +83,9 @@ const badges = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok
 function status(sample: SvrSample) {
   if (sample.deletedAt) return html`<span class="k-st">Đã xóa</span>`
   const state = sample.status ?? 'pending'
-  const double = lots()
-    .all(lotKey(sample))
-    .some((one) => one !== sample && !one.deletedAt)
   return html`<span class=${badges[state]}>${statusTexts[state]}</span>
     ${isLocal(sample.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
-    ${double ? html`<span class="k-st bad" title="Hai mẫu cùng số P.KN trong năm sản xuất">Trùng P.KN</span>` : nothing}`
+    ${isDouble(sample) ? html`<span class="k-st bad" title="Hai mẫu cùng số P.KN trong năm sản xuất">Trùng P.KN</span>` : nothing}`
 }
 
 const edit = async (sample: SvrSample) => (await import('./sample-entry-form')).openSampleForm(sample)

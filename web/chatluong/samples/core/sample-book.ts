@@ -1,8 +1,9 @@
 // The sample book of block rubber: numbers, filters and counts. Nothing is read here.
 import type { LatexSample, SampleStatus, SvrSample } from '#records/laboratory-samples'
 import { addDays, addMonths, monthRange, weekStart } from '#utils/dates'
-import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { groupsBy } from '#utils/groups'
 
 /** Numbers begin again each production year; those of hidden samples stay taken. */
 export const nextNumber = (samples: Iterable<SvrSample>, year: number | string) => {
@@ -35,20 +36,29 @@ const searched = (samples: SvrSample[]) =>
 
 /**
  * Finds what filters leave of a book, in its order. Each letter of a search asks, and ten years take long to put in order:
- * that is done once, until somebody changes a number, a day or a name.
+ * that is done once, until somebody changes a number, a day or a name, and not at all for a single day.
  */
 export function searchedBook(samples: Iterable<SvrSample>) {
-  const days = new Map<string, SvrSample[]>()
-  for (const sample of samples) {
-    const same = days.get(sample.prepDate ?? '')
-    if (same) same.push(sample)
-    else days.set(sample.prepDate ?? '', [sample])
-  }
   let all: ReturnType<typeof searched> | undefined
+  let ofDay: { day: string; lines: ReturnType<typeof searched> } | undefined
+  function linesOf(day: string) {
+    if (ofDay?.day === day) return ofDay.lines
+    const those: SvrSample[] = []
+    for (const sample of samples) if (sample.prepDate === day) those.push(sample)
+    ofDay = { day, lines: searched(those) }
+    return ofDay.lines
+  }
+  function linesOfAll() {
+    const days = new Map<string, SvrSample[]>()
+    for (const sample of samples) {
+      const same = days.get(sample.prepDate ?? '')
+      if (same) same.push(sample)
+      else days.set(sample.prepDate ?? '', [sample])
+    }
+    return [...days.values()].sort(([one], [other]) => bookOrder(one!, other!)).flatMap(searched)
+  }
   return ({ prepDate, sampleDate, status, search }: BookFilter) => {
-    const lines = prepDate
-      ? searched(days.get(prepDate) ?? [])
-      : (all ??= [...days.values()].sort(([one], [other]) => bookOrder(one!, other!)).flatMap(searched))
+    const lines = prepDate ? linesOf(prepDate) : (all ??= linesOfAll())
     const wanted = search.trim().toLowerCase()
     return lines
       .filter(
@@ -59,6 +69,20 @@ export function searchedBook(samples: Iterable<SvrSample>) {
       )
       .map(({ sample }) => sample)
   }
+}
+
+/** Which of these samples have the number of another living one of their year. */
+export function doubled(those: readonly SvrSample[], samples: Iterable<SvrSample>): ReadonlySet<SvrSample> {
+  const numbers = new Set(those.map(({ batchPKN }) => String(batchPKN ?? '')))
+  const years = [...new Set(those.map(productionYear))]
+  const { groups, add } = groupsBy<SvrSample>(lotKey)
+  for (const sample of samples) {
+    // The year first: it leaves few numbers to be looked up.
+    const day = String(sample.sampleDate || sample.prepDate || '')
+    if (!years.some((year) => day.includes(year)) || sample.deletedAt || !sample.batchPKN) continue
+    if (numbers.has(String(sample.batchPKN))) add(sample)
+  }
+  return new Set([...groups.values()].filter(({ length }) => length > 1).flat())
 }
 
 export const statusTexts: Record<SampleStatus, string> = {
