@@ -93,6 +93,7 @@ async function storedMap() {
 
 /** What follows every new map: catalog, places, roads, alerts. Nobody waits for it. */
 async function _alertsInBackground() {
+  await breathe()
   changed('lotsKnown')
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
