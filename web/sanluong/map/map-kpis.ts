@@ -1,5 +1,6 @@
 // The key figures above the garden map, and the list of map lots that match no lot of the catalog.
 import { html } from 'lit-html'
+import { behind } from '#components/behind'
 import { openDialog } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { redraw, show } from '#components/screens'
@@ -74,7 +75,7 @@ function view() {
     { line: true },
   )
 }
-show('mapKpis', view)
+show('mapKpis', () => html`${behind(view)}`)
 
 let plots: 'none' | 'loading' | 'loaded' = 'none'
 

@@ -22,6 +22,7 @@ import { modules, publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { settings } from '#utils/settings'
+import { breathe } from '#utils/slices'
 import { signOutHere } from '#utils/sign-out'
 import { applyTabPermissions, currentTab, openTab, startFrame, updateDateTime } from './frame'
 
@@ -149,5 +150,6 @@ export async function initializeApp() {
 
 publish({ initializeApp, updateHeaderUserInfo, loadCachedUser, startSessionListener, logout })
 
+await breathe() // a weak phone has just taken the page's code in
 startFrame()
 startPage({ meanwhile, open, kept, field: true })

@@ -3,6 +3,7 @@ import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import { bringFieldFiles } from '#utils/modules'
+import { breathe } from '#utils/slices'
 import type { TabFile } from '#components/tab-files'
 import '#components/toast'
 import { frame } from '#sanluong/frame'
@@ -11,6 +12,7 @@ import { startSession } from './start'
 import { SCREENS } from './tabs'
 
 const tabs = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
+await breathe() // a weak phone has just taken the page's code in
 startFrame(tabs)
 await traceIfAsked(() => import('#utils/perf-trace'))
 startSession()
