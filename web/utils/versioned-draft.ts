@@ -34,6 +34,8 @@ export class VersionedDraft<Doc extends object> {
   doc: Doc | null = null
   version = 0
   state: DraftState = 'saved'
+  /** Why the last save failed. */
+  failure: unknown
   events?: DraftEvents<Doc>
   private edits = 0
   private stored: Texts = new Map()
@@ -104,6 +106,7 @@ export class VersionedDraft<Doc extends object> {
       return true
     } catch (error) {
       if (isOpen() && error instanceof NewerVersion && this.takeIn(error.stored)) return true // and save again
+      this.failure = error
       const rest = isOpen() && isRefusal(error) && (await this.saveRest(record, texts))
       if (isOpen()) this.tell((error as Error)?.name === 'NewerVersion' ? 'conflict' : 'failed')
       this.events?.failed(error, id, rest)

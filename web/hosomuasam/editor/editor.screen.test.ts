@@ -138,6 +138,7 @@ test('a payment mark that only administrators may still take back returns, and t
   denO('chung')
   type('thoi_gian_th', 'Tháng 12')
   expect(await luuGoi()).toBe(true)
+  await vi.waitFor(() => expect(document.body.textContent).toContain('giữ nguyên: Gói đã thanh toán xong quá'))
 })
 
 test('a value that the server refuses keeps nothing else from being saved', async () => {

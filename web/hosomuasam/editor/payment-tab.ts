@@ -7,7 +7,9 @@ import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
 import { coNguoiLo, on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { reasonOf } from '#utils/reason'
 import type { Goi } from '#records/procurement'
 import { danhDauO, o } from './fields'
 import { parts } from './parts'
@@ -114,7 +116,10 @@ on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked })
   const pack = S.goi
   if (checked || !pack?.thanh_toan || chiXem() || (await luuGoi())) return
   if (S.goi !== pack || openGoi.state !== 'failed') return
+  const why = reasonOf(openGoi.failure)
   pack.thanh_toan.xong = true
   henLuu()
   redraw()
+  await luuGoi() // which takes back that something was not saved
+  toast(`Dấu “Đã thanh toán xong” giữ nguyên: ${why}`, 'loi')
 })
