@@ -220,6 +220,31 @@ export function openToForm(code?: string) {
   })
 }
 
+/** Its people, lots and panels name their team themselves: who moves the point must know that they stay behind. */
+async function movesAlone(pointId: string, team: string) {
+  await readNow(loadLo, loadPc)
+  const counts = [
+    [WORKERS, 'công nhân'],
+    [LOS, 'lô'],
+    [PCS, 'phần cạo'],
+  ] as const
+  const left = counts.flatMap(([rows, name]) => {
+    const own = (rows as readonly { idbophan?: string; idphongban?: string }[]).filter(
+      (one) => one.idbophan === pointId && one.idphongban === team,
+    )
+    return own.length ? [`${showNumber(own.length, 0)} ${name}`] : []
+  })
+  if (!left.length) return true
+  const name = unitOf(team)?.ten_doi || team
+  return ask({
+    title: 'Chuyển điểm tiếp nhận sang đơn vị khác',
+    text: `${left.join(', ')} của điểm này vẫn ghi ${name} và KHÔNG chuyển theo. Chưa chuyển chúng thì báo cáo theo đội chia điểm này làm hai.`,
+    yes: 'Vẫn chuyển điểm',
+    no: 'Giữ lại',
+    danger: true,
+  })
+}
+
 async function saveTo(dialog: Dialog) {
   const refuse = (problem: string) => {
     dialog.problem = problem
@@ -239,6 +264,7 @@ async function saveTo(dialog: Dialog) {
         (one.idphongban === idphongban && fold(one.ten_to) === fold(ten_to) && fold(ten_to) !== fold(point?.ten_to))),
   )
   if (twin) return refuse(`Đã có điểm tiếp nhận ${twin.ten_to || ''} (mã ${twin.idbophan}) của đơn vị này.`)
+  if (point && point.idphongban !== idphongban && !(await movesAlone(pointId, point.idphongban))) return false
   const record = {
     idbophan: pointId,
     ...ownPart({ idphongban }, shown),

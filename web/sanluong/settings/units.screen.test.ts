@@ -135,6 +135,23 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   expect(documents.get('cansanluong_config/doi_da_xoa')).toMatchObject({ map: { J: { tenCu: ['Jalvo'] } } })
 })
 
+test('a reception point does not change its team unasked while its lots and panels name the former one', async () => {
+  const { documents } = await withBackend({
+    'cansanluong_doi/J': { ten_doi: 'Jalvo' },
+    'cansanluong_doi/V': { ten_doi: 'Veloa' },
+    'cansanluong_to/J.1': { idphongban: 'J', ten_to: 'Tổ SX 1_Jalvo' },
+    'cansanluong_phancao/a': { idphongban: 'J', idbophan: 'J.1' },
+  })
+  await Promise.all([loadMaster(), loadPc()])
+  openToForm('J.1')
+  fill({ to_doi: 'V' })
+  await press('💾 Lưu điểm tiếp nhận')
+  const said = () => document.getElementById('dialogs')!.textContent
+  await expect.poll(said).toContain('1 phần cạo của điểm này vẫn ghi Jalvo')
+  await press('Giữ lại')
+  expect(documents.get('cansanluong_to/J.1')).toMatchObject({ idphongban: 'J' })
+})
+
 test('a grant changes one code of one person, and a refused one does not stay ticked', async () => {
   const { documents } = await withBackend({
     'cansanluong_config/doi_managers': { map: { 'a.b': ['J', 'K'], other: ['J'] } },
