@@ -2,10 +2,33 @@
 import { redraw } from '#components/screens'
 import { type LotAlerts, page } from '#danduong/page'
 import { ALERTS, type GardenAlert } from '#records/alerts'
+import type { GardenFeature } from '#records/garden-map'
+import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
+import { getLotId, getLotName } from './lots'
 
 const PATIENCE = 8000
+
+/** The keys that lots have today, by those that they had: the map may be older than a correction. */
+let corrected: ReadonlyMap<string, string> = new Map()
+/** Answers whether there are any. */
+export function takeCorrectedCodes(lots: readonly Partial<Lot>[]) {
+  corrected = new Map(
+    lots.flatMap(({ idvc_danhmuc_lo, maCu = [] }) =>
+      maCu.map((code): [string, string] => [_loKeyOf(code), _loKeyOf(idvc_danhmuc_lo)]),
+    ),
+  )
+  return corrected.size > 0
+}
+
+/** The kinds of alerts that are open on a lot of the map. */
+export function alertTypesOf(feature: GardenFeature): string[] {
+  const key = getLotId(feature)
+  const keys = [key, corrected.get(key) ?? '', _loKeyOf(getLotName(feature))]
+  return [...new Set(keys.flatMap((one) => page.lotAlerts[one]?.alertTypes ?? []))]
+}
+
 let shown = 0
 
 /** What is open on each lot: kinds in the order met, each once. */

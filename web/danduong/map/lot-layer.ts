@@ -6,6 +6,7 @@ import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { publish } from '#utils/modules'
+import { alertTypesOf } from './alerts'
 import {
   _lotCenter,
   _MAU_DOI_DU_PHONG,
@@ -14,7 +15,6 @@ import {
   doiOf,
   farmsOf,
   getFarmFullName,
-  getLotId,
   getLotName,
   lotNumber,
   passesFarm,
@@ -32,15 +32,13 @@ let drawn: GardenFeature[] = []
 export const drawnLots = () => drawn
 let teamsDrawn: string[] = []
 
-const typesOf = (feature: GardenFeature) => page.lotAlerts[getLotId(feature)]?.alertTypes ?? []
-
 export function renderGeoJson(farm = '') {
   const { map, geoJsonData } = page
   if (!geoJsonData) return
   for (const marker of page.lotMarkers.splice(0)) marker.remove()
   const alertsOnly = page.showAlertsOnly && Object.keys(page.lotAlerts).length > 0
   const kept = geoJsonData.features.filter(
-    (feature) => passesFarm(feature, farm) && (!alertsOnly || typesOf(feature).length),
+    (feature) => passesFarm(feature, farm) && (!alertsOnly || alertTypesOf(feature).length),
   )
   for (const name of farmsOf(geoJsonData.features)) page.allFarms.add(name)
   if (!map) return
@@ -115,7 +113,7 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
   const map = page.map!
   for (const id of ['lots-alert-fill', 'lots-alert-outline']) if (map.getLayer(id)) map.removeLayer(id)
   if (map.getSource('lots-alert')) map.removeSource('lots-alert')
-  const concerned = features.filter((lot) => typesOf(lot).length)
+  const concerned = features.filter((lot) => alertTypesOf(lot).length)
   if (!concerned.length) return
   const data = { type: 'FeatureCollection', features: concerned } as GeoJSON.FeatureCollection
   map.addSource('lots-alert', { type: 'geojson', data })

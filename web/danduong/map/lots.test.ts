@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
 import { page } from '#danduong/page'
 import { _oCuaDoi } from '#danduong/offline/areas'
-import { alertsByLot } from './alerts'
+import { alertsByLot, alertTypesOf, takeCorrectedCodes } from './alerts'
 import { getLotId, getLotName, passesFarm } from './lots'
 
 const lot = (properties: Record<string, unknown>): GardenFeature => ({ type: 'Feature', geometry: null, properties })
@@ -34,6 +34,15 @@ test('each kind of alert once for a lot, under the key that the map has too', ()
   expect(alertsByLot(alerts)).toEqual({
     VA1122010: { alertTypes: ['benh', 'chay', 'ngap'], docIds: ['a', 'b'], lotName: '112' },
   })
+})
+
+test('an alert of a lot whose code was corrected is shown where the map still has the former code', () => {
+  page.lotAlerts = alertsByLot([{ id: 'a', lotId: 'VA1122011', alertType: 'chay' }])
+  const former = lot({ MALO: 'VA-112-2010', DOI: 'VA', TENLO: '112' })
+  expect(alertTypesOf(former)).toEqual([])
+  takeCorrectedCodes([{ idvc_danhmuc_lo: 'VA1122011', maCu: ['VA1122010'] }])
+  expect(alertTypesOf(former)).toEqual(['chay'])
+  page.lotAlerts = {}
 })
 
 test('the map tiles around the lots of a team', () => {

@@ -1,4 +1,6 @@
 // All lots that can be found: those of the map, and with a sign-in those that only the catalog knows.
+import { takeCorrectedCodes } from '#danduong/map/alerts'
+import { renderGeoJson } from '#danduong/map/lot-layer'
 import {
   getLotName,
   _lotCenter,
@@ -98,7 +100,9 @@ async function _loadLotCatalog() {
   try {
     const { db } = await import('#danduong/documents')
     const { CatalogCache } = await import('#utils/catalog-cache')
-    _applyLotCatalog(await CatalogCache.list<LotRecord>(db, 'cansanluong_lo'))
+    const lots = await CatalogCache.list<LotRecord>(db, 'cansanluong_lo')
+    _applyLotCatalog(lots)
+    if (takeCorrectedCodes(lots)) renderGeoJson(page.farmFilter)
   } catch (error) {
     console.warn('[Danh mục lô] không nạp được:', error)
   }

@@ -3,13 +3,13 @@ import { centerOnMyLocation } from '#danduong/position/marker'
 import type { PopupOptions } from 'maplibre-gl'
 import { html, nothing, render } from 'lit-html'
 import { startNavigation } from '#danduong/guide'
+import { alertTypesOf } from '#danduong/map/alerts'
 import {
   _lotCenter,
   getAlertEmoji,
   getFarmFullName,
   getLotArea,
   getLotFarm,
-  getLotId,
   getLotLandType,
   getLotName,
   getLotStatus,
@@ -23,7 +23,6 @@ import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
-import { _loKeyOf } from '#sanluong/core/lot-key'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
@@ -59,7 +58,7 @@ function showLotPopup(feature: GardenFeature) {
   const farm = getLotFarm(feature)
   const name = getLotName(feature)
   page.pendingLotData = lotOf(feature, centre, farm)
-  const types = (page.lotAlerts[getLotId(feature)] ?? page.lotAlerts[_loKeyOf(name)])?.alertTypes ?? []
+  const types = alertTypesOf(feature)
   const hectares = getLotArea(feature)
   const facts: [icon: string, name: string, value: string][] = [
     ['👥', 'Điểm tiếp nhận:', pointName(getLotTeam(feature))],
