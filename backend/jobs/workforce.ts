@@ -33,6 +33,16 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
   documents.update(path, { ...place, ...words })
 })
 
+// Panels bear the name beside the code, and people look for it. `updatedAt` stays: an import can still be taken back.
+onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
+  const [was, worker] = [before, after] as [Worker | null, Worker | null]
+  const ten_congnhan = worker?.ten_nhanvien
+  if (!was || !ten_congnhan || was.ten_nhanvien === ten_congnhan) return
+  const held = documents.list<Panel>(COL.phancao, { where: [['idnhanvien', '==', worker.idnhanvien || id]] })
+  const running = held.filter(({ data }) => isUsedOn(today())(data) && data.ten_congnhan !== ten_congnhan)
+  documents.commit(running.map(({ path }) => ({ update: path, data: { ten_congnhan } })))
+})
+
 /** As the page does it for who leaves at once. Whoever was weighed later still works here: then the day is wrong. */
 function freePanels({ documents }: Backend, code: string, day: string) {
   const of = <Stored extends object>(name: string) =>

@@ -144,6 +144,14 @@ test('the night after somebody’s last day his panels wait for others, unless h
   expect(store.get('cansanluong_phancao/p0')).toMatchObject(held)
 })
 
+test('who gets another name has it on his running panels, too', async () => {
+  const { store } = await company()
+  store.update('cansanluong_workers/w1', { ten_nhanvien: 'Lê Thị Mủ' })
+  store.update('cansanluong_workers/w1', { ten_nhanvien: 'Lê Thị Mai' })
+  await expect.poll(() => store.get('cansanluong_phancao/p1')).toMatchObject({ ten_congnhan: 'Lê Thị Mai' })
+  expect(store.get('cansanluong_phancao/p0'), 'ended').toMatchObject(held)
+})
+
 test('who had a panel before the ledger began is not forgotten, and only an untouched ledger can be emptied', async () => {
   const { ledger } = await company()
   expect(await SanluongAssign.retireWorker('CN1', '2026-10-09')).toEqual({ closedCount: 1, freedPhanCao: 1 })
