@@ -1,8 +1,11 @@
 // From when a panel may change hands, and until when its tapper stays.
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, dayOf, showDay, today } from '#utils/dates'
 import { _pcDateStr, isVacant } from './panel-code'
+
+/** Days. */
+const PLANNED_AHEAD = 31
 
 interface Objection {
   text: string
@@ -11,7 +14,7 @@ interface Objection {
 
 /** The panel is the new tapper's at once, whatever the day: the ledger must not lag behind it for long. */
 export function handOverFault(day: string, now = today()): Objection | undefined {
-  if (day > addDays(now, 31)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
+  if (day > addDays(now, PLANNED_AHEAD)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
   if (day <= addDays(now, 1)) return undefined
   return { text: `Đổi từ ${showDay(day)}, nhưng phần cạo đứng tên người mới ngay khi lưu`, unlikely: true }
 }
@@ -36,12 +39,14 @@ export function mustBeNear(day: string) {
 
 /**
  * Nobody leaves before he took over a panel that he still has. Lines from the catalog only guess since when he has it, and
- * what he was to get next year he will not get.
+ * who leaves with the old year does not take over what a plan made beforehand gives him in the new one.
  */
 export function leavingFault(day: string, lines: readonly AssignmentLine[]): string {
   const now = today()
+  const isPlan = ({ tuNgay, createdAt }: AssignmentLine) =>
+    tuNgay > now || (!!createdAt && dayOf(createdAt) < tuNgay && tuNgay <= addDays(day, PLANNED_AHEAD))
   const later = lines.find(
-    ({ trangThai, source, tuNgay }) => trangThai === 'active' && source !== 'seed' && tuNgay > day && tuNgay <= now,
+    (line) => line.trangThai === 'active' && line.source !== 'seed' && line.tuNgay > day && !isPlan(line),
   )
   if (!later) return ''
   const { tenNhanVien, idnhanvien, phanCaoId, tuNgay } = later
