@@ -127,7 +127,19 @@ test('hand-overs in the last days before a new plan leave its tappers their days
   expect(ledger('VA1_A01')[1]).toBe(`CN2 J.1 ${addDays(now, -1)}–${last}`)
   await SanluongAssign.transferWorker({ idnhanvien: 'CN2', loai: 'to', denTo: 'J.3', ngayHieuLuc: addDays(now, 2) })
   expect(ledger('VA1_A01').slice(1)).toEqual([`CN2 J.1 ${addDays(now, -1)}–${addDays(now, 1)}`, `CN9 J.1 ${next}–`])
-  expect(await SanluongAssign.retireWorker('CN9', now), 'before the plan begins').toMatchObject({ closedCount: 1 })
+  // Who goes on at another point had the panel since before the ledger began.
+  const old = {
+    ...panel(id),
+    idvc_phancao: 'VA1_C01',
+    idphiencao: 'C',
+    idnhanvien: 'CN9',
+    assignedAt: '',
+    trongChoPhan: false,
+  }
+  backend.documents.set('cansanluong_phancao/old', old)
+  await SanluongAssign.openAssignment({ ...planned, phanCaoId: 'VA1_C01', phien: 'C', toId: 'J.2' })
+  await SanluongAssign.retireWorker('CN9', now)
+  expect(ledger('VA1_C01')[0]).toBe(`CN9 J.1 2026-03-01–${now}`)
 })
 
 test('who saves an older view of a panel keeps what others have changed since', async () => {

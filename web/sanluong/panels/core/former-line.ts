@@ -17,9 +17,12 @@ export function formerLine(
   const phien = panel.idphiencao?.toUpperCase() ?? ''
   const since = heldSince(panel)
   if (!phanCaoId || !idnhanvien || !since || since > denNgay) return undefined
-  // An earlier time on the same panel is another line.
+  // An earlier time on the same panel is another line, and so is the next year's.
   const isThis = (line: AssignmentLine) =>
-    line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien && (!line.denNgay || line.denNgay >= since)
+    line.phanCaoId === phanCaoId &&
+    line.idnhanvien === idnhanvien &&
+    line.tuNgay <= denNgay &&
+    (!line.denNgay || line.denNgay >= since)
   if (known.some(isThis)) return undefined
   const line: AssignmentLine = {
     phanCaoId,
