@@ -78,6 +78,21 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   press('button', 'Không cấp')
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
 
+  // A colleague has given it meanwhile, by the same paper.
+  documents.set('nhienLieuSoCai/dongNghiep', {
+    kieu: 'cap',
+    uid: 'an',
+    loaiId: '1',
+    lit: 60,
+    canCu: 'Giấy 118',
+    ngay: addDays(today(), -1),
+  })
+  type('capCanCu', 'Giấy 118')
+  press('#btCap')
+  await said('đã cấp 60,0 lít theo căn cứ “Giấy 118”')
+  press('button', 'Không cấp')
+  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+
   press('button', 'Chỉnh giảm')
   type('capLit', '530,5')
   await said('vượt hạn mức ứng trước (−30 L)')

@@ -166,7 +166,9 @@ async function guiCap() {
   const { id: uid, hoTen } = nguoi
   const act = adjusts ? 'điều chỉnh' : 'cấp'
   const signed = kind === 'giam' ? -lit : lit
+  const sent = entered()
   if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
+  if (!adjusts && canCu) await recent.load() // a colleague may have given it since
   const twin = adjusts ? undefined : givenFor(uid, canCu)
   if (
     twin &&
@@ -178,7 +180,6 @@ async function guiCap() {
     }))
   )
     return
-  const sent = entered()
   try {
     const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId, lit: signed, canCu, ghiChu } as const
     const { soDuSau } = await goiCF('nhienLieuViCap', call)
