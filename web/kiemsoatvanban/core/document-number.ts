@@ -28,8 +28,15 @@ export const findNumbers = (text: string | null | undefined, form?: NumberForm) 
 /** "214/2025", from which people know a document; '' where the number has no year (4353/QĐ-UBND). */
 export const shortNumber = (text: string | null | undefined) => /(?<!\d)\d+\/\d{4}/.exec(text ?? '')?.[0] ?? ''
 
+/** Each citation of a long text is held against all numbers of the register. */
+const keys = new Map<string, string>()
 /** Two numbers name the same document when their keys are equal. */
-export const numberKey = (number: string | null | undefined) => codeKey(number).toLowerCase()
+export function numberKey(number: string | null | undefined) {
+  if (!number) return ''
+  let key = keys.get(number)
+  if (key === undefined) keys.set(number, (key = codeKey(number).toLowerCase()))
+  return key
+}
 
 /** The leading digits, the slash and the year of a number; '' where it has no year. */
 export const shortKey = (number: string | null | undefined) => /^\d+\/\d{4}/.exec(numberKey(number))?.[0] ?? ''

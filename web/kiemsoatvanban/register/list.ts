@@ -1,11 +1,11 @@
 // The register of laws: search, filters, pages, and the way to a law by its number and back.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { goTo } from '#components/frame'
 import { openMenu } from '#components/menu'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { isAdmin, type LegalEntry, page, readOnly } from '#kiemsoatvanban/page'
@@ -24,6 +24,7 @@ import { lawState } from './state'
 
 const dbPerPage = 20
 const PAUSE = 250
+const further = unroll()
 
 const all = { search: '', status: '', type: '', content: '', page: 1 }
 let filter = { ...all }
@@ -140,7 +141,7 @@ function list() {
   return html`${trouble}
     <div class="card" id="legalDocsList">
       <ul class="list-group list-group-flush">
-        ${repeat(rows.slice((current - 1) * dbPerPage, current * dbPerPage), ({ id }) => id, card)}
+        ${further(rows.slice((current - 1) * dbPerPage, current * dbPerPage), 0, card, 'văn bản')}
       </ul>
     </div>
     ${pager(rows.length, current, pages)}`
@@ -230,6 +231,7 @@ export async function navigateToDoc(number: string) {
     filter = { ...all, search: number }
     // The list searches as it is typed; the law may be written otherwise than the number that led here.
     if (!filterLaws([law], filter, today()).length) filter.search = law.number!
+    further.reach(filterLaws(page.legalDocsCache, filter, today()).indexOf(law))
     drawNow()
     return void setTimeout(ring, 100, law.id)
   }

@@ -36,14 +36,21 @@ const contentTests: Record<string, (law: Entry) => boolean> = {
 export function filterLaws<Row extends Entry>(laws: readonly Row[], filter: Filter, today: string): Row[] {
   const { search, status, type, content } = filter
   const words = search.toLowerCase()
-  const starts = new Map<string, string>()
-  for (const { number, effectiveDate } of laws)
-    if (number && hasDay(effectiveDate) && !starts.has(numberKey(number))) starts.set(numberKey(number), effectiveDate!)
+  let starts: Map<string, string> | undefined
+  function startOf(wanted: string) {
+    if (!starts) {
+      starts = new Map()
+      for (const { number, effectiveDate } of laws)
+        if (number && hasDay(effectiveDate) && !starts.has(numberKey(number)))
+          starts.set(numberKey(number), effectiveDate!)
+    }
+    return starts.get(numberKey(wanted))
+  }
 
   /** Its own last day, or the first one of the document that replaces it. */
   const ending = (law: Law) => {
     const replacement = law.replacedBy || replacementInSummary(law.summary)
-    const end = hasDay(law.expiredDate) ? law.expiredDate! : (replacement && starts.get(numberKey(replacement))) || ''
+    const end = hasDay(law.expiredDate) ? law.expiredDate! : (replacement && startOf(replacement)) || ''
     return { replacement, ahead: end > today }
   }
   const hasStatus = (law: Law) => {
