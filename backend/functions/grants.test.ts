@@ -58,14 +58,14 @@ test('a role that is lent until a day leaves what its holder had before', async 
     vi.useFakeTimers({ toFake: ['Date'] })
     until('2026-12-20')
     await grant(['viewer', 'manager'], '2026-12-31')
-    await grant(['viewer', 'manager', 'editor'])
+    await grant(['viewer', 'manager', 'editor']) // a request that was approved
     until('2027-01-01')
-    expect([...rightsIn(backend.store, 'lan')].filter((one) => one.startsWith('role.'))).toEqual([
-      'role.sanluong.viewer',
-    ])
+    const left = ['viewer', 'editor']
+    const roles = [...rightsIn(backend.store, 'lan')].filter((one) => one.startsWith('role.'))
+    expect(roles).toEqual(left.map((role) => `role.sanluong.${role}`))
     await backend.runJob('grants')
-    expect(rights()).toEqual(own)
-    expect(backend.documents.get('userRoles/lan')).toMatchObject({ appRoles: { sanluong: { roles: ['viewer'] } } })
+    expect(rights()).toEqual({ ...own, roles: left })
+    expect(backend.documents.get('userRoles/lan')).toMatchObject({ appRoles: { sanluong: { roles: left } } })
 
     await grant(['viewer', 'manager'], '2027-01-31')
     await grant(['viewer', 'manager'], '2026-12-31') // withdrawn at once, all of it

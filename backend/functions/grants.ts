@@ -20,13 +20,16 @@ interface Grant {
   expiryDate?: string
 }
 
-/** Who gets further roles until a day keeps after it what he had without one. */
+/** Who gets further roles until a day keeps after it what he had without one, and what he gets without one meanwhile. */
 function lastingOf({ roles, teams, expiryDate }: Grant, held: AppRights = {}, stored: AppGrant = {}) {
   if (expiryDate && expiryDate < today()) return undefined // all of it is withdrawn now
-  const isLent = !stored.expiryDate && !!expiryDate && roles.some((role) => !held.roles?.includes(role))
-  const lasting = isLent ? held : stored.lasting
-  const left = lasting?.roles?.filter((role) => roles.includes(role))
-  return left?.length ? { roles: left, scopes: { ...lasting?.scopes, ...(teams && { teams }) } } : undefined
+  const added = roles.filter((role) => !held.roles?.includes(role))
+  const isLent = !stored.expiryDate && !!expiryDate && !!added.length
+  const before = isLent ? held : stored.lasting
+  const lasting = [...(before?.roles ?? []), ...(expiryDate === undefined ? added : [])]
+  const left = lasting.filter((role) => roles.includes(role))
+  const scopes = { ...(before ?? held).scopes, ...(teams && { teams }) }
+  return left.length ? { roles: left, scopes } : undefined
 }
 
 /** The person's roles in the application become exactly these. Answers the former ones, null without such a person. */
