@@ -146,6 +146,18 @@ export function openAssign(userId?: string, appOf = '') {
       : nothing
   }
 
+  /** Of several people the form shows no ticks of their own, and each gets exactly the roles that are ticked. */
+  const losses = () => {
+    const lost = [...chosen].flatMap((id) => {
+      const held = id === userId ? [] : (userById(id)?.appRolesCache?.[state.appId]?.roles ?? [])
+      const gone = held.filter((role) => !roles.has(role)).map((role) => roleName(state.appId, role))
+      return gone.length ? `${userName(userById(id))} (${gone.join(', ')})` : []
+    })
+    return lost.length
+      ? html`<p class="alert alert-warning py-2 mt-2 mb-0">⚠ Sẽ mất vai trò đang có: ${lost.join('; ')}.</p>`
+      : nothing
+  }
+
   /** One that is gone still limits him: without its line he would seem to reach all of them. */
   const departmentList = () => {
     const gone = stored.departments.filter((id) => !page.departments.some((one) => one.id === id))
@@ -247,7 +259,7 @@ export function openAssign(userId?: string, appOf = '') {
           >
             ${choices(appChoices(), state.appId)}
           </select>
-          ${warning()} ${roleList()}
+          ${warning()} ${roleList()} ${losses()}
         </div>
         <div class="col-12 col-md-6">
           <fieldset>
