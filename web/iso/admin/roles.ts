@@ -12,6 +12,8 @@ import { ISO_APP, type IsoPerson } from '#iso/core/roles'
 import { getDeptName, getPersonName } from '#iso/names'
 import { allPersonnel, loaded, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
+import { PERSONNEL } from '#records/personnel'
+import { db, doc, getDocFromServer } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 
@@ -27,7 +29,8 @@ const ROLES: readonly { id: string; label: string; about: string }[] = [
 
 export const _canManageIsoRoles = () => modules.userData?.role === 'admin'
 const personOf = (uid: string) => allPersonnel.find(({ id }) => id === uid)
-const _isoRolesOf = (person: IsoPerson | undefined) => person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
+const _isoRolesOf = (person: Pick<IsoPerson, 'appRolesCache'> | undefined) =>
+  person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
 const nameOf = (uid: string) => {
   const person = personOf(uid)
   return person ? person.hoTen || person.name || '' : uid
@@ -84,7 +87,10 @@ export async function saveIsoRoleAssignment() {
     if (roles.length) await _callRoleFn('assignUserRoleHttp', { ...whom, roles, scopes: { departments: [] } })
     else await _callRoleFn('removeUserRoleHttp', whom)
   } catch (error) {
-    return showToast(`Không lưu được vai trò: ${reasonOf(error)}`, 'error')
+    showToast(`Không lưu được vai trò: ${reasonOf(error)}`, 'error')
+    const now = await getDocFromServer(doc(db, PERSONNEL, userId)).catch(() => null)
+    if (now) _setLocalIsoRoles(userId, _isoRolesOf(now.data())) // a colleague may have changed them
+    return
   }
   _setLocalIsoRoles(userId, roles)
   showToast(
