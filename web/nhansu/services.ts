@@ -19,7 +19,9 @@ import {
   PERSONNEL,
   type PersonnelPrivate,
 } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { applications } from '#utils/applications'
 import { auth } from '#utils/backend'
 import { inBatches } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -273,6 +275,15 @@ export const NhansuServices = {
     const isNamed = (managers: unknown) => !!(managers as ManagerMap | undefined)?.map?.[uid]?.length
     const atFactories = isNamed(factories) || isAtFactories((rights as FactoryRightsDocument | undefined) ?? null, uid)
     return [isNamed(teams) && 'Sản lượng vườn', atFactories && 'Nhà máy'].filter((one) => !!one)
+  },
+  /** Applications whose departments the administration has named, without this one: its people do not find them in the menu. */
+  async closedTo(department: string) {
+    const { docs } = await getDocs(collection(db, 'appPermissions'))
+    return docs.flatMap((one) => {
+      const { allowAll, departments = [] } = one.data() as DepartmentAccess
+      const named = !allowAll && !departments.includes(department)
+      return (named && applications.find(({ id }) => one.id === `${id}_department_access`)?.name) || []
+    })
   },
   loadDepartments: () => rowsOf<Department>(DEPARTMENTS),
   loadPositions: () => rowsOf<Position>(POSITIONS),

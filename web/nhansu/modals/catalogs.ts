@@ -28,6 +28,13 @@ const common = { saveLabel: 'Lưu', leaveOutside: false }
 const deleteButton = (run: () => unknown) =>
   html`<button type="button" class="btn btn-outline-danger me-auto" @click=${run}>🗑️ Xóa</button>`
 
+/** People who are moved into a new department would miss their applications, and nobody see why. */
+async function tellWhatIsClosed(id: string, name: string) {
+  const closed = await NhansuServices.closedTo(id).catch(() => [])
+  const text = `Người của ${name} chưa thấy ${closed.join(', ')} ở Trang chủ: quản trị viên thêm phòng ban này ở trang Phân quyền › Cài đặt.`
+  if (closed.length) NhansuState.toast(text, 'warning', 0)
+}
+
 let department: Form | undefined
 export function openDeptForm(id?: string) {
   const stored = NhansuState.dept(id)
@@ -69,7 +76,10 @@ export function openDeptForm(id?: string) {
       if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
       const others = NhansuState.departments.filter((one) => (one.factory ?? '') === fields.factory).map(nameOf)
       if (!(await mayBeNamed(fields.name, others, department!, stored && nameOf(stored)))) return false
-      return store(() => NhansuServices.saveDepartment(id, fields, stored), '')
+      return store(async () => {
+        const saved = await NhansuServices.saveDepartment(id, fields, stored)
+        if (!stored) void tellWhatIsClosed(saved, fields.name)
+      }, '')
     },
   })
   department.open(stored && { ...stored, name: stored.name || stored.tenDonVi || stored.tenPhongBan })

@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { ask } from '#components/dialog'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { DepartmentAccess } from '#records/rights'
 import { db, doc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
-import { applications, appChoices, failed, mayChange, page, refresh, unitName } from './page'
+import { applications, appChoices, appName, failed, mayChange, page, refresh, unitName } from './page'
 
 let chosen = ''
 const appId = () => chosen || applications[0]!.id
@@ -26,6 +27,14 @@ const allows = (department: string) => turned.get(department) ?? !!stored()?.dep
 
 async function save() {
   const [id, sent, sentAll] = [appId(), turned, allowsAll()]
+  const title = `Không phòng ban nào được dùng ${appName(id)}?`
+  const text = 'Ứng dụng sẽ biến khỏi Trang chủ của mọi người không có vai trò riêng trong đó.'
+  if (
+    !sentAll &&
+    !page.departments.some((one) => allows(one.id)) &&
+    !(await ask({ title, text, yes: 'Lưu', danger: true }))
+  )
+    return
   try {
     await runTransaction(db, async (transaction) => {
       const place = doc(db, 'appPermissions', `${id}_department_access`)
