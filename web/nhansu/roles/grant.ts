@@ -201,11 +201,12 @@ export function openAssign(userId?: string, appOf = '') {
 
   /** What he had without a last day before something was lent to him stays. */
   const ending = () => {
-    const lent = stored.expiryDate ? lasting : [...roles].some((role) => !stored.roles.includes(role)) && stored.roles
-    const staying = lent && lent.filter((role) => roles.has(role)).map((role) => roleName(state.appId, role))
-    return staying && staying.length
-      ? `Giữ lại ${staying.join(', ')} (có từ trước, không thời hạn); vai trò khác`
-      : 'Vai trò'
+    const isMore = [...roles].some((role) => !stored.roles.includes(role))
+    const before = stored.expiryDate ? lasting : isMore ? stored.roles : []
+    const left = before.filter((role) => roles.has(role)).map((role) => roleName(state.appId, role))
+    return left.length && state.day >= today()
+      ? `Sau ngày này còn lại ${left.join(', ')} (có từ trước, không thời hạn). Chọn một ngày đã qua để thu hồi tất cả ngay.`
+      : 'Vai trò tự hết hiệu lực sau ngày này. Chọn một ngày đã qua để thu hồi ngay.'
   }
 
   async function submit() {
@@ -278,7 +279,7 @@ export function openAssign(userId?: string, appOf = '') {
               redraw()
             },
           })}
-          <div class="form-text">${ending()} tự hết hiệu lực sau ngày này. Chọn một ngày đã qua để thu hồi ngay.</div>
+          <div class="form-text">${ending()}</div>
         </div>
       </div>`,
   })
