@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { inBatches } from '#utils/batches'
-import { instantOf } from '#utils/dates'
+import { instantOf, isDay, showDay } from '#utils/dates'
 import {
   collection,
   db,
@@ -22,6 +22,7 @@ import {
 } from '#utils/db'
 import { compareText } from '#utils/text'
 import { reloadList } from '#chatluong/frame/lists'
+import { definitionOf } from '#chatluong/terms/core/indicators'
 import { rightNow } from '#utils/server-clock'
 import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
 import { updateTrashBadge } from './trash-badge'
@@ -69,10 +70,12 @@ export const kinds = () =>
     .sort(compareText)
     .map((value) => ({ value, label: trashLabel(value) }))
 
-/** Records that went together have one label: the numbers of the lot tell them apart. */
+/** Records that went together have one label: the numbers of the lot tell them apart, and test sheets their indicator and day. */
 export function nameInTrash({ label, originalId, originalData }: TrashEntry): string {
-  const { batchPKN, batchNM, grade } = originalData as Record<string, unknown>
-  const marks = [batchPKN && `P.KN ${batchPKN}`, batchNM && `lô ${batchNM}`, grade].filter(
+  const { batchPKN, batchNM, grade, indicator, testDate } = originalData as Record<string, unknown>
+  const tested = definitionOf('SVR', String(indicator)) ?? definitionOf('LATEX', String(indicator))
+  const sheet = tested && isDay(testDate) && `${tested.label} ngày ${showDay(testDate)}`
+  const marks = [batchPKN && `P.KN ${batchPKN}`, batchNM && `lô ${batchNM}`, grade, sheet].filter(
     (mark) => mark && !label.includes(String(mark)),
   )
   return [label || originalId, ...marks].join(' · ')
