@@ -61,8 +61,8 @@ export function withdrawnSince(
 ): string[] {
   const drawnUp =
     history.filter(({ action }) => ['created', 'regen_draft'].includes(action)).at(-1)?.timestamp ?? createdAt
-  const gone = reportsOfDay.flatMap((report) =>
-    report.lotsSnapshot.filter(({ withdrawnAt = '' }) => withdrawnAt > drawnUp),
+  const gone = reportsOfDay.flatMap(({ lotsSnapshot: lots = [] }) =>
+    lots.filter(({ withdrawnAt = '' }) => withdrawnAt > drawnUp),
   )
   return lotsSnapshot.flatMap(({ pkn }) => (gone.some((lot) => lot.pkn === pkn) ? pkn : []))
 }
