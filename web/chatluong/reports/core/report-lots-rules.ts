@@ -57,7 +57,7 @@ export function sealOf(lot: SvrLot): string {
  */
 export function withdrawnSince(
   { createdAt, history, lotsSnapshot }: Pick<QualityReport, 'createdAt' | 'history' | 'lotsSnapshot'>,
-  reportsOfDay: readonly Pick<QualityReport, 'lotsSnapshot'>[],
+  reportsOfDay: readonly Partial<Pick<QualityReport, 'lotsSnapshot'>>[],
 ): string[] {
   const drawnUp =
     history.filter(({ action }) => ['created', 'regen_draft'].includes(action)).at(-1)?.timestamp ?? createdAt
