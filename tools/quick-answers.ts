@@ -5,8 +5,10 @@ import type { Plugin } from 'vite'
 const PATH = 'class BasePath {'
 const BUFFER = '__PRIVATE_IndexedDbRemoteDocumentChangeBuffer'
 const TARGETS = '__PRIVATE_IndexedDbTargetCache'
+const SIZE = '__PRIVATE_dbDocumentSize'
 /** What is replaced, as the SDK calls and writes it. */
 const known = [
+  `function ${SIZE}(`,
   PATH,
   'BasePath.compareSegments(',
   `class ${BUFFER} `,
@@ -40,6 +42,18 @@ const quick = `
       return store.call(this, transaction)
     })
   }
+  // The size only tells when the device's copy is full. To write a map of the garden out for that takes a phone 100 ms: of
+  // what is long some parts stand for all.
+  const weigh = (value) => {
+    if (typeof value !== 'object' || !value) return 2 + (value?.length ?? 4)
+    const parts = Object.entries(value)
+    const step = Math.ceil(parts.length / 50)
+    let size = 2
+    for (let at = 0; at < parts.length; at += step) size += step * (4 + parts[at][0].length + weigh(parts[at][1]))
+    return size
+  }
+  ${SIZE} = (stored) => (stored ? weigh(stored.document ?? stored.unknownDocument ?? stored.noDocument) : 0)
+
   const targets = ${TARGETS}.prototype
   const add = targets.addMatchingKeys
   targets.addMatchingKeys = function (transaction, keys, target) {
