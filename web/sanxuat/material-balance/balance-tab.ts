@@ -1,5 +1,6 @@
 // Raw material beside product: by source, by tank or compartment, for the days that are chosen.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -213,7 +214,7 @@ function tankReport(report: Report) {
     <section class="k-kpis" style="grid-template-columns:repeat(auto-fit,minmax(20rem,1fr))" aria-label="Theo nguồn">
       ${bySource(rows).map((source, at) => sourceCard(source, at, nl, limit))}
     </section>
-    ${tankTable(report)} ${charts(report)}`
+    ${behind(() => tankTable(report))} ${behind(() => charts(report))}`
 }
 
 function body() {
