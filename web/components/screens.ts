@@ -96,14 +96,16 @@ if (globalThis.document) {
   addEventListener('keydown', ({ key }) => /^(Enter|Tab|Escape|Arrow)/.test(key) && drawFound(), true)
 }
 
-/** A phone draws what has changed piece by piece, at least the first of it: before `drawNow()`, where that can wait. */
+const MOST_FRAMES = 10
+/** A phone draws what has changed piece by piece: before `drawNow()`, where that can wait. */
 export async function inPieces() {
   if (!phone.matches) return
   redraw()
-  await new Promise<void>((done) => {
-    afterFrame(done)
-    setTimeout(done, 100) // a page that nobody sees has no frames
-  })
+  for (let frame = 0; planned && frame < MOST_FRAMES; frame++)
+    await new Promise<void>((done) => {
+      afterFrame(done)
+      setTimeout(done, 100) // a page that nobody sees has no frames
+    })
 }
 
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */

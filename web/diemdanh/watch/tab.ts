@@ -1,5 +1,5 @@
 // The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
-import { drawNow } from '#components/screens'
+import { drawNow, inPieces } from '#components/screens'
 import { boardView, renderGuardControl } from '#diemdanh/board/board'
 import { addCard } from '#diemdanh/page'
 import { eventsCard } from '#diemdanh/shifts/events-card'
@@ -37,13 +37,14 @@ function addOthers() {
   addCard('gpsTracking', 60, 'baoCaoCaCard', reportCard)
   addCard('gpsTracking', 70, 'gpsEventsCard', eventsCard)
   addCard('gpsTracking', 80, 'gpsSettings', settingsCard)
-  drawNow()
 }
 
 export async function initGpsTracking() {
   drawNow() // the map needs its box
   await breathe()
   addOthers()
+  await inPieces()
+  drawNow()
   await breathe()
   void _moBaoCaoTuLink()
   await initGpsMap()
