@@ -19,4 +19,11 @@ export function getStatusClass(status?: string) {
 
 const looks: Record<string, string> = { pending: 'warn', issued: 'ok', rejected: 'bad', approved: 'info' }
 /** The same as a badge of the suite: `warn`, `ok`, `bad`, `info` or nothing. */
-export const statusLook = (status?: string) => looks[getStatusClass(status).split('order-status-')[1] ?? ''] ?? ''
+export function statusLook(status = '') {
+  let look = known.get(status)
+  if (look === undefined)
+    known.set(status, (look = looks[getStatusClass(status).split('order-status-')[1] ?? ''] ?? ''))
+  return look
+}
+/** Asked of all orders of ten years, which have a dozen states. */
+const known = new Map<string, string>()

@@ -5,6 +5,7 @@ import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { publish } from '#utils/modules'
+import { breathe } from '#utils/slices'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { allOrders } from '#vpp/orders/steps'
@@ -17,6 +18,7 @@ const more = unroll()
 
 const summary = reading('Lỗi tải tổng hợp', async () => {
   const orders = await allOrders(chosen)
+  await breathe()
   return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders) }
 })
 
