@@ -15,6 +15,7 @@ import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
 import { doiNgayTien, tachDs } from './core/statement'
+import { ganNguoiTheoThe } from './core/vouchers'
 import { B, henLuuBk } from './statements'
 
 /** "ds": a list, shown with commas; "ma": a code in capitals; "nguoi": a payer's name, which lines point to. */
@@ -102,6 +103,7 @@ on<Field>('change', '[data-bk]', (field) => {
       field.focus()
     })
   if (kieu === 'ma') field.value = field.value.trim().toUpperCase()
+  if (/^nguoi\.\d+\.the4$/.test(path!)) return giveLines()
   if (kieu !== 'ngay') return // what was typed is there already
   const day = docNgayGanNhat(field.value)
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
@@ -113,6 +115,13 @@ on<Field>('change', '[data-bk]', (field) => {
   take(path!, day)
 })
 
+/** Lines that a payer's card has paid, and that have no payer yet. */
+function giveLines() {
+  if (!ganNguoiTheoThe(B.bk!)) return
+  henLuuBk()
+  redraw()
+}
+
 /** The lines of a payer go with the name. */
 function rename(path: string, name: string) {
   const statement = B.bk!
@@ -122,6 +131,7 @@ function rename(path: string, name: string) {
     if (statement.nguoi_nhan_gop === before) statement.nguoi_nhan_gop = name
   }
   take(path, name)
+  giveLines()
 }
 
 /** Changes the open statement by a button. */
