@@ -59,6 +59,23 @@ function softwareChange(before: Program[] | undefined, now: Program[] | undefine
   return change.installed.length || change.removed.length || change.updated.length ? change : null
 }
 
+/**
+ * Every computer has programs and a Windows licence: a report without them comes of a query that failed on it, and what was
+ * known stays. Else a cracked computer would be clean, and all its programs removed and installed again.
+ */
+function withKnown(groups: InventoryGroups, before: InventoryGroups = {}): InventoryGroups {
+  const all = { ...groups }
+  if (!groups.software?.programs?.length && before.software) {
+    const { patches = before.software.patches } = groups.software ?? {}
+    all.software = { ...before.software, ...(patches && { patches }) }
+  }
+  if (!groups.license?.windows && before.license) {
+    const { office = before.license.office } = groups.license ?? {}
+    all.license = { ...before.license, ...(office && { office }) }
+  }
+  return all
+}
+
 /** What agents say in a summary; the console's own judgements stand beside it. */
 const REPORTED = [
   'cpu',
@@ -81,7 +98,6 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
     deviceId,
     department = '',
     summary,
-    groups,
     collectedAt = '',
     agentVersion = '',
     windowsHostname = '',
@@ -91,6 +107,7 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
   const known = documents.get<ItDevice>(device)
   const before = documents.get<Inventory>(inventory)
   const { watchlist } = documents.get<ItSettings>(`${IT_CONFIG}/main`) ?? {}
+  const groups = withKnown(report.groups, before?.groups)
   const programs = groups.software?.programs
   const change = before && softwareChange(before.groups?.software?.programs, programs)
   const own = {

@@ -95,6 +95,16 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   expect(documents.list('itamInventory/may-0001/changes').map(({ data }) => data)).toMatchObject([
     { removed: [{ name: 'Gone' }], updated: [{ name: 'Zalo', from: '1', to: '2' }] },
   ])
+  // A query that failed on the computer makes no cracked one clean, and removes no programs.
+  await send(key, [{ name: 'KMSpico' }])
+  const known = () => [
+    documents.get<ItDevice>('itamDevices/may-0001')?.summary?.crackVerdict,
+    documents.list('itamInventory/may-0001/changes').length,
+  ]
+  expect(known()).toEqual(['crack', 2])
+  await send(key, [], { groups: { software: null } })
+  expect(known()).toEqual(['crack', 2])
+
   // Whoever knows the common key reports in no other computer's name once its agent has shown a key of its own.
   const own = { 'x-device-key': 'k'.repeat(40) }
   expect((await send(key, [], {}, { 'x-device-key': 'short' })).status).toBe(400)
