@@ -128,6 +128,16 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       ${walletTrouble('choGan')}`
   }
 
+  /** A card that goes on to somebody else takes nothing along: whoever corrects a wrong holder has to move the litres. */
+  function oLai() {
+    const removed = before.the.filter((code) => !the.includes(code))
+    if (!removed.length) return nothing
+    return html`<div class="alert alert-light border p-2 mt-2 mb-0" role="status">
+      Lượt đã trừ của thẻ ${removed.join(', ')} vẫn ở ví này. Nếu thẻ từng gắn nhầm người: chỉnh tăng ví này, chỉnh giảm
+      ví của người đã đổ.
+    </div>`
+  }
+
   const cardField = (dialog: Dialog) =>
     html`<label class="form-label" for="suaThe">Thẻ đổ nhiên liệu</label>
       <div class="d-grid gap-1 mb-2" id="suaDsThe">
@@ -170,7 +180,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       <datalist id="goiYThe">
         ${goiYThe().map(([code, label]) => html`<option value=${code}>${label}</option>`)}
       </datalist>
-      ${seTru()}`
+      ${seTru()} ${oLai()}`
 
   const history = () => {
     const last = (wallet?.lichSu ?? []).slice(-8).reverse()
