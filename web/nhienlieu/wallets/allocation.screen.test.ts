@@ -48,6 +48,7 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   await allocation.open(an)
   const entries = () =>
     documents.list<LedgerEntry>('nhienLieuSoCai').flatMap(({ data }) => (data.ngay === today() ? data.lit : []))
+  const sent = () => vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
   const said = (words: string) => vi.waitFor(() => expect(text()).toContain(words))
 
   press('#btCap')
@@ -62,7 +63,7 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   press('#btCap')
   await said('Xác nhận cấp 500,5 lít cho An?')
   press('button', 'Hủy')
-  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  await sent()
   expect(entries()).toEqual([])
   type('capLit', '500')
   type('capCanCu', 'Định mức tháng') // as two weeks ago
@@ -70,13 +71,13 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   type('capLit', '400') // the next slip, while this one is sent
   await said('Đã cấp 500,0 L cho An · số dư 500 L')
   expect((document.getElementById('capLit') as HTMLInputElement).value).toBe('400')
-  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  await sent()
 
   type('capCanCu', 'định mức tháng')
   press('#btCap')
   await said('đã cấp 500,0 lít theo căn cứ “định mức tháng”')
   press('button', 'Không cấp')
-  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  await sent()
 
   // A colleague has given it meanwhile, by the same paper.
   documents.set('nhienLieuSoCai/dongNghiep', {
@@ -91,7 +92,7 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   press('#btCap')
   await said('đã cấp 60,0 lít theo căn cứ “Giấy 118”')
   press('button', 'Không cấp')
-  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  await sent()
 
   press('button', 'Chỉnh giảm')
   type('capLit', '530,5')
@@ -100,11 +101,18 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   type('capGhiChu', '  ')
   press('#btCap')
   await said('Điều chỉnh cần ghi lý do.')
-  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  await sent()
   type('capGhiChu', 'Đổ không quẹt thẻ')
   press('#btCap')
   await said('Đã điều chỉnh 10,0 L cho An · số dư 490 L')
   expect(new Set(entries())).toEqual(new Set([500, -10]))
+  await sent()
+  type('capLit', '10')
+  type('capGhiChu', 'Quên quẹt thẻ')
+  press('#btCap')
+  await said('đã điều chỉnh −10')
+  press('button', 'Không điều chỉnh')
+  await sent()
 
   // A card that was typed, and never added by its own button.
   moSuaVi('an')

@@ -16,7 +16,7 @@ import { answered, collection, db, getDocs, query, type QueryConstraint, where }
 import { askBeforeLeaving } from '#utils/leaving'
 import { round, showNumber } from '#utils/numbers'
 import { byText, codeKey } from '#utils/text'
-import { fmtL } from '#nhienlieu/core/format'
+import { coDau, fmtL } from '#nhienlieu/core/format'
 import { newestFirst, vuot } from '#nhienlieu/core/wallets'
 import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
@@ -149,6 +149,17 @@ function givenFor(uid: string, paper: string) {
   )
 }
 
+/** Of two managers who hear of one mistake each corrects it. */
+const corrected = (uid: string, lit: number) =>
+  recent.data?.find(
+    (one) =>
+      one.kieu === 'dieuChinh' &&
+      one.uid === uid &&
+      one.loaiId === loaiId &&
+      one.lit === lit &&
+      one.ngay > addDays(today(), -ONE_ALLOWANCE),
+  )
+
 async function guiCap() {
   const lit = litres()
   const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
@@ -168,15 +179,17 @@ async function guiCap() {
   const signed = kind === 'giam' ? -lit : lit
   const sent = entered()
   if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
-  if (!adjusts && canCu) await recent.load() // a colleague may have given it since
-  const twin = adjusts ? undefined : givenFor(uid, canCu)
+  if (adjusts || canCu) await recent.load() // a colleague may have done it since
+  const twin = adjusts ? corrected(uid, signed) : givenFor(uid, canCu)
   if (
     twin &&
     !(await ask({
-      title: `Cấp thêm cho ${hoTen}?`,
-      text: `Ngày ${showDay(twin.ngay)} đã cấp ${showNumber(twin.lit, 1)} lít theo căn cứ “${canCu}”.`,
-      yes: 'Cấp thêm',
-      no: 'Không cấp',
+      title: `${adjusts ? 'Điều chỉnh' : 'Cấp'} thêm cho ${hoTen}?`,
+      text: adjusts
+        ? `Ngày ${showDay(twin.ngay)} ${twin.nguoiLap ?? ''} đã điều chỉnh ${coDau(twin.lit)} lít: “${twin.ghiChu ?? ''}”.`
+        : `Ngày ${showDay(twin.ngay)} đã cấp ${showNumber(twin.lit, 1)} lít theo căn cứ “${canCu}”.`,
+      yes: adjusts ? 'Điều chỉnh thêm' : 'Cấp thêm',
+      no: adjusts ? 'Không điều chỉnh' : 'Không cấp',
     }))
   )
     return
