@@ -51,12 +51,16 @@ export async function moSuaDanhMuc() {
     const form = { nhom: rows.map(groupIn).filter(({ ten }) => ten), xe: vehicles }
     const { name, username } = modules.currentUser!
     const nguoiSua = name || username || ''
+    const check = (groups: readonly CustomerGroup[], was: CatalogAdditions) => {
+      const shared = customerOfTwo(groups)
+      if (shared && !customerOfTwo(was.nhom)) throw new Error(`khách hàng “${shared}” đang ở hai nhóm.`)
+    }
     try {
+      check(form.nhom, before) // merging says already whose words are saved
       page.boSung = await runTransaction(db, async (transaction) => {
         const stored = ((await transaction.get(place())).data() as CatalogAdditions | undefined) ?? {}
         const next = { ...mergedCatalogue({ shown: before, mine: form, stored }), nguoiSua }
-        const shared = customerOfTwo(next.nhom)
-        if (shared && !customerOfTwo(stored.nhom)) throw new Error(`khách hàng “${shared}” đang ở hai nhóm.`)
+        check(next.nhom, stored)
         transaction.set(place(), { ...next, capNhat: serverTimestamp() })
         return next
       })
