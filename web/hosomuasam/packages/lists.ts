@@ -22,7 +22,11 @@ function changedAt(pack: Row) {
   if (at === undefined) changed.set(pack, (at = instantOf(pack.sua_luc)?.getTime() ?? 0))
   return at
 }
-export const lastChangedFirst = (packs: readonly Row[]): Row[] => [...packs].sort((a, b) => changedAt(b) - changedAt(a))
+export const lastChangedFirst = (packs: readonly Row[]): Row[] =>
+  packs
+    .map((pack) => ({ pack, at: changedAt(pack) }))
+    .sort((a, b) => b.at - a.at)
+    .map(({ pack }) => pack)
 
 /** One package without a part of its own would stop the page for everybody. */
 const whole = new WeakSet<Row>()
@@ -59,7 +63,12 @@ export async function taiDsGoi() {
     const all: Row[] = []
     await readInPieces<Goi>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
       await whenIdle(200)
-      all.push(...(await mapInSlices(piece, ({ id, data }) => completed({ ...data, id }))))
+      const found = await mapInSlices(piece, ({ id, data }) => {
+        const pack = completed({ ...data, id })
+        changedAt(pack) // here it holds nobody up
+        return pack
+      })
+      all.push(...found)
     })
     const known = new Set(S.dsGoi)
     const changedMeanwhile = await newest()

@@ -8,6 +8,7 @@ import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } 
 import { CatalogCache } from '#utils/catalog-cache'
 import { answered, collection, db, getDocs } from '#utils/db'
 import { modules } from '#utils/modules'
+import { breathe } from '#utils/slices'
 
 let reading: Promise<typeof S.nhanSu> | undefined
 
@@ -39,8 +40,11 @@ async function read() {
     orNone(CatalogCache.list<Department>(db, DEPARTMENTS)),
   ])
   S.phongBan = dsPhongBan(departments)
+  await breathe() // a weak phone needs a while for each step
   S.nhanSu = dsNhanSu(people, positions)
+  await breathe()
   suggest()
+  await breathe()
   return S.nhanSu
 }
 

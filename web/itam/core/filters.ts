@@ -90,17 +90,18 @@ export const shownDevices = <Device extends ItDevice>(
         (!status || !!statuses[status]?.test(device, volume)) &&
         (!age || age.test(machineAge(device))) &&
         (!cfg || configInfo(device).tier === cfg.tier) &&
-        matches(
-          q,
-          displayName,
-          windowsHostname,
-          department,
-          label(device),
-          location,
-          summary?.cpu,
-          osNameOf(summary),
-          summary?.loggedInUsers?.join(' '),
-        )
+        (!q.trim() || // the names of all departments are looked up only for a search
+          matches(
+            q,
+            displayName,
+            windowsHostname,
+            department,
+            label(device),
+            location,
+            summary?.cpu,
+            osNameOf(summary),
+            summary?.loggedInUsers?.join(' '),
+          ))
       )
     })
     .sort(byText(({ displayName, windowsHostname }) => displayName || windowsHostname))
