@@ -1,5 +1,6 @@
 import { signInWithEmailAndPassword } from 'firebase/auth'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { rightsIn } from '#backend/rules/kept-rights'
 import { withBackend } from '#backend/testing'
 import type { Personnel } from '#records/personnel'
 import { auth } from '#utils/backend'
@@ -95,6 +96,20 @@ test('of several positions one is the primary one', async () => {
   expect((await NhansuServices.loadEmployeePositions('a')).map(({ id }) => id).sort()).toEqual(
     [added, 'old', 'older'].sort(),
   )
+})
+
+test('a position that an older record names beside the main one can be ended, and its rights with it', async () => {
+  const held = (positionId: string, isPrimary = false) => ({ isPrimary, departmentId: 'kt', positionId })
+  const assignments = [held('nv', true), held('tp'), held('cv')]
+  const backend = await withBackend({
+    'categoryPositions/tp': { name: 'Trưởng phòng', level: 3 },
+    'categoryPersonnel/a': { status: 'active', department: 'kt', position: 'nv', assignments },
+  })
+  expect(rightsIn(backend.store, 'a').has('rank.3')).toBe(true)
+  const [head] = await NhansuServices.loadOlderPositions('a')
+  await NhansuServices.deleteOlderPosition('a', head!)
+  expect(backend.documents.get('categoryPersonnel/a')!.assignments).toEqual([held('nv', true), held('cv')])
+  expect(rightsIn(backend.store, 'a').has('rank.3')).toBe(false)
 })
 
 test('who has the role keeps people within reach, and gives nobody more rights', async () => {

@@ -13,6 +13,7 @@ import {
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { COL, type ManagerMap } from '#records/garden'
 import {
+  type Assignment,
   EMPLOYEE_POSITIONS,
   type EmployeePosition,
   type Personnel,
@@ -52,6 +53,7 @@ import { createAccount } from '#utils/new-account'
 import { builtInFactories, SHORTEST_PASSWORD } from './constants'
 import {
   assignmentsOf,
+  besideMain,
   byName,
   type DepartmentRow,
   employeeOf,
@@ -311,6 +313,21 @@ export const NhansuServices = {
 
   async loadEmployeePositions(id: string): Promise<Row<EmployeePosition>[]> {
     return (await heldBy(id, getDocs)).map((one) => ({ ...(one.data() as EmployeePosition), id: one.id }))
+  },
+  /** Those that stand in the person's own record, from former days. */
+  async loadOlderPositions(id: string) {
+    const person = (await getDoc(doc(db, PERSONNEL, id))).data() as Personnel | undefined
+    return besideMain(person?.assignments ?? [])
+  },
+  async deleteOlderPosition(id: string, { departmentId, positionId }: Assignment) {
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, PERSONNEL, id)
+      const { assignments = [] } = ((await transaction.get(place)).data() ?? {}) as Personnel
+      const ended = besideMain(assignments).filter(
+        (one) => one.departmentId === departmentId && one.positionId === positionId,
+      )
+      transaction.update(place, { assignments: assignments.filter((one) => !ended.includes(one)), ...stamp() })
+    })
   },
   /** A primary one takes the place of the former. */
   async addEmployeePosition(fields: EmployeePosition) {

@@ -101,6 +101,15 @@ export function misplaced({ cccd, bankAccount }: Private): Private {
   return { ...(cccd && { cccd }), ...(filled && { bankAccount }) }
 }
 
+/** Positions beside the main one, as older records name them: they count like all others. */
+export function besideMain(assignments: readonly Assignment[]) {
+  const first = Math.max(
+    0,
+    assignments.findIndex(({ isPrimary }) => isPrimary),
+  )
+  return assignments.filter(({ isPrimary }, at) => !isPrimary && at !== first)
+}
+
 /**
  * The main department and position once more, as the rights read them; positions held beside them stay.
  * `names`: of a department and a position, by their ids.
@@ -116,10 +125,6 @@ export function assignmentsOf(
     positionId: position,
     positionName: names.position(position),
   }
-  const first = Math.max(
-    0,
-    assignments.findIndex(({ isPrimary }) => isPrimary),
-  )
-  const others = assignments.filter(({ isPrimary }, at) => !isPrimary && at !== first)
+  const others = besideMain(assignments)
   return { assignments: department || position ? [main, ...others] : others, positionId: position }
 }

@@ -10,7 +10,7 @@ import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import type { EmployeePosition } from '#records/personnel'
+import type { Assignment, EmployeePosition } from '#records/personnel'
 import { confirmDialog, departmentChoices, failed } from './shared'
 
 const kinds = [
@@ -23,13 +23,17 @@ const last = { type: 'concurrent', day: '' }
 
 export function openMultiPosition(id: string) {
   let entries: Row<EmployeePosition>[] | undefined
+  let older: Assignment[] = []
   let broken = false
   let adding = false
 
   const load = async () => {
     broken = false
     try {
-      entries = await NhansuServices.loadEmployeePositions(id)
+      ;[entries, older] = await Promise.all([
+        NhansuServices.loadEmployeePositions(id),
+        NhansuServices.loadOlderPositions(id),
+      ])
     } catch (error) {
       console.error('[personnel]', error)
       broken = true
@@ -107,40 +111,28 @@ export function openMultiPosition(id: string) {
       </div>
     </fieldset>`
 
-  const row = ({
-    id: entry,
-    positionName,
-    positionId,
-    departmentName,
-    departmentId,
-    isPrimary,
-  }: Row<EmployeePosition>) =>
+  const button = (title: string, icon: string, run: () => unknown, look = '') =>
+    html`<button type="button" class="btn btn-link ${look}" title=${title} @click=${run}>${icon}</button>`
+  const end = (work: () => Promise<unknown>) => () => confirmDialog('Xóa chức vụ này?', () => change(work, 'Đã xóa'))
+
+  const row = (
+    { positionName, positionId = '', departmentName, departmentId = '', isPrimary }: Partial<Assignment>,
+    ended: () => Promise<unknown>,
+    entry?: string,
+  ) =>
     html`<li class="list-group-item d-flex align-items-center">
       <span class="flex-fill">
-        <b>${positionName || positionId}</b>${isPrimary ? ' ⭐' : nothing}
+        <b>${positionName || NhansuState.posName(positionId) || positionId}</b>${isPrimary ? ' ⭐' : nothing}
         <span class="d-block text-secondary">${departmentName || NhansuState.deptName(departmentId)}</span>
       </span>
       ${
-        isPrimary
+        isPrimary || !entry
           ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-link"
-              title="Đặt chính"
-              @click=${() => change(() => NhansuServices.setPrimaryEmployeePosition(id, entry), 'Đã đặt chính')}
-            >
-              ⭐
-            </button>`
+          : button('Đặt chính', '⭐', () =>
+              change(() => NhansuServices.setPrimaryEmployeePosition(id, entry), 'Đã đặt chính'),
+            )
       }
-      <button
-        type="button"
-        class="btn btn-link text-danger"
-        title="Xóa"
-        @click=${() =>
-          confirmDialog('Xóa chức vụ này?', () => change(() => NhansuServices.deleteEmployeePosition(entry), 'Đã xóa'))}
-      >
-        🗑️
-      </button>
+      ${button('Xóa', '🗑️', end(ended), 'text-danger')}
     </li>`
 
   const { element } = openDialog({
@@ -153,9 +145,14 @@ export function openMultiPosition(id: string) {
             ? failure('Không tải được chức vụ kiêm nhiệm.', 'Kiểm tra mạng rồi thử lại.', () => void load())
             : !entries
               ? skeleton()
-              : entries.length
+              : entries.length || older.length
                 ? html`<ul class="list-group">
-                    ${repeat(entries, (one) => one.id, row)}
+                    ${repeat(
+                      entries,
+                      (one) => one.id,
+                      (one) => row(one, () => NhansuServices.deleteEmployeePosition(one.id), one.id),
+                    )}
+                    ${older.map((one) => row(one, () => NhansuServices.deleteOlderPosition(id, one)))}
                   </ul>`
                 : empty('Chưa có chức vụ kiêm nhiệm')
         }
