@@ -16,13 +16,23 @@ const GROUP = new RegExp(String.raw`(^|[^\p{L}\p{M}])([tT][ổỔ])${END}(?:${SU
 /** Supervision, leaders, organisation, deputies, guards, mechanics … are no production groups, however they are written. */
 const OTHER = /^\s*(?:giám|trưởng|chức|hợp|phó|viên|bảo\s*vệ|kỹ|kiểm|kho|lái|xe|cơ|vận)/iu
 
+const shown = new Map<string, string>()
+const MOST = 500
 /** The stored name of a production group as it is shown: "Tổ SX 4_Quenby" → "Điểm tiếp nhận 4_Quenby". */
 export function tenDiemTN(stored: unknown): string {
-  return String(stored ?? '').replace(GROUP, (found, before: string, word: string, at: number, text: string) => {
+  const text = String(stored ?? '')
+  const known = shown.get(text)
+  if (known !== undefined) return known
+  if (shown.size > MOST) shown.clear() // lists ask for the same few at each row; longer texts hold some, too
+  const name = worded(text)
+  shown.set(text, name)
+  return name
+}
+const worded = (stored: string) =>
+  stored.replace(GROUP, (found, before: string, word: string, at: number, text: string) => {
     if (OTHER.test(text.slice(at + found.length))) return found
     const capital = word.startsWith('T') || (at === 0 && !before)
     return before + (capital ? NHAN_DTN.don : NHAN_DTN.donThuong)
   })
-}
 
 publish({ tenDiemTN, NHAN_DTN })

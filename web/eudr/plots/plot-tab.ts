@@ -1,5 +1,6 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
@@ -282,7 +283,7 @@ export const view = () => {
   return html`${figures(!!plots)} ${filterBar(plots ?? [])}
     <div class="row g-3">
       <div class="col-lg-5" style="height:max(24rem, calc(100vh - 25rem))">${mapBox()}</div>
-      <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${table(plots)}</div>
+      <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${behind(() => table(plots))}</div>
     </div>
     ${plots ? garden(plots) : nothing}`
 }

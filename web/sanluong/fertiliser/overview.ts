@@ -1,6 +1,7 @@
 // Above the list of plans: areas that may be fertilised and their cost, the budget of immature gardens, and how the teams'
 // quantities compare with what the company gives them.
 import { html, nothing } from 'lit-html'
+import { inParts } from '#components/behind'
 import type { ApprovedArea } from './calculations'
 import { _donGia, canDoi, chinhThuc, chiPhi, dtBon, duyetDT, groupOf, some } from './calculations'
 import { TEN } from './constants'
@@ -88,7 +89,7 @@ export function _htmlTongThe(teams: readonly string[]) {
             </tr>
           </thead>
           <tbody>
-            ${rows}
+            ${inParts(rows, (some) => some, 6)}
           </tbody>
         </table>
       </div>

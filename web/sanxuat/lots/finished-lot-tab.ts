@@ -1,5 +1,6 @@
 // The finished-lot book: what the factory's store holds, what of it has left, and the bin.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { paper } from '#components/paper'
@@ -277,7 +278,7 @@ export function view() {
         )
       : nothing
   }
-  ${list(book.trash ? deletedLots() : all)}`
+  ${behind(() => list(book.trash ? deletedLots() : all))}`
 }
 
 export const open = () => TabFinishedLots.loadFinishedLots({ tuDem: true })

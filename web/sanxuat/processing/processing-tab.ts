@@ -1,5 +1,6 @@
 // Processing: from the tanks of the day through batches and line records to the dryers.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
@@ -292,7 +293,7 @@ export const view = () =>
       ${tankGrid()}
       <div id="coagAccumulationCard"></div>
       <div id="stepDashboard" class="step-dashboard mb-3"></div>
-      ${batchList()}
+      ${behind(batchList)}
     </section>
     <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>
     ${updateBanner(lists.batches, lists.records, lists.batchSheets)}`

@@ -39,7 +39,7 @@ export const view = () =>
 function panels() {
   return unsearched(() => {
     const teams = shown.doi ? [shown.doi] : plannedTeams()
-    return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${behind(() => _htmlCanDoi(teams))}`
+    return html`${_htmlDuyet(teams)} ${behind(() => _htmlTongThe(teams))} ${behind(() => _htmlCanDoi(teams))}`
   })
 }
 
