@@ -55,6 +55,8 @@ export async function openSheetEditor(context: SheetContext) {
   if (!autoSaveCallback) void proposeFromRecords(record)
   let book: Workbook | undefined
   let problem = ''
+  /** That the workbook was exchanged while it was filled in. */
+  let told = false
   let sheet = 0
   let first = 1
   let at: Cell | undefined
@@ -81,6 +83,11 @@ export async function openSheetEditor(context: SheetContext) {
         if (autoSaveCallback) return autoSaveCallback(file)
         if (!parent) throw new Error('Tài liệu không tồn tại')
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
+        const now = getDocAttachments(docOf(docId)).find(({ id }) => id === attachmentId)
+        if (path && !told && now?.filePath !== path) {
+          told = true
+          throw new Error('Biểu mẫu này vừa được soát xét. Mở lại để điền mẫu mới, hoặc lưu lần nữa theo mẫu cũ.')
+        }
         const sent = await storeRecord({ doc: parent, file, ...record })
         showToast(sent ? 'Đã lưu hồ sơ' : `Đã lưu hồ sơ — trên máy này, sẽ gửi ${whenSent()}`, 'success')
       },

@@ -52,6 +52,38 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   expect([byId('recordOnlineFields'), !!byId('recModeUploadBox')]).toEqual([null, true])
 })
 
+test('a form that is revised while somebody fills it in is not saved as it was', async () => {
+  const old: Annex = {
+    id: 'b',
+    code: 'BM-09',
+    name: 'Nhiệt độ',
+    recordCycle: 'monthly',
+    formSchema: [
+      { name: 'do', type: 'number' },
+      { name: 'kq', computed: true, formula: 'do <= 27' },
+    ],
+  }
+  const at = allDocs.push({ id: 'e', docCode: 'TT-02', title: 'Đo', status: 'active', attachments: [old] }) - 1
+  openRecordModalForAttachment('e', 'b')
+  drawNow()
+  await expect.poll(() => byId('recordPeriod')!.value).toMatch(/-\d\d$/)
+  const degrees = field('fld_do')!
+  degrees.value = '26,5'
+  degrees.dispatchEvent(new Event('input', { bubbles: true }))
+  drawNow()
+  expect(field('fld_kq')!.value).toBe('Đạt')
+  const revised: Annex['formSchema'] = [
+    { name: 'do', type: 'number' },
+    { name: 'kq', computed: true, formula: 'do <= 25' },
+  ]
+  allDocs[at] = { ...allDocs[at]!, attachments: [{ ...old, recordCycle: 'quarterly', formSchema: revised }] }
+  field('fld_do')!.closest('dialog, .modal')!.querySelector<HTMLElement>('.modal-footer .btn-primary')!.click()
+  await expect.poll(() => field('fld_kq')!.value).toBe('Không đạt')
+  expect(field('fld_do')!.value).toBe('26,5')
+  await expect.poll(() => byId('recordPeriod')!.value).toMatch(/-Q\d$/)
+  expect(document.body.textContent).toContain('vừa được soát xét')
+})
+
 test('a time of keeping that cannot be read is said there, until a day is chosen', async () => {
   openRecordModal()
   drawNow()

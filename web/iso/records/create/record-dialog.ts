@@ -16,14 +16,15 @@ import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments, getDocStandards, isForAll } from '#iso/names'
 import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
-import { periodChoice } from '#iso/records/core/cycles'
-import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-data'
+import { isCycle, periodChoice, rcPeriodEnd } from '#iso/records/core/cycles'
+import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
 import { RECORD_HELD } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
 import { whenSent } from '#utils/line'
+import { saySame } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { byText } from '#utils/text'
@@ -45,7 +46,9 @@ interface Draft {
   isConfidential: boolean
   mode: 'online' | 'upload'
   file?: File
-  /** The annex's form as it was when the annex was chosen. */
+  /** The annex that a revision has taken out: who saves once more means it. */
+  dropped?: string
+  /** The annex's form as it was when the annex was chosen, or what was typed went into a revised one. */
   form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
 }
 
@@ -302,8 +305,46 @@ function refuse(why: string) {
   return false
 }
 
+/**
+ * The document may be revised while somebody fills in its form, or before he comes back to what this device has kept. Answers
+ * what he has to look at again: what he typed goes on in the form that is in force.
+ */
+function followRevision(draft: Draft) {
+  const { annex, form, period } = draft
+  const id = annex?.id ?? form?.id.replace('att:', '')
+  if (!id) return ''
+  const now = getDocAttachments(docOf(draft.docId)).find((one) => one.id === id)
+  const fields = now?.formSchema ?? []
+  const isOnline = !!form && draft.mode === 'online'
+  if (!now || (isOnline && !fields.length)) {
+    if (draft.dropped === id) return ''
+    draft.dropped = id
+    return 'Mẫu này vừa được bỏ khỏi tài liệu. Chọn mẫu khác, hoặc lưu lần nữa để giữ hồ sơ theo mẫu cũ.'
+  }
+  draft.annex = now
+  const isOther = !saySame({ fields }, { fields: form?.fields ?? [] })
+  if (isOther) {
+    draft.form = fields.length ? formOf(now, fields) : undefined
+    if (draft.form && form) draft.form.values = intoRevised(form.fields, fields, form.values)
+    if (draft.form) fmRecalcAll(fields, draft.form.values)
+  }
+  const isPast = isCycle(now.recordCycle) && !!period && !rcPeriodEnd(now.recordCycle, period)
+  if (isPast) {
+    draft.period = ''
+    void proposeFromRecords(draft)
+  }
+  return isPast || (isOther && isOnline)
+    ? `Biểu mẫu ${now.code} vừa được soát xét. Số liệu đã nhập được chuyển sang mẫu mới: kiểm tra lại, nhập ô còn trống, rồi lưu.`
+    : ''
+}
+
 /** False while something is missing. */
 async function save(draft: Draft) {
+  const revised = followRevision(draft)
+  if (revised) {
+    redraw()
+    return refuse(revised)
+  }
   const { mode, form, file, annex, docId } = draft
   const empty = !docId ? 'recordDocId' : !draft.code.trim() ? 'recordCode' : !draft.title.trim() && 'recordTitle'
   if (empty) {
