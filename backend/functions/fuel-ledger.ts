@@ -21,6 +21,9 @@ import { newestFirst } from '#nhienlieu/core/wallets'
 import { instantOf, monthOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 
+/** Of a nozzle that was not mapped. Once its fills have their fuel, no empty column of wallets reminds of it. */
+const UNCLEAR = '0'
+
 /** Balances are kept to the millilitre, so that their sum is that of the entries. */
 export const litres = (value: number) => round(value, 3)
 
@@ -103,6 +106,7 @@ export function post(documents: Admin, uid: string, wallet: FuelWallet, movement
     const locked = kieu === 'do' && khoa && { theKhoa: true }
     return { ...movement, uid, hoTen, maNV, lit, thang, soDuSau: 0, vuotHanMuc: false, ...locked }
   })
+  if (!balances[UNCLEAR]) delete balances[UNCLEAR]
   const moved = stamp(documents, uid, fresh, balances, hanMucVi(wallet, settings))
   const entries = fresh.map(({ id, ...data }): Operation => ({ set: `${FUEL_LEDGER}/${id}`, data, version: null }))
   const changed: FuelWallet = { ...wallet, soDu: balances, ky }

@@ -115,6 +115,19 @@ test('over a month all entries are all balances, and what the pumps gave is char
   await expect(syncStation(backend)).rejects.toThrow('mất mạng')
   expect(books(backend)).toEqual(switched)
   expect(backend.documents.get('nhienLieuMeta/tomTat')).toMatchObject({ ketNoi: { ok: false, nguon: 'ips' } })
+
+  // The other nozzles are mapped ten days later: all that was drawn from them since gets its fuel.
+  backend.documents.delete('appConfig/tramBomThu')
+  at(addDays(FIRST, 40), '08:00')
+  await syncStation(backend)
+  const unclear = () => backend.documents.list<FuelWallet>('nhienLieuVi').filter(({ data }) => data.soDu?.['0']).length
+  expect(unclear()).toBeGreaterThan(0)
+  at(addDays(FIRST, 40), '09:00')
+  const voi = Object.fromEntries([1, 2, 3, 4].map((cot) => [cot, { loaiId: 1, ten: 'DO' }]))
+  backend.documents.update('nhienLieuDanhMuc/ips', { voi, capNhat: new Date() })
+  await syncStation(backend)
+  expect(unclear()).toBe(0)
+  check()
 })
 
 test('fills since the first day are charged, whenever it is set, and also those that a stop left behind', async () => {

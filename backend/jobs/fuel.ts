@@ -26,7 +26,7 @@ import {
   type Totals,
 } from '#records/fuel'
 import { PERSONNEL } from '#records/personnel'
-import { addDays, dayOf, today } from '#utils/dates'
+import { addDays, dayOf, instantOf, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { every, hourly, onWrite } from './index'
 
@@ -152,8 +152,13 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   // since a new first day, and those that a stop kept from being charged.
   const behind = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
   const again = last && addDays(last < to ? last : to, 1 - AGAIN)
-  const first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
   const source = () => documents.get<SourceSettings>(`${FUEL_CATALOGS}/ips`) ?? {}
+  // Fills whose fuel nobody knew get it once the nozzles are mapped, or the figures come from where it is known.
+  const isNew = [source().capNhat, source().doiNguonLuc].some(
+    (time) => (instantOf(time) ?? 0) > (instantOf(before?.capNhat) ?? 0),
+  )
+  const unclear = (isNew && before?.chuaRo) || again
+  const first = from ?? (again ? [again, behind || again, unclear].sort()[0]! : addDays(to, 1 - FIRST))
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
   try {
@@ -197,6 +202,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     const luc = `${ngay} ${g}`
     if (luc >= (cotBom[cot]?.luc ?? '')) cotBom[cot] = { loai: loaiTen, loaiId, the, luc, lit }
   }
+  const chuaRo = (before?.chuaRo ?? first) < first ? before!.chuaRo : fills.find(({ loaiId }) => !loaiId)?.ngay
   const summary: StationSummary = {
     capNhat: new Date(),
     ketNoi: { ok: true, luc: new Date(), nguon, loi: '' },
@@ -207,6 +213,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     tonKho: figures.tonKho,
     kho: stock(figures.phieu),
     ...(charged && { daTru: charged }),
+    ...(chuaRo && { chuaRo }),
   }
   documents.commit([
     ...days.map((day) => ({ set: `${FUEL_DAYS}/${day.date}`, data: day })),

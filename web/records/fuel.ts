@@ -244,6 +244,8 @@ export interface StationSummary {
   tonKho?: { NhienLieu?: number; TonKho?: number }[]
   /** Fills of the days `tu` (as the settings had it) to `den` are charged, or wait for a holder. */
   daTru?: { tu: string; den: string }
+  /** The first day with fills of an unknown fuel: their nozzles were not mapped. */
+  chuaRo?: string
   kho?: { tonTheoLoai?: { ten?: string; ton?: number; nhap?: number; xuat?: number }[]; ledger?: StockVoucher[] }
 }
 
