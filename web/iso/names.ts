@@ -5,6 +5,8 @@ import { inVain } from '#records/personnel'
 import { STANDARDS, TYPE_LEVEL } from './constants'
 import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, personOf } from './page'
+import { reckoned } from '#utils/reckoned'
+import { byText } from '#utils/text'
 
 export { _cleanPersonName, personLabel } from './core/person-name'
 
@@ -29,6 +31,12 @@ export function getDeptName(id: string | null | undefined): string {
 }
 
 export const getActiveDocs = () => allDocs.filter(({ status }) => status === 'active')
+/** All documents in the order of their codes: to compare thousands of them takes a phone a tenth of a second. */
+export const docsByCode = reckoned(
+  [allDocs],
+  () => [],
+  () => [...allDocs].sort(byText(({ docCode }) => docCode)),
+)
 export const getDocLevel = ({ level, type = '' }: Pick<IsoDocument, 'level' | 'type'>) => level || TYPE_LEVEL[type] || 0
 /** Empty for a record without any: its document tells. */
 export const getDocStandards = ({ standards, standard }: Pick<IsoDocument, 'standards' | 'standard'>) =>

@@ -259,16 +259,13 @@ export function view() {
   if (failed.has('docs') && !allDocs.length) return lostLists()
   if (!loaded.has('docs') && !allDocs.length) return skeleton()
   return html`<div class="d-grid gap-3">
-    ${lostLists()} ${counters()}
-    ${card(
-      '🗂️ Hồ sơ mới nhất',
-      report('📥 Kế hoạch thanh lý 6 tháng', exportDispositionSchedule),
-      html`${newestRecords()}`,
-    )}
+    ${lostLists()} ${counters()} ${behind(newestCard)}
     ${behind(() => card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap'))}
     ${behind(renderMgmtReviewPanel)} ${behind(clauses)}
   </div>`
 }
+const newestCard = () =>
+  card('🗂️ Hồ sơ mới nhất', report('📥 Kế hoạch thanh lý 6 tháng', exportDispositionSchedule), html`${newestRecords()}`)
 const clauses = () =>
   card(
     '🧭 Mức phủ điều khoản ISO 9001',

@@ -29,29 +29,34 @@ import { showDay, today } from '#utils/dates'
 import type { PlainSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
-import { reckoned } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/reckoned'
 import { byText } from '#utils/text'
-import { type FigureGroup, _mrRows, GROUPS, reviewFigures, type ReviewFigures } from './core/figures'
+import {
+  _mrRows,
+  countReview,
+  type FigureGroup,
+  GROUPS,
+  reviewFigures,
+  type ReviewFigures,
+  type ReviewSources,
+} from './core/figures'
 import { mayReport, saveReport } from './exports'
 
 const thisYear = () => +today().slice(0, 4)
 const shown = { year: thisYear() }
 keepPresent(shown, 'year', thisYear, { read: redraw })
 
-function computeMgmtReviewStats(year: string | number): ReviewFigures {
+function sources(): ReviewSources {
   const shareOf = allShares()
-  return reviewFigures(
-    year,
-    {
-      docs: allDocs,
-      plans: allAuditPlans,
-      ncrs: allNCRs,
-      records: allRecords,
-      readPercent: (doc) => shareOf(doc)?.percent ?? null,
-    },
-    today(),
-  )
+  return {
+    docs: allDocs,
+    plans: allAuditPlans,
+    ncrs: allNCRs,
+    records: allRecords,
+    readPercent: (doc) => shareOf(doc)?.percent ?? null,
+  }
 }
+const computeMgmtReviewStats = (year: string | number) => reviewFigures(year, sources(), today())
 
 // ---- the panel
 
@@ -86,15 +91,16 @@ const LATE = [
   'recExpired',
 ]
 
-function groupView(group: FigureGroup, figures: ReviewFigures) {
+/** Without figures while they are being counted. */
+function groupView(group: FigureGroup, figures?: ReviewFigures) {
   const { title, note } = group
   const all = [...group.figures, ...(FURTHER[title] ?? [])].map(([label, name]): Tile => {
-    const value = figures[name]
+    const value = figures?.[name]
     const [text, unit] = name === 'readAvg' ? ['Tỷ lệ đã đọc trung bình', '%'] : [label, undefined]
     const colour = !value ? 'var(--k-idle)' : LATE.includes(name) ? 'var(--k-bad)' : 'var(--k-info)'
     return { label: text, value, unit, colour }
   })
-  const read = COUNTED[title]!.every((name) => loaded.has(name))
+  const read = !!figures && COUNTED[title]!.every((name) => loaded.has(name))
   return html`<div class="d-grid gap-2">
     <h3 class="h6 m-0">${title} <small class="text-secondary fw-normal">${CLAUSES[title]}</small></h3>
     ${read && note(figures) ? html`<div class="alert alert-warning py-2 m-0">⚠️ ${note(figures)}</div>` : nothing}
@@ -102,14 +108,16 @@ function groupView(group: FigureGroup, figures: ReviewFigures) {
   </div>`
 }
 
-const ofYear = reckoned(
+const ofYear = reckonedInTurns(
   [allDocs, allAuditPlans, allNCRs, allRecords, allReadAcks, allPersonnel],
   () => [shown.year, today(), readAcks.full],
-  () => computeMgmtReviewStats(shown.year),
+  () => countReview(shown.year, sources(), today()),
+  redraw,
 )
 
 export function renderMgmtReviewPanel() {
-  const figures = ofYear()
+  const latest = ofYear()
+  const figures = latest?.year === String(shown.year) ? latest : undefined // those of the year before stay until then
   const turn = (by: number) => () => {
     shown.year += by
     redraw()

@@ -1,6 +1,6 @@
 // Which documents in force the registry shows: by level, standard, department and search.
 import { typed } from '#components/screens'
-import { getActiveDocs, getDocAttachments, getDocLevel, getDocStandards, isForAll } from '#iso/names'
+import { docsByCode, getDocAttachments, getDocLevel, getDocStandards, isForAll } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
@@ -41,7 +41,7 @@ export function isShown(doc: IsoDocument, { search, standard, department, level 
 
 export function getFilteredActiveDocs(): IsoDocument[] {
   const choice = chosen()
-  return getActiveDocs().filter((doc) => isShown(doc, choice))
+  return docsByCode().filter((doc) => doc.status === 'active' && isShown(doc, choice))
 }
 
 publish({ getFilteredActiveDocs })

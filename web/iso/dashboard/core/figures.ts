@@ -23,30 +23,37 @@ const _yearOf = (value: StoredDate) =>
 
 const count = <Row>(rows: readonly Row[], test: (row: Row) => unknown) => rows.filter(test).length
 
-export function reviewFigures(wanted: string | number, sources: ReviewSources, day: string) {
+/** So many rows are looked at before the page may answer the person's hand. */
+const STEP = 50
+
+/** The figures step by step. */
+export function* countReview(wanted: string | number, sources: ReviewSources, day: string) {
   const { docs, ncrs, records, readPercent } = sources
   const year = String(wanted)
   const within = (value: StoredDate) => _yearOf(value) === year
   const active = docs.filter(({ status }) => status === 'active')
-  const read = active.map(readPercent).filter((share) => share !== null)
-  const plans = sources.plans.filter(({ plannedDate }) => String(plannedDate ?? '').startsWith(year))
-  const answers = plans.flatMap(({ checklist = [] }) => checklist)
-  const answered = (result: Result) => count(answers, ({ status }) => status === result)
-  const open = openNcrs(ncrs)
-  const states = new Map<string, number>()
-  const now = rightNow()
-  for (const record of records) {
-    const state = _recordStatus(record, now)
-    states.set(state, (states.get(state) ?? 0) + 1)
+  const read: number[] = []
+  let docReviewOverdue = 0
+  for (const [at, doc] of active.entries()) {
+    if (at % STEP === 0) yield
+    const share = readPercent(doc)
+    if (share !== null) read.push(share)
+    if ((reviewDaysLeft(doc, day) ?? 0) < 0) docReviewOverdue++
   }
-  return {
-    year,
+  yield
+  const documents = {
     docActive: active.length,
     docIssuedYear: count(active, ({ effectiveDate }) => within(effectiveDate)),
     docInWorkflow: count(docs, ({ status = '' }) => ['draft', 'review', 'approved', 'rejected'].includes(status)),
-    docReviewOverdue: count(active, (doc) => (reviewDaysLeft(doc, day) ?? 0) < 0),
+    docReviewOverdue,
     docNoOwner: count(active, ({ owner }) => !owner),
     readAvg: read.length ? Math.round(read.reduce((sum, share) => sum + share, 0) / read.length) : null,
+  }
+  yield
+  const plans = sources.plans.filter(({ plannedDate }) => String(plannedDate ?? '').startsWith(year))
+  const answers = plans.flatMap(({ checklist = [] }) => checklist)
+  const answered = (result: Result) => count(answers, ({ status }) => status === result)
+  const audits = {
     auditPlanned: plans.length,
     auditDone: count(plans, ({ status }) => status === 'completed'),
     auditOverdue: count(
@@ -56,6 +63,10 @@ export function reviewFigures(wanted: string | number, sources: ReviewSources, d
     auditPass: answered('pass'),
     auditMinor: answered('minor'),
     auditMajor: answered('major'),
+  }
+  yield
+  const open = openNcrs(ncrs)
+  const nonconformities = {
     ncrOpenedYear: count(ncrs, ({ createdAt }) => within(createdAt)),
     ncrClosedYear: count(
       ncrs,
@@ -65,10 +76,33 @@ export function reviewFigures(wanted: string | number, sources: ReviewSources, d
     ncrOpenMajor: count(open, ({ severity = '' }) => ['major', 'critical'].includes(severity)),
     ncrOverdue: count(open, (ncr) => _ncrOverdue(ncr, day)),
     ncrNotEffective: count(ncrs, ({ effectiveness }) => effectiveness === 'not_effective'),
-    recTotal: records.length,
+  }
+  const states = new Map<string, number>()
+  const now = rightNow()
+  let recDisposedYear = 0
+  const all = [...records]
+  for (const [at, record] of all.entries()) {
+    if (at % STEP === 0) yield
+    const state = _recordStatus(record, now)
+    states.set(state, (states.get(state) ?? 0) + 1)
+    if (record.status === 'disposed' && within(record.disposedAt)) recDisposedYear++
+  }
+  return {
+    year,
+    ...documents,
+    ...audits,
+    ...nonconformities,
+    recTotal: all.length,
     recExpired: states.get('expired') ?? 0,
     recPendingDisposal: states.get('pending_disposal') ?? 0,
-    recDisposedYear: count(records, ({ status, disposedAt }) => status === 'disposed' && within(disposedAt)),
+    recDisposedYear,
+  }
+}
+export function reviewFigures(...of: Parameters<typeof countReview>) {
+  const steps = countReview(...of)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
   }
 }
 export type ReviewFigures = ReturnType<typeof reviewFigures>

@@ -14,7 +14,7 @@ import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
-import { getDocAttachments, getDocStandards, isForAll } from '#iso/names'
+import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
 import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
 import { isCycle, periodChoice, rcPeriodEnd } from '#iso/records/core/cycles'
 import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
@@ -27,7 +27,6 @@ import { whenSent } from '#utils/line'
 import { saySame } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
-import { byText } from '#utils/text'
 import { newRecordId, proposeFromRecords, RETENTION, storeRecord } from './store-record'
 
 interface Draft {
@@ -74,9 +73,8 @@ const documentItems = reckoned(
   [allDocs],
   () => [openedFrom],
   (): Item[] =>
-    allDocs
+    docsByCode()
       .filter(({ id, status }) => status === 'active' || id === openedFrom)
-      .sort(byText(({ docCode }) => docCode))
       .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` })),
 )
 
