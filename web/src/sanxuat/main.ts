@@ -1,5 +1,6 @@
 // The factory page: who is here, what they may do, and for which factory.
 import '#utils/console-gate'
+import { breathe } from '#utils/slices'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import '#components/toast'
@@ -54,6 +55,7 @@ async function prepareShift() {
 
 publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
+await breathe() // a weak phone has just taken the page's code in
 startFrame(tabFiles)
 await traceIfAsked(() => import('#utils/perf-trace'))
 startPage({ meanwhile, open, field: true })
