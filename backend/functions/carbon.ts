@@ -21,6 +21,7 @@ import { companyDocuments } from '#nortanegreen/company-data'
 import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
 import { logEntry, maId, maMoi, timeText } from '#nortanegreen/store/entries'
+import { keptEdits } from '#nortanegreen/store/kept-edits'
 import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/declared'
 import { showNumber } from '#utils/numbers'
@@ -190,6 +191,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     )
     return id
   }
+  const added: InventoryLine[] = []
 
   for (const line of lines) {
     const [site, product, ten_vat_tu] = [
@@ -209,7 +211,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     }
     const san_pham_id = products.get(normCode(product)) ?? null
     if (product && san_pham_id === null) missing.add(product)
-    add('dong_lci', {
+    const record: Omit<InventoryLine, 'id'> = {
       ...Object.fromEntries(TEXTS.map((field) => [field, text(line[field], 2000) || null])),
       lop,
       ten_vat_tu,
@@ -218,15 +220,29 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, text(line.quy_tac_phan_bo)),
       dia_diem_id: site ? sites.get(nameKey(site))! : null,
       san_pham_id,
-    } satisfies Omit<InventoryLine, 'id'>)
+    }
+    added.push({ ...record, id: add('dong_lci', record) })
   }
   const old = data.thay_the
     ? documents.list<InventoryLine>(at(period.id, 'dong_lci'), { where: [['nguon_import', '==', nguon_import]] })
     : []
   for (const { path, id, data: truoc } of old)
     operations.push({ delete: path }, log({ bang: 'dong_lci', id, hanh_dong: 'XOA', truoc, ghi_chu }))
+  const edits = old.some(({ data: { sua_luc } }) => sua_luc)
+    ? documents.list<CarbonLogEntry>(at(period.id, 'nhat_ky'), { where: [['bang', '==', 'dong_lci']] })
+    : []
+  const kept = keptEdits(
+    added,
+    old.map(({ id, data: line }) => ({ ...line, id: maId(id) })),
+    edits.map((one) => one.data),
+  )
+  for (const { id, truoc, sau } of kept)
+    operations.push(
+      { update: `${at(period.id, 'dong_lci')}/${id}`, data: { ...sau, sua_luc: timeText() } },
+      log({ bang: 'dong_lci', id, hanh_dong: 'SUA', truoc, sau, ghi_chu: `${ghi_chu}: giữ phần đã sửa tay` }),
+    )
   documents.commit(operations)
-  return { da_them: lines.length, dia_diem_moi, san_pham_thieu: [...missing] }
+  return { da_them: lines.length, dia_diem_moi, san_pham_thieu: [...missing], giu_sua_tay: kept.length }
 })
 
 /** One file at a time is in memory, however many people check at once. */

@@ -163,12 +163,38 @@ test('an import replaces what the same source brought before; sites are made, un
 
   const { documents } = await start('NHAP_LIEU')
   const write = () => api.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })
-  expect(await write()).toEqual({ da_them: 2, dia_diem_moi: ['Nhà máy mới'], san_pham_thieu: ['X9'] })
+  expect(await write()).toMatchObject({ da_them: 2, dia_diem_moi: ['Nhà máy mới'], san_pham_thieu: ['X9'] })
   expect(await write()).toMatchObject({ da_them: 2, dia_diem_moi: [] })
   const where: [string, '==', string][] = [['nguon_import', '==', 'a.xlsx']]
   const stored = documents.list<InventoryLine>(`${PERIOD}/dong_lci`, { where }).map(({ data }) => data)
   expect(stored).toMatchObject([{ san_pham_id: 1, so_luong: 1234.5 }, { san_pham_id: null }])
   expect(documents.count(`${PERIOD}/dong_lci`)).toBe(373)
+})
+
+test('a corrected workbook brings its amounts; the factor codes that people gave its lines stay, however often it comes', async () => {
+  const { documents } = await start('NHAP_LIEU')
+  const write = async (...rows: [name: string, so_luong: number, ef_code?: string][]) => {
+    const shared = { lop: 'NT_VAT_TU', quy_tac_phan_bo: 'KHOI_LUONG', dia_diem: null, nhom: null, ma_san_pham: null }
+    const lines = rows.map(([ten_vat_tu, so_luong, ef_code = null], at) => {
+      return { ...shared, dong_nguon: at + 2, ten_vat_tu, so_luong, don_vi: 'kg', ef_code, canh_bao: [], khac: {} }
+    })
+    return (await api.nhap.ghi(2025, lines, { nguon_import: 'b.xlsx', thay_the: true })).giu_sua_tay
+  }
+  const stored = () =>
+    documents
+      .list<InventoryLine>(`${PERIOD}/dong_lci`, { where: [['nguon_import', '==', 'b.xlsx']] })
+      .map(({ id, data }) => ({ ...data, id: Number(id) }))
+  await write(['Màng PE', 10], ['Màng PE', 20], ['Keo', 5, 'EF-OLD'])
+  const [first, , glue] = stored()
+  await api.ghi.sua('dong_lci', first!.id, { ef_code: 'EF-FILM', vai_tro: 'DU_LIEU', so_luong: 11 })
+  await api.ghi.sua('dong_lci', glue!.id, { ef_code: 'EF-GLUE' })
+  expect(await write(['Màng PE', 30], ['Màng PE', 10], ['Keo', 6, 'EF-NEW'])).toBe(1)
+  expect(await write(['Màng PE', 30], ['Màng PE', 12], ['Keo', 6, 'EF-NEW'])).toBe(1)
+  expect(stored()).toMatchObject([
+    { so_luong: 30, ef_code: null },
+    { so_luong: 12, ef_code: 'EF-FILM', vai_tro: 'DU_LIEU' },
+    { so_luong: 6, ef_code: 'EF-NEW' },
+  ])
 })
 
 test('a period is copied with its structure, and deleted with everything in it', async () => {

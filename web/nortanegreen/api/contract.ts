@@ -297,7 +297,13 @@ export interface CarbonApi {
       period: Id,
       lines: ImportLine[],
       options: { nguon_import: string; thay_the: boolean; nguoi?: string },
-    ) => Promise<{ da_them: number; dia_diem_moi: string[]; san_pham_thieu: string[] }>
+    ) => Promise<{
+      da_them: number
+      dia_diem_moi: string[]
+      san_pham_thieu: string[]
+      /** Lines on which what people had changed by hand goes on. */
+      giu_sua_tay?: number
+    }>
   }
   tep: {
     chonTepNhap: () => Promise<ImportFile | null>

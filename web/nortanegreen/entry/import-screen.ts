@@ -110,6 +110,8 @@ async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
       sites.length && `Tạo mới ${sites.length} địa điểm: ${sites.join(', ')}.`,
       missing.length &&
         `Lưu ý: ${missing.length} mã sản phẩm không khớp danh mục (${missing.join(', ')}); các dòng đó chưa gắn được sản phẩm.`,
+      report.giu_sua_tay &&
+        `${report.giu_sua_tay} dòng giữ phần đã sửa tay từ lần nhập trước (mã hệ số, bằng chứng, phân bổ…).`,
       'Bấm "Tính lại" trên thanh trên để cập nhật kết quả CFP.',
     ]
     ketQuaGhi = { noiDung: parts.filter(Boolean).join(' '), kieu: missing.length ? 'canh-bao' : '', xong: true }

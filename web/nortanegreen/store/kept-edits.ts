@@ -1,0 +1,61 @@
+// A corrected workbook that is imported again replaces its earlier lines: what people changed of these by hand goes on.
+import type { CarbonLogEntry, InventoryLine } from '#records/carbon'
+import { same } from './entries'
+
+type Fields = Record<string, unknown>
+interface Kept {
+  /** Of the new line. */
+  id: number
+  truoc: Fields
+  sau: Fields
+}
+
+/** Amounts are the workbook's own: they are what it is imported again for. */
+const OF_THE_WORKBOOK = new Set(['so_luong', 'don_vi', 'sua_luc', 'nguon_import'])
+
+const keyOf = ({ lop, dia_diem_id, san_pham_id, ten_vat_tu }: Partial<InventoryLine>) =>
+  JSON.stringify([lop, dia_diem_id, san_pham_id, ten_vat_tu])
+
+function groupedBy<One>(all: readonly One[], key: (one: One) => string) {
+  const groups = new Map<string, One[]>()
+  for (const one of all) groups.set(key(one), [...(groups.get(key(one)) ?? []), one])
+  return groups
+}
+
+/** `entries`: the log of the period's lines, the oldest first. A field stays as edited where the workbook says of it what it said before. */
+export function keptEdits(
+  added: readonly InventoryLine[],
+  old: readonly InventoryLine[],
+  entries: readonly CarbonLogEntry[],
+): Kept[] {
+  /** What the workbook had said, where somebody changed it. */
+  const imported = new Map<string, Fields>()
+  for (const { ban_ghi_id, hanh_dong, truoc } of [...entries].reverse())
+    if (hanh_dong === 'SUA' && ban_ghi_id && truoc)
+      imported.set(ban_ghi_id, { ...imported.get(ban_ghi_id), ...(JSON.parse(truoc) as Fields) })
+
+  const asImported = (line: InventoryLine): InventoryLine => ({ ...line, ...imported.get(String(line.id)) })
+  const earlier = groupedBy(old, (line) => keyOf(asImported(line)))
+  return [...groupedBy(added, keyOf)].flatMap(([key, lines]) => {
+    // One of several deliveries is known by its amount; the others by their place, where none came or went.
+    const rest = new Set(earlier.get(key))
+    const found = lines.map((line) => {
+      const equal = [...rest].filter((one) => same(asImported(one).so_luong, line.so_luong))
+      if (equal.length !== 1) return undefined
+      rest.delete(equal[0]!)
+      return equal[0]
+    })
+    const others = rest.size === found.filter((one) => !one).length ? rest.values() : [].values()
+    return lines.flatMap((line, at) => {
+      const was = found[at] ?? others.next().value
+      const said = was && imported.get(String(was.id))
+      if (!said) return []
+      const [now, then] = [line as unknown as Fields, was as unknown as Fields]
+      const names = Object.keys(said).filter(
+        (name) => !OF_THE_WORKBOOK.has(name) && same(now[name], said[name]) && !same(now[name], then[name]),
+      )
+      const of = (fields: Fields) => Object.fromEntries(names.map((name) => [name, fields[name] ?? null]))
+      return names.length ? [{ id: line.id, truoc: of(now), sau: of(then) }] : []
+    })
+  })
+}
