@@ -1,5 +1,5 @@
 // The footprint's data interface on the web: rights first, then the store, the engine or the server.
-import type { DerivedFactor, EntryTemplate } from '#records/carbon'
+import { type DerivedFactor, type EntryTemplate, PERIOD_FIGURES } from '#records/carbon'
 import { factorsOf, lineList, moduleList, productList, stageList, tuyChonEngine } from '#nortanegreen/engine-input'
 import { chayTungBuoc, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
@@ -194,6 +194,12 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     },
 
     tinh: {
+      dauVao(period) {
+        mustBeOpen(period)
+        const { du_an, san_pham, he_so, dong_lci, cham_chat_luong } = store.duLieuChoEngine()
+        const settings = PERIOD_FIGURES.map((name) => du_an?.[name as keyof typeof du_an])
+        return JSON.stringify([settings, san_pham, he_so, dong_lci, cham_chat_luong])
+      },
       async chay(period, save = false) {
         mustBeOpen(period)
         const input = store.duLieuChoEngine()

@@ -267,6 +267,8 @@ export interface CarbonApi {
   tinh: {
     /** Saving needs `sua_du_lieu`; computing needs no right. */
     chay: (period: Id, save?: boolean) => Promise<RunResult>
+    /** Everything that decides on the open period's result, as text: another one means that the result is out of date. */
+    dauVao: (period: Id) => string
     soSanh: (a: Id, b: Id) => Promise<RunComparison>
     /** The newest 100 saved runs of the open period's enterprise, over all its periods. */
     danhSach: () => Promise<RunSummary[]>

@@ -25,7 +25,7 @@ Object.assign(api, {
   },
   doanhNghiep: { danhSach: async () => [{ id: 1, ma: 'DN' }] },
   danhMuc: { lci: async () => [] },
-  tinh: { chay: vi.fn(async () => ({})) },
+  tinh: { chay: vi.fn(async () => ({})), dauVao: () => '' },
 })
 const ve = vi.fn(
   () =>
@@ -68,6 +68,18 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   const before = ctx.ketQua
   await ctx.tinhLai()
   expect(ctx.ketQua).toBe(before)
+})
+
+test('the result in front is called out of date when a colleague corrects a factor', async () => {
+  await start(['xuat'])
+  ctx.dangSua = null
+  await ctx.tinhLai()
+  const told = () => document.querySelector('#page')!.textContent.includes('Số liệu đã đổi từ lần tính này')
+  expect(told()).toBe(false)
+  const stood = vi.spyOn(api.tinh, 'dauVao').mockReturnValue('0,66 → 0,58')
+  khiDoiDuLieu()
+  await vi.waitFor(() => expect(told()).toBe(true))
+  stood.mockRestore()
 })
 
 test('a screen that is pressed while the period is still being read waits for it', async () => {

@@ -32,11 +32,11 @@ export const khung = {
   dangNap: 0,
   /** It takes a while by now. */
   cham: false,
-  /** Colleagues have changed lines since the result in front was reckoned. */
+  /** Colleagues have changed something that the result in front was reckoned from. */
   daDoi: false,
 }
 
-/** The lines from which it was. */
+/** From what it was. */
 let tinhTu = ''
 
 export const ctx: NguCanh = {
@@ -205,8 +205,7 @@ async function docLai() {
     if (id !== ctx.duAnId) return
     Object.assign(ctx, { duAn, kyKhoa })
     capNhatTieuDePhu()
-    const lines = JSON.stringify(await api.danhMuc.lci(id))
-    khung.daDoi ||= !!ctx.ketQua && id === ctx.duAnId && lines !== tinhTu
+    khung.daDoi ||= !!ctx.ketQua && id === ctx.duAnId && api.tinh.dauVao(id) !== tinhTu
   } catch (error) {
     console.warn(error)
     return napLaiDuAn(true).catch(baoLoi) // or deleted it
@@ -267,13 +266,13 @@ export async function tinhLai(save = false) {
   if (!id) return
   try {
     await cho(async () => {
-      const lines = await api.danhMuc.lci(id)
+      const from = api.tinh.dauVao(id)
       const result = await api.tinh.chay(id, save)
       if (id !== ctx.duAnId) return
       ctx.ketQua = result
       ctx.lciDS = await api.danhMuc.lci(id)
-      tinhTu = JSON.stringify(lines)
-      khung.daDoi = JSON.stringify(ctx.lciDS) !== tinhTu // somebody wrote meanwhile
+      tinhTu = from
+      khung.daDoi = api.tinh.dauVao(id) !== from // somebody wrote meanwhile
     })
     if (save) showToast('Đã lưu kết quả lần tính.')
   } catch (error) {
