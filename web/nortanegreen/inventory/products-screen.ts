@@ -31,6 +31,12 @@ async function luu(
   else await api.ghi.them(table, fields, owner)
 }
 
+/** Judgements name their product by its code: under the old one its hotspots would stand there as never reviewed. */
+async function doiMaDaRaSoat(period: number, old: string, next: string) {
+  for (const { id, ma_san_pham } of await api.danhMuc.raSoat(period))
+    if (ma_san_pham === old) await api.ghi.sua('ra_soat', id!, { ma_san_pham: next }, { du_an_id: period })
+}
+
 export async function moFormSanPham(ctx: NguCanh, id: number | null) {
   const product = ctx.sanPhamDS?.find((one) => one.id === id)
   if (id !== null && !product) return
@@ -107,6 +113,7 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
     async luu(values) {
       await hoiNeuLech('Sản lượng', kg(product && { ...product }), kg(values), 'kg', owner)
       await luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner)
+      if (product && product.ma !== values.ma) await doiMaDaRaSoat(owner.du_an_id!, product.ma, String(values.ma))
     },
   })
   if (saved) await ctx.tinhLai(false)
