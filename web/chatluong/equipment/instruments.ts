@@ -4,7 +4,7 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { labList } from '#chatluong/frame/lists'
-import { refill } from '#chatluong/frame/page'
+import { equipment, refill } from '#chatluong/frame/page'
 
 export const calibList: CalibrationItem[] = []
 export const thisYear = () => +today().slice(0, 4)
@@ -27,11 +27,25 @@ export function followYear() {
   if (now !== year) showYear(now)
 }
 
-/** What a test can have used: while the new year has no list yet, the instruments of the last one are still on the bench. */
-export function offeredInstruments() {
-  if (calibList.length) return calibList
-  const last = Math.max(0, ...calibration.rows.map((one) => +one.year).filter((one) => one < year))
-  return calibration.rows.filter((one) => +one.year === last).sort(byNumber)
+/**
+ * What a test can have used. The new year's list is drawn up over days: until it says for which tests a device serves, the
+ * last one does, also for devices in use that it does not have yet.
+ */
+export function offeredInstruments(): CalibrationItem[] {
+  const before = Math.max(0, ...calibration.rows.map((one) => +one.year).filter((one) => one < year))
+  const last = calibration.rows.filter((one) => +one.year === before).sort(byNumber)
+  if (!calibList.length) return last
+  if (year !== thisYear()) return calibList
+  const inUse = new Set(equipment.filter(({ status }) => status !== 'broken').map(({ code }) => code))
+  const listed = new Set(calibList.map(({ soHieu }) => soHieu))
+  return [
+    ...calibList.map((one) =>
+      one.chiTieuSD?.length
+        ? one
+        : { ...one, chiTieuSD: last.find(({ soHieu }) => soHieu && soHieu === one.soHieu)?.chiTieuSD },
+    ),
+    ...last.filter(({ soHieu }) => soHieu && inUse.has(soHieu) && !listed.has(soHieu)),
+  ]
 }
 
 let loading: Promise<boolean> | undefined
