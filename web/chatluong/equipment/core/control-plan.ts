@@ -196,7 +196,9 @@ export function planFromRecords(device: LabDevice, records: readonly DeviceRecor
   const latest = latestOf(records, ...mainWorks)
   if (!latest) return { plan: others, ...followingPlan({}) }
   const work = latest.loai as MainWork
+  // One that the device failed, before its repair, says nothing about how long the later one holds.
   const due = ofOccasion(records, latest)
+    .filter((one) => one === latest || one.ketQua !== FAILED)
     .map(({ hanKeTiep }) => hanKeTiep)
     .filter((day): day is string => !!day)
     .sort()[0]

@@ -93,6 +93,12 @@ describe('the control plan', () => {
       nextCalibDate: '2027-03-01',
       controlType: 'hieuchuan',
     })
+    // Repaired and calibrated again: the certificate that it failed sets no day.
+    const failed = certificate('2026-11-01', '2027-11-01', { ketQua: 'Không đạt' })
+    expect(planFromRecords(stored, [failed, certificate('2026-12-20', '2027-12-20')])).toMatchObject({
+      cycleMonths: 12,
+      nextCalibDate: '2027-12-20',
+    })
     expect(planFromRecords(stored, [])).toMatchObject({ plan: { baotri }, calibDate: '', nextCalibDate: '' })
     expect(planFromRecords(stored, [certificate('2026-08-31', '', { loai: 'kiemdinh' })])).toMatchObject({
       cycleMonths: 24,
