@@ -16,7 +16,7 @@ import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, patrolRecord, strangerAlert } from './core/patrol'
-import { addToRecentPatrols, loadRecentPatrols, patrolQueue } from './recent'
+import { addToRecentPatrols, copyOf, loadRecentPatrols, patrolQueue } from './recent'
 
 const now = () => serverTimestamp() as unknown as Date
 
@@ -53,7 +53,6 @@ export async function savePatrolLog(
   const id = newCode()
   const online = navigator.onLine
   const imageBase64 = photo ? await dataAddress(photo) : null
-  let key: number | undefined
   let end: 'stored' | 'kept' | undefined
   end = await sendOrKeep(
     async () => {
@@ -65,9 +64,9 @@ export async function savePatrolLog(
       await storeEvidence(PATROLS, id, made, 'patrolBy')
     },
     async () => {
-      key = await savePatrolToIndexedDB({ ...patrol, documentId: id, imageBase64, syncStatus: 'pending' })
+      const key = await savePatrolToIndexedDB({ ...patrol, documentId: id, imageBase64, syncStatus: 'pending' })
       return async () => {
-        await patrolQueue.remove({ id: key! })
+        await patrolQueue.remove({ id: key })
         if (end) await loadRecentPatrols() // stands there as one that waits
       }
     },
@@ -75,7 +74,7 @@ export async function savePatrolLog(
     PATIENCE, // nobody stands in line, and an alert wants its photo
   )
   if (!online) showToast(`📴 Đã lưu offline - sẽ đồng bộ ${whenSent()}`, 'warning')
-  addToRecentPatrols({ ...patrol, id, key, imageBase64, syncStatus: end === 'stored' ? 'synced' : 'pending' })
+  addToRecentPatrols({ ...patrol, id, imageBase64, syncStatus: end === 'stored' ? 'synced' : 'pending' })
   if (result === 'UNKNOWN' && navigator.onLine)
     sendStrangerAlert({ id, patrol }).catch((error) => console.warn('[alert]', error))
   return { id, patrol }
@@ -108,6 +107,7 @@ export async function syncOfflinePatrols() {
     async ({ documentId, id: _key, lostPhoto: _lost, imageBase64, syncStatus: _state, patrolTime, ...patrol }) => {
       if (patrol.patrolBy !== me()?.uid) throw new Error(`waits for ${patrol.patrolByName}`)
       const evidencePhotoUrl = imageBase64 ? await uploadPhoto(documentId, pictureOf(imageBase64), patrolTime) : ''
+      if (!(await copyOf(documentId))) return // deleted while the photo was on its way
       const times = { patrolTime: new Date(patrolTime), createdAt: now() }
       const record: Patrol = { ...patrol, ...times, evidencePhotoUrl, syncedFromOffline: true }
       await storeEvidence(PATROLS, documentId, () => record, 'patrolBy')

@@ -7,6 +7,7 @@ import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { type KeptPatrol, placeText, strangerAlert } from './core/patrol'
 import { savePatrolLog, sendStrangerAlert } from './log'
+import { deletePatrol } from './recent'
 
 const refused = { code: 'permission-denied' }
 const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: 'image/jpeg' })
@@ -32,6 +33,20 @@ test('a stranger is logged with his photo and told once; nobody writes or remove
       refused,
     )
     await expect(deleteDoc(doc(db, PATROLS, one!.id))).rejects.toMatchObject(refused)
+  } finally {
+    publish({ currentUser: before })
+  }
+})
+
+test('who deletes a patrol that was sent while the question stood open deletes it at the company, too', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'p', role: 'admin' } })
+  publish({ currentUser: { uid: 'p', id: 'p', name: 'Kiểm', role: 'admin' } })
+  try {
+    const { id } = await savePatrolLog('IDENTIFIED', { id: 'nv_CN1', name: 'Lành' }, photo)
+    const deleting = deletePatrol({ id, syncStatus: 'pending' })
+    await vi.waitFor(() => document.querySelector<HTMLElement>('[role=alertdialog] .btn-danger')!.click())
+    await deleting
+    expect(documents.list(PATROLS)).toEqual([])
   } finally {
     publish({ currentUser: before })
   }

@@ -23,8 +23,6 @@ const MOST = 10
 interface Row extends Patrol {
   /** Of the record, which a copy on the device has from the start. */
   id: string
-  /** Of the copy on the device. */
-  key?: number
 }
 const list = { rows: [] as Row[], loading: false, problem: '' }
 
@@ -38,9 +36,7 @@ function newest(rows: Row[]) {
 
 async function onDevice(day: string): Promise<Row[]> {
   const kept = offlineDB ? await patrolQueue.all() : []
-  return kept.flatMap(({ id: key, documentId: id, ...patrol }) =>
-    patrol.patrolDate === day ? [{ ...patrol, id, key }] : [],
-  )
+  return kept.flatMap(({ documentId, ...patrol }) => (patrol.patrolDate === day ? [{ ...patrol, id: documentId }] : []))
 }
 async function stored(day: string): Promise<Row[]> {
   if (!navigator.onLine) return []
@@ -73,12 +69,17 @@ export function addToRecentPatrols(row: Row) {
 /** Whoever leads people; supervisors only look on. */
 const canDeletePatrol = () => seesReviews() && !_laGiamSat()
 
-async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 'syncStatus'>) {
+/** The copy on the device, by its document: a row on the screen may be older than the last contact with the server. */
+export const copyOf = async (documentId: string) =>
+  (await patrolQueue.all()).find((one) => one.documentId === documentId)
+
+export async function deletePatrol({ id, syncStatus }: Pick<Row, 'id' | 'syncStatus'>) {
   const text = 'Bạn có chắc muốn xóa lượt kiểm tra này?'
   if (!(await ask({ title: 'Xóa lượt kiểm tra', text, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
   try {
-    if (syncStatus !== 'synced' && key !== undefined) {
-      await patrolQueue.remove({ id: key })
+    const copy = await copyOf(id)
+    if (copy) await patrolQueue.remove(copy) // or it would be sent again
+    if (copy && syncStatus !== 'synced') {
       await updateOfflineBadge()
       showToast('✅ Đã xóa lượt kiểm tra offline', 'success')
     } else {
