@@ -77,12 +77,14 @@ test('a document that comes back in an earlier state has no approval or signatur
   publish(admin)
   const before = { docCode: 'TT-01', status: 'active', currentVersion: '00', pdfUrl: '/a.pdf' }
   const plan = { name: 'Nhà máy', status: 'in_progress' }
+  const ncr = { ncrCode: 'NCR-2026-001', status: 'corrective_action' }
   const record = { recordCode: 'BM-01_202612_001', fileUrl: '/r1.pdf', filePath: 'iso/d/records/r/1.pdf' }
   const kept = { title: 'Phiếu', status: 'active', fileUrl: '/g.pdf', filePath: 'g.pdf' }
   const { documents } = await withBackend({
     'isoDocuments/d': before,
     'isoDocuments/same': before,
     'isoAuditPlans/p': plan,
+    'isoNCRs/n': ncr,
     'isoRecords/r': record,
     'isoRecords/gone': kept,
   })
@@ -90,6 +92,7 @@ test('a document that comes back in an earlier state has no approval or signatur
   const signed = { approvedBy: 'tester', digitalSignature: { signedBy: 'tester' }, mergedFromRevision: 'd_01' }
   documents.update('isoDocuments/d', { ...signed, currentVersion: '01', pdfUrl: '/b.pdf', pdfSize: 9, folderId: 'f' })
   documents.update('isoAuditPlans/p', { status: 'completed', completedBy: 'tester', conclusion: 'Đạt' })
+  documents.update('isoNCRs/n', { status: 'closed', verifyNote: 'Không tái diễn', verifiedBy: 'tester' })
   documents.update('isoRecords/r', { fileUrl: '/r2.pdf', filePath: 'iso/records/r/v2.pdf', versionCount: 2 })
   const disposed = { status: 'disposed', fileUrl: null, filePath: null, disposedAt: '2026-12-01' }
   documents.update('isoRecords/gone', { ...disposed, title: 'Phiểu' })
@@ -101,6 +104,7 @@ test('a document that comes back in an earlier state has no approval or signatur
   expect(told[0]!.comment).toContain('lần 01, Hiệu lực → lần 00, Hiệu lực')
   expect(documents.get('isoRecords/gone')).toEqual({ ...disposed, title: 'Phiếu' }) // its file is gone
   expect(documents.get('isoAuditPlans/p')).toEqual(plan)
+  expect(documents.get('isoNCRs/n')).toEqual(ncr)
 }, 15_000)
 
 test('what cannot come back is counted and does not hold up the rest; no id leads to another place', async () => {

@@ -76,6 +76,7 @@ const OF_ITS_STATE: Record<string, readonly string[]> = {
   ],
   [ISO_RECORDS]: ['versionCount', 'lastUpdatedNote', 'lastUpdatedBy', 'lastUpdatedAt', ...DISPOSITION],
   [ISO_AUDIT_PLANS]: ['conclusion', 'completedAt', 'completedBy'],
+  [ISO_NCRS]: ['effectiveness', 'verifyNote', 'verifiedBy', 'verifiedAt', 'verifiedAtStr'],
 }
 const withoutLater = (name: string, fields: object) => ({
   ...Object.fromEntries((OF_ITS_STATE[name] ?? []).map((field) => [field, deleteField()])),
