@@ -15,6 +15,7 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
+import { addDays, today } from '#utils/dates'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { chuanHoaKetQuaAI, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
 import { keepReading } from './ai-readings'
@@ -45,6 +46,7 @@ const documents = {
   'vpp_orders/mine': order({}),
   'vpp_orders/theirs': order({ requesterId: 'binh', maDK: 'VPP-2612-AAAA' }),
   'vpp_sessions/ended': { name: 'Quý trước', endDate: new Date('2026-01-31') },
+  'vpp_sessions/yesterday': { name: 'Hôm qua', endDate: new Date(addDays(today(), -1)) },
   'vpp_sessions/closed': { name: 'Đã đóng', status: 'closed', closedAt: new Date('2026-01-31') },
   'vpp_orders/ready': order(waiting),
   'vpp_orders/taken': order({ ...waiting, requesterId: 'binh', sessionId: 'before' }),
@@ -93,6 +95,7 @@ test('an employee changes his own waiting order and confirms what he got, nothin
   const more = [{ ...items[0]!, quantity: 5 }]
   await updateDoc(at('mine'), { items: more, itemCount: 5 })
   await setDoc(at('new'), order({}))
+  await setDoc(at('waited for a line'), order({ sessionId: 'yesterday' }))
   await updateDoc(at('issued'), receipt)
   await settled()
   expect(stored.get('vpp_sessions/s')!.orderCount).toBe(6)

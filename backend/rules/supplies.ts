@@ -49,7 +49,7 @@ import { codeOf } from '#vpp/core/order-code'
 import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { yearOfLetter } from '#vpp/letters/core/reading'
-import { dayOf, today } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import { wasSigned } from './ai-readings'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
@@ -381,15 +381,23 @@ function isFromCatalogue(ask: Ask, { items }: SupplyOrder, before?: SupplyOrder)
   return insist(!changed, `Danh mục đã đổi: bỏ "${changed?.name}" rồi chọn lại, hoặc tải lại trang.`)
 }
 
-/** Who has the page open when the clerk closes a session may still send his order that day. */
+/**
+ * Days for orders on their way: sent on the last evening without a line, they arrive when the device has one again. The page
+ * itself takes none after the last day.
+ */
+const ON_THE_WAY = 3
+
 function takesOrders(ask: Ask, { sessionId }: SupplyOrder) {
   const session = ask.get(`${SUPPLY_SESSIONS}/${sessionId}`) as SupplySession | null
-  const since = dayOf(session?.closedAt ?? session?.updatedAt)
+  const isLongAgo = (day: string) => addDays(day, ON_THE_WAY) < today()
+  const last = dayOf(session?.endDate)
   const closed = !session
     ? 'Đợt đăng ký này không còn nữa.'
-    : session.status === 'closed' && since < today()
+    : session.status === 'closed' && isLongAgo(dayOf(session.closedAt ?? session.updatedAt))
       ? 'Đợt đăng ký đã đóng.'
-      : closedNow(session)
+      : last && last < today() && !isLongAgo(last)
+        ? ''
+        : closedNow(session)
   return insist(!closed, closed)
 }
 
