@@ -207,6 +207,17 @@ function matchOrder(letter: Letter, byCode = true) {
   } else if (ofDepartment.length === 1) {
     Object.assign(letter, { donKhop: ofDepartment[0]!.id, khopTheo: 'phong' })
   } else Object.assign(letter, { donKhop: 'moi', khopTheo: '' })
+  takeFromOrder(letter)
+}
+
+/** The letter was printed from its order: what the catalogue has renamed, paused or deleted since is still that product. */
+function takeFromOrder({ donKhop, dong }: Letter) {
+  const items = waiting.find(({ id }) => id === donKhop)?.items ?? []
+  for (const line of dong) {
+    if (line.productId) continue
+    const own = items.find(({ name, productName }) => khoaTen(name || productName) === khoaTen(line.ten))
+    if (own?.productId) Object.assign(line, { productId: own.productId, cach: 'trung-ten', goiY: [] })
+  }
 }
 
 /** What follows from the letter as it stands, after every change to it. */
@@ -300,6 +311,7 @@ export function vbDonVi(position: number, name: string) {
 export function vbDon(position: number, order: string) {
   const letter = letters[position]!
   Object.assign(letter, { donKhop: order, khopTheo: '' })
+  takeFromOrder(letter)
   tinhLai(letter)
 }
 

@@ -73,6 +73,8 @@ function lineRow(letter: number, line: Line, at: number) {
   const { ten, dvt, sl, ghiChu, productId, cach, goiY, bo } = line
   const product = allProducts.find(({ id }) => id === productId)
   const outside = cach === 'ngoai'
+  /** Also one that is not offered any more. */
+  const known = product?.name ?? (productId && !outside ? ten : '')
   const look = bo ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
   return html`<tr class=${look}>
     <td class="k-wrap">
@@ -96,7 +98,7 @@ function lineRow(letter: number, line: Line, at: number) {
         list="vbSanPham"
         aria-label="Sản phẩm cho ${ten}"
         placeholder=${outside ? 'Ngoài danh mục' : 'Chọn sản phẩm…'}
-        .value=${live(product?.name ?? '')}
+        .value=${live(known)}
         ?disabled=${bo}
         @change=${(event: Event) => vbChonSP(letter, at, valueOf(event))}
       />
@@ -111,7 +113,7 @@ function lineRow(letter: number, line: Line, at: number) {
               )
         }
         ${
-          bo || product
+          bo || known
             ? nothing
             : [
                 chip('Ngoài danh mục', () => vbNgoai(letter, at), outside),

@@ -6,7 +6,7 @@ import '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { forgetPersonnelData } from '#vpp/people'
-import { productsRead } from '#vpp/products/products'
+import { loadProducts, productsRead } from '#vpp/products/products'
 import { sessionsRead } from '#vpp/sessions/sessions'
 import { vbXacNhan } from './accept'
 import { isReady, letters, themTep, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
@@ -115,4 +115,13 @@ test('a signed letter moves its order on, once, with the lines that were signed'
     ['Chờ Xuất Kho', 1, 'Phòng Kế hoạch'],
   ])
   expect(stored('two').status).toBe('Chờ ký eOffice')
+
+  // The product has got another name since the letter was printed.
+  documents.update('vpp_products/giay', { name: 'Giấy in 70gsm' })
+  await loadProducts()
+  themTep([paper('renamed.pdf', { ma_dk: 'VPP-2601-BBBB', so_van_ban: '8/ĐN', mat_hang: [line('Giấy A4', 2)] })])
+  await read()
+  expect([blocking(4), letters[4]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
+  await vbXacNhan(4)
+  expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', quantity: 2 }])
 })
