@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
-import { nameKey } from '#components/same-name'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
@@ -12,6 +11,7 @@ import { belowHeading, isHeadAgain, isTotal, readSheets, readTable, saveSheets }
 import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
+import { khoaTen } from '#vpp/letters/core/matching'
 import { me, showToast } from '#vpp/page'
 import { reloadProducts } from './products'
 
@@ -26,6 +26,8 @@ export interface ImportRow {
 }
 
 const text = oneLine
+/** What letters take for one product is one: "GIẤY A4 70 GSM", "Giấy A4 70gsm". */
+const nameKey = (name: string) => khoaTen(plainCode(name))
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
 const groupOf = (typed: string) => Object.keys(NHOM_SP).find((group) => fold(group) === fold(typed)) ?? 'Văn phòng'
 
