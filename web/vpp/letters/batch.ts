@@ -5,7 +5,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { askAi } from '#utils/ai-gateway'
 import { fileToBase64 } from '#utils/base64'
 import { newCode } from '#utils/codes'
-import { today } from '#utils/dates'
+import { dayOf, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { sha256 } from '#utils/digest'
 import { publish } from '#utils/modules'
@@ -240,6 +240,14 @@ export function tinhLai(letter: Letter) {
       tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
     if (order && letter.donVi && order.department !== letter.donVi)
       tell(`Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.donVi}" — kiểm lại đơn và đơn vị`)
+    const others = donKhop === 'moi' ? waiting.filter(({ department }) => department === letter.donVi).length : 0
+    if (others)
+      tell(`${letter.donVi} có ${others} đơn đang chờ văn bản ký — chọn đơn của văn bản này, kẻo cấp hàng hai lần`)
+    // In January letters of the old year's session still come in, while the new one is chosen.
+    const session = donKhop === 'moi' ? chosenSession() : undefined
+    const day = docNgayVN(kq.ngay_van_ban)
+    if (session && day && day < dayOf(session.startDate))
+      tell(`Văn bản có trước khi đợt "${session.name}" mở, đơn mới sẽ vào đợt này — nếu là của đợt trước, chọn lại đợt`)
     if (letter.khopTheo === 'phong')
       tell('Văn bản không có mã đăng ký — app ghép với đơn đang chờ DUY NHẤT của đơn vị này, kiểm lại')
   }
