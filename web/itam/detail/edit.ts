@@ -107,7 +107,9 @@ export async function saveEdit() {
       transaction.update(place, changes)
     })
   } catch (error) {
-    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    // Who has a limit is refused what is gone, as if he had lost his rights.
+    const isGone = !deviceById(before.id)
+    showToast(`Lỗi lưu: ${isGone ? 'máy này vừa bị xóa, hoặc chuyển sang đơn vị khác.' : reasonOf(error)}`, 'error')
     return false
   }
   return true
