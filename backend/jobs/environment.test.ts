@@ -128,6 +128,7 @@ test('a station that is silent, or sends what nobody can read, keeps no other fr
     { tag: 'NT-X', date: '2026-03-02', points: [] },
     day,
   ])
+  expect(await read({ ...day, date: '2025-03-02' }, day), 'a clock that is a year behind').toEqual([day])
   await expect(read({ tag: 'NT-Y' })).rejects.toThrow('không đọc được')
 })
 

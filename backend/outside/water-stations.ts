@@ -33,16 +33,19 @@ export async function stationReadings(backend: Backend, from: string, to: string
   if (!response.ok) throw new Error(`Trạm quan trắc: HTTP ${response.status}`)
   const answer: unknown = await response.json()
   if (!Array.isArray(answer)) throw new Error('Trạm quan trắc: câu trả lời không phải danh sách')
-  const known = answer.flatMap(checked)
+  const known = answer.flatMap((one: Partial<ReadingDay> | null) => checked(one, from, to))
   if (answer.length && !known.length) throw new Error('Trạm quan trắc: không đọc được bản ghi nào')
   return known
 }
 
-/** A station whose record cannot be read keeps no other from being read; a silent one may come without readings. */
-function checked(sent: Partial<ReadingDay> | null): ReadingDay[] {
+/**
+ * A station whose record cannot be read keeps no other from being read; a silent one may come without readings. One whose
+ * clock has lost the new year must not write over the readings of the old one.
+ */
+function checked(sent: Partial<ReadingDay> | null, from: string, to: string): ReadingDay[] {
   const { tag, date } = sent ?? {}
   const points = sent?.points ?? []
-  if (typeof tag !== 'string' || !tag || !isDay(date) || !Array.isArray(points)) {
+  if (typeof tag !== 'string' || !tag || !isDay(date) || date < from || date > to || !Array.isArray(points)) {
     console.error(`[environment] unknown record of a station: ${JSON.stringify(sent)?.slice(0, 200)}`)
     return []
   }
