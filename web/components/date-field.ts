@@ -2,7 +2,6 @@
 import { html, noChange, nothing } from 'lit-html'
 import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 import { dayOf, thisMonth, today } from '#utils/dates'
-import { whenIdle } from '#utils/idle'
 import { isHalf, markField, type Objection, refusalOf } from './field-marks'
 import { unlessTyped, wasTold } from './unless-typed'
 
@@ -38,9 +37,6 @@ function objectionTo(value: string, field: DateField): Objection | undefined {
   if (value > most) return { text: `Không sau ${show(most)}` }
   return field.judge?.(value)
 }
-
-// The first date field of a page takes a phone 50 ms: not while a tab opens.
-if (globalThis.document) void whenIdle(2000).then(() => (document.createElement('input').type = 'date'))
 
 /** Fields with half a date, of which nobody was told. */
 const halves = new WeakSet<HTMLInputElement>()

@@ -75,14 +75,16 @@ function keptByPortal(uid: string) {
 const outcomes = fieldFile(() => import('#utils/refused-later'))
 
 /**
- * A phone takes some 40 ms until it can write the first number, and as long until it can put the first names in order: not
- * at the first tap, but while the page waits for its answers.
+ * A phone takes some 40 ms until it can write the first number, and as long until it can put the first names in order or
+ * show the first date field: not at the first tap, but while the page waits for its answers.
  */
 async function readyTexts() {
   await whenIdle(1000)
   showNumber(0)
   await whenIdle(1000)
   compareText('a', 'b')
+  await whenIdle(1000)
+  document.createElement('input').type = 'date'
 }
 
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
