@@ -98,7 +98,7 @@ test('a device that failed its calibration is unfit until a later certificate, o
   await changeRecord({
     fields: certificate('a', '2026-05-30', { hanKeTiep: '2027-05-30', ketQua: 'Đạt', soGiay: 'K2' }),
   })
-  expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-05-20' })
+  expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-05-30' })
 
   // Evidence is never gone for good.
   await changeRecord({ id, fields: null })
