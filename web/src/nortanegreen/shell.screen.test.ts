@@ -54,6 +54,11 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   expect(closed()).toEqual(['xoa'])
   await start(['quan_tri', 'sua_du_lieu'])
   expect(closed()).toEqual([])
+  manHinh[0]!.ten = 'Doanh nghiệp & kỳ' // a closed year is copied for the next one
+  await start(['quan_tri', 'sua_du_lieu'], true)
+  expect(closed()).toEqual([])
+  manHinh[0]!.ten = 'Thử'
+  await start(['quan_tri', 'sua_du_lieu'])
 
   document.querySelector<HTMLInputElement>('#tim')!.value = 'phân'
   await ctx.veLai()

@@ -119,6 +119,8 @@ const WRITES = /^(sửa|xóa|thêm|chép|gỡ|chấm|bỏ|nhân bản|ghi|đính
 function apDungQuyen() {
   const reason = lyDoKhoa()
   if (!reason) return
+  // In January last year is closed and still open here: from its row the new year is made. Each row has its own lock.
+  if (reason === LOCKED && manHinh[ctx.manHinhHienTai]?.ten === SCREENS.quanTri) return
   const opens = reason === LOCKED && ctx.coQuyen('quan_tri')
   for (const button of document.querySelectorAll<HTMLButtonElement>('#noi-dung button')) {
     if (!WRITES.test(button.textContent.trim().normalize('NFC').toLowerCase())) continue
