@@ -228,7 +228,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     : []
   for (const { path, id, data: truoc } of old)
     operations.push({ delete: path }, log({ bang: 'dong_lci', id, hanh_dong: 'XOA', truoc, ghi_chu }))
-  const edits = old.some(({ data: { sua_luc } }) => sua_luc)
+  const edits = old.length
     ? documents.list<CarbonLogEntry>(at(period.id, 'nhat_ky'), { where: [['bang', '==', 'dong_lci']] })
     : []
   const kept = keptEdits(

@@ -173,16 +173,17 @@ test('an import replaces what the same source brought before; sites are made, un
 
 test('a corrected workbook brings its amounts; the factor codes that people gave its lines stay, however often it comes', async () => {
   const { documents } = await start('NHAP_LIEU')
+  let period = 2025
   const write = async (...rows: [name: string, so_luong: number, ef_code?: string][]) => {
     const shared = { lop: 'NT_VAT_TU', quy_tac_phan_bo: 'KHOI_LUONG', dia_diem: null, nhom: null, ma_san_pham: null }
     const lines = rows.map(([ten_vat_tu, so_luong, ef_code = null], at) => {
       return { ...shared, dong_nguon: at + 2, ten_vat_tu, so_luong, don_vi: 'kg', ef_code, canh_bao: [], khac: {} }
     })
-    return (await api.nhap.ghi(2025, lines, { nguon_import: 'b.xlsx', thay_the: true })).giu_sua_tay
+    return (await api.nhap.ghi(period, lines, { nguon_import: 'b.xlsx', thay_the: true })).giu_sua_tay
   }
   const stored = () =>
     documents
-      .list<InventoryLine>(`${PERIOD}/dong_lci`, { where: [['nguon_import', '==', 'b.xlsx']] })
+      .list<InventoryLine>(`cfpDuAn/${period}/dong_lci`, { where: [['nguon_import', '==', 'b.xlsx']] })
       .map(({ id, data }) => ({ ...data, id: Number(id) }))
   await write(['Màng PE', 10], ['Màng PE', 20], ['Keo', 5, 'EF-OLD'])
   const [first, , glue] = stored()
@@ -195,6 +196,13 @@ test('a corrected workbook brings its amounts; the factor codes that people gave
     { so_luong: 12, ef_code: 'EF-FILM', vai_tro: 'DU_LIEU' },
     { so_luong: 6, ef_code: 'EF-NEW' },
   ])
+
+  // The next year's workbook bears the same name.
+  const next = { ma: 'K26', ten: 'Mới', ky_du_lieu: '2026' }
+  period = (await api.duAn.nhanBan(2025, next, { giu_so_luong: false })).du_an_id
+  await api.duAn.lay(period)
+  expect(await write(['Màng PE', 31], ['Màng PE', 13], ['Keo', 7])).toBe(2)
+  expect(stored()).toMatchObject([{ ef_code: null }, { so_luong: 13, ef_code: 'EF-FILM' }, { ef_code: 'EF-NEW' }])
 })
 
 test('a period is copied with its structure, and deleted with everything in it', async () => {

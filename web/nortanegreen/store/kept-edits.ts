@@ -11,7 +11,7 @@ interface Kept {
 }
 
 /** Amounts are the workbook's own: they are what it is imported again for. */
-const OF_THE_WORKBOOK = new Set(['so_luong', 'don_vi', 'sua_luc', 'nguon_import'])
+const OF_THE_WORKBOOK = new Set(['id', 'so_luong', 'don_vi', 'tao_luc', 'sua_luc', 'nguon_import'])
 
 const keyOf = ({ lop, dia_diem_id, san_pham_id, ten_vat_tu }: Partial<InventoryLine>) =>
   JSON.stringify([lop, dia_diem_id, san_pham_id, ten_vat_tu])
@@ -21,6 +21,8 @@ function groupedBy<One>(all: readonly One[], key: (one: One) => string) {
   for (const one of all) groups.set(key(one), [...(groups.get(key(one)) ?? []), one])
   return groups
 }
+
+const nothingOf = (line: object): Fields => Object.fromEntries(Object.keys(line).map((name) => [name, null]))
 
 /** `entries`: the log of the period's lines, the oldest first. A field stays as edited where the workbook says of it what it said before. */
 export function keptEdits(
@@ -34,6 +36,12 @@ export function keptEdits(
     if (hanh_dong === 'SUA' && ban_ghi_id && truoc)
       imported.set(ban_ghi_id, { ...imported.get(ban_ghi_id), ...(JSON.parse(truoc) as Fields) })
 
+  // Lines of a year that was copied come without their log: all that the workbook does not say of them is people's.
+  const logged = new Set(entries.filter(({ hanh_dong }) => hanh_dong === 'THEM').map(({ ban_ghi_id }) => ban_ghi_id))
+  const saidOf = (line: InventoryLine) =>
+    logged.has(String(line.id))
+      ? imported.get(String(line.id))
+      : { ...nothingOf(line), ...imported.get(String(line.id)) }
   const asImported = (line: InventoryLine): InventoryLine => ({ ...line, ...imported.get(String(line.id)) })
   const earlier = groupedBy(old, (line) => keyOf(asImported(line)))
   return [...groupedBy(added, keyOf)].flatMap(([key, lines]) => {
@@ -48,7 +56,7 @@ export function keptEdits(
     const others = rest.size === found.filter((one) => !one).length ? rest.values() : [].values()
     return lines.flatMap((line, at) => {
       const was = found[at] ?? others.next().value
-      const said = was && imported.get(String(was.id))
+      const said = was && saidOf(was)
       if (!said) return []
       const [now, then] = [line as unknown as Fields, was as unknown as Fields]
       const names = Object.keys(said).filter(
