@@ -64,7 +64,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
           rongHet: true,
           giaTri: record.trang_thai,
           chon: luaChon(NHAN_TRANG_THAI, record.trang_thai),
-          goiY: 'Khóa số liệu hoặc đã thẩm tra: không ai sửa được số liệu của kỳ; chỉ quản trị mở lại được',
+          goiY: 'Khóa số liệu hoặc đã thẩm tra: không ai sửa được số liệu của kỳ; chỉ quản trị mở lại được, và kỳ mở lại thì tính theo hệ số hiện hành trong thư viện',
         },
       ],
     },
