@@ -160,6 +160,16 @@ test('an import replaces what the same source brought before; sites are made, un
   expect(found.dong[0]).toMatchObject({ so_luong: 1234.5, ma_san_pham: 'SVR3L' })
   expect(found.dong.map(({ khac }) => khac?.ngay_cap_nhat)).toEqual(['2025-12-31', '2025'])
   expect(found.loi[0]).toMatchObject({ dong: 4, thong_bao: 'Số lượng "nhiều" không phải số' })
+  const he_so = [{ id: 1, ma: 'EF-ENE', don_vi: 'kWh', gia_tri: 0.6 }]
+  const power = analyse([['Điện', 5, 'MWh', 'EF-ENE']], {
+    ...request,
+    dong_tieu_de: null,
+    dia_diem_mac_dinh: 'A',
+    ma_san_pham: [],
+    he_so,
+    anh_xa: { ten_vat_tu: 0, so_luong: 1, don_vi: 2, ef_code: 3 },
+  })
+  expect(power.dong[0]!.canh_bao.join()).toContain('EF tính theo kWh')
 
   const { documents } = await start('NHAP_LIEU')
   const write = () => api.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })

@@ -270,7 +270,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     nhap: {
       truongDich: async () => truongDich(),
       docCauTruc,
-      phanTich,
+      phanTich: (file, request) => phanTich(file, { ...request, he_so: store.danhSachHeSo() }),
       async ghi(period, found, { nguon_import, thay_the }) {
         mustEdit(period)
         const dong = found.map(({ khac, ...line }) => ({ ...khac, ...line }))

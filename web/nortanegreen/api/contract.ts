@@ -145,6 +145,8 @@ export interface ImportRequest {
   quy_tac_phan_bo: string
   dia_diem_mac_dinh: string | null
   ma_san_pham: string[]
+  /** The period's factors, for what would keep a line out of the footprint. */
+  he_so?: readonly EmissionFactor[]
 }
 export interface ImportLine {
   dong_nguon: number

@@ -1,4 +1,5 @@
 // Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
+import { LY_DO_EF, ThuVienEF } from '#nortanegreen/engine/emission-factors'
 import { dayOf } from '#utils/dates'
 import { belowHeading, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
 import { amountsOf } from '#utils/numbers'
@@ -82,6 +83,12 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
   if (anh_xa.ten_vat_tu === undefined || anh_xa.so_luong === undefined)
     throw new Error('Chọn cột cho tên vật tư và số lượng trước khi phân tích')
   const products = new Map(request.ma_san_pham.map((code) => [normCode(code), code]))
+  const factors = request.he_so && new ThuVienEF(request.he_so)
+  /** Megawatt hours with a factor for kilowatt hours, or a mistyped code: the line would count for nothing. */
+  function factorFault(code: string | null, unit: string | null) {
+    const { ly_do, so_khop } = (code && factors?.tra(code, unit)) || { ly_do: null, so_khop: '' }
+    return ly_do && ly_do !== LY_DO_EF.DONG_GHI_NHAN && `${code}: ${so_khop}, dòng sẽ không vào CFP`
+  }
   const problems: ImportAnalysis['loi'] = []
   const lines: ImportLine[] = []
   const first = request.dong_tieu_de ? belowHeading(rows, request.dong_tieu_de - 1) : 0
@@ -119,6 +126,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
     const canh_bao = [
       quantity === null && 'Chưa có số lượng',
       !don_vi && 'Thiếu đơn vị tính',
+      don_vi && factorFault(read('ef_code'), don_vi),
       !dia_diem && 'Chưa có địa điểm',
       /^\d+\/\d+\/\d+$/.test(others.ngay_cap_nhat) && `Không có ngày ${others.ngay_cap_nhat}`,
       direct && !ma_san_pham && 'Chưa có mã sản phẩm',
