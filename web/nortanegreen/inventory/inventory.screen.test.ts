@@ -55,6 +55,18 @@ test('a copied line equals its source but for the name', async () => {
   ])
 })
 
+test('a line that goes to one product says to which: without it the line would count for nothing', async () => {
+  ghi.sua.mockClear()
+  void moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 2)
+  const chosen = (name: string) => document.querySelector<HTMLSelectElement>(`#f-${name}`)!
+  await vi.waitFor(() => (chosen('quy_tac_phan_bo').value = 'TRUC_TIEP'))
+  chosen('san_pham_id').value = ''
+  click('#bm-luu')
+  await vi.waitFor(() => expect(text('#ht-thong-bao')).toContain('hãy chọn sản phẩm'))
+  expect(ghi.sua).not.toHaveBeenCalled()
+  click('#bm-huy')
+})
+
 test('a quantity far from what stood there is asked about before it counts', async () => {
   const saved = moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 1)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-so_luong')!.value = '123.450'))

@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import type { InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import type { ListedLine } from '#nortanegreen/api/contract'
-import { PHAM_VI } from '#nortanegreen/engine/constants'
+import { LOAI_DONG, PHAM_VI, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { noiNhan } from '#nortanegreen/engine-input'
 import { NHAN } from '#nortanegreen/engine/line-states'
 import { luaChon } from '#nortanegreen/ui/choices'
@@ -191,7 +191,8 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
   const shown = noiNhan(line ?? {})
   const receiving = new Set(shown)
   const names = [...new Set([...(ctx.diaDiemDS ?? []).map(({ ten }) => ten), ...shown])]
-  const first = line && nhanBan ? { ...line, ten_vat_tu: `${line.ten_vat_tu ?? ''} (bản sao)` } : (line ?? {})
+  const first: Partial<ListedLine> =
+    line && nhanBan ? { ...line, ten_vat_tu: `${line.ten_vat_tu ?? ''} (bản sao)` } : (line ?? {})
   const edited = nhanBan ? undefined : line
 
   const saved = await BM.moForm({
@@ -222,6 +223,13 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
         ${names.length ? nothing : html`<span class="text-secondary">Kỳ báo cáo chưa có địa điểm.</span>`}
       </div>
     </fieldset>`,
+    // Without its product the whole line would leave the footprint. Older ones that lack it are still corrected otherwise.
+    kiemTra: ({ quy_tac_phan_bo: rule, san_pham_id: product, loai_dong: kind }) =>
+      rule === QUY_TAC_PHAN_BO.TRUC_TIEP &&
+      !product &&
+      kind !== LOAI_DONG.THAM_CHIEU &&
+      (first.quy_tac_phan_bo !== rule || !!first.san_pham_id) &&
+      'Phân bổ trực tiếp: hãy chọn sản phẩm nhận toàn bộ dòng.',
     async luu(values) {
       const fields = dongTuForm(values)
       if ((edited?.don_vi || null) === fields.don_vi)
