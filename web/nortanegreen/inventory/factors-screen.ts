@@ -1,5 +1,6 @@
 // The enterprise's library of emission factors, and the period's factors that were derived from several others.
 import { html } from 'lit-html'
+import { askOnce } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { unroll } from '#components/unroll'
@@ -123,6 +124,15 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
       (one) => one.id !== id && one.gia_tri != null && one.gia_tri !== gia_tri && meansSame(one, { ma, don_vi }),
     )
   const form = {}
+  /** Lines find their factor by code and unit: kilowatt hours with a factor for megawatt hours count for nothing. */
+  async function askForLines(values: Record<string, unknown>) {
+    if (!factor || meansSame(factor, values)) return
+    if (ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))) return
+    const lines = await api.danhMuc.lci(ctx.duAnId!)
+    const count = lines.filter(({ ef_code, don_vi }) => meansSame({ ma: ef_code, don_vi }, factor)).length
+    const lost = `${count} dòng LCI trong kỳ này dùng ${factor.ma} theo ${factor.don_vi} và sẽ bị loại khỏi CFP`
+    if (count && !(await askOnce([lost], form))) throw new Error('Xem lại mã và đơn vị của hệ số.')
+  }
   const saved = await BM.moForm({
     tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
     phu: factor?.ma,
@@ -132,6 +142,7 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
       twin(values) &&
       `Mã ${String(values.ma)} với đơn vị ${String(values.don_vi)} đã có giá trị khác trong thư viện: sửa hệ số đó, hoặc đặt mã mới.`,
     async luu(values) {
+      await askForLines(values)
       if (factor && factor.don_vi === values.don_vi)
         await hoiNeuLech('Giá trị hệ số', factor.gia_tri, values.gia_tri, `kgCO₂e/${factor.don_vi}`, form)
       if (factor) await api.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })

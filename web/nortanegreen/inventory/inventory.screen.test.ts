@@ -105,6 +105,19 @@ test('what is doubtful in an older record does not keep the rest of it from bein
   ghi.sua.mockClear()
 })
 
+test('a factor that changes its unit says how many lines it would leave without one', async () => {
+  ghi.sua.mockClear()
+  const factor = { id: 5, ma: 'EF-ENE', don_vi: 'kWh', gia_tri: 0.6, nguon_phat_thai: 'Điện' }
+  const used = vi.spyOn(api.danhMuc, 'lci').mockResolvedValue([{ id: 1, ef_code: 'EF-ENE', don_vi: 'kwh' }] as never)
+  void moFormEF({ ...ctx, heSoDS: [factor] } as unknown as NguCanh, 5)
+  await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-don_vi')!.value = 'MWh'))
+  click('#bm-luu')
+  await vi.waitFor(() => expect(text('#dialogs')).toContain('1 dòng LCI trong kỳ này dùng EF-ENE theo kWh'))
+  expect(ghi.sua).not.toHaveBeenCalled()
+  document.querySelector<HTMLElement>('#dialogs .btn-outline-secondary, #dialogs button')!.click()
+  used.mockRestore()
+})
+
 test('deleting a product counts the lines that stand there now; a refusal computes nothing', async () => {
   vi.mocked(ctx.tinhLai).mockClear()
   ghi.xoa.mockRejectedValueOnce(new Error('khóa'))
