@@ -45,7 +45,12 @@ function ketQuaDong({ ketQua }: NguCanh) {
   }
   return (line: ListedLine) => {
     const entry = found.get(String(line.id))
-    return { tinh: entry?.duoc_tinh ?? duocTinh(chuanHoaTrangThai(line.trang_thai)), lyDo: entry?.ly_do_loai }
+    return {
+      tinh: entry?.duoc_tinh ?? duocTinh(chuanHoaTrangThai(line.trang_thai)),
+      lyDo: entry?.ly_do_loai,
+      /** It came after the result. */
+      moi: !!ketQua && !entry,
+    }
   }
 }
 type Fate = ReturnType<typeof ketQuaDong>
@@ -79,7 +84,8 @@ const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
   {
     nhan: 'Vào CFP',
     lay(one) {
-      const { tinh, lyDo } = fate(one)
+      const { tinh, lyDo, moi } = fate(one)
+      if (moi) return TP.nhan('Chưa tính lại', 'canh-bao')
       return tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(lyDo ? nhanLyDo(lyDo) : 'Bị loại', 'mo')
     },
   },
