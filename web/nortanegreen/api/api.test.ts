@@ -184,8 +184,9 @@ test('an import replaces what the same source brought before; sites are made, un
 test('a corrected workbook brings its amounts; the factor codes that people gave its lines stay, however often it comes', async () => {
   const { documents } = await start('NHAP_LIEU')
   let period = 2025
+  let ma_san_pham = 'SVR3L'
   const write = async (...rows: [name: string, so_luong: number, ef_code?: string][]) => {
-    const shared = { lop: 'NT_VAT_TU', quy_tac_phan_bo: 'KHOI_LUONG', dia_diem: null, nhom: null, ma_san_pham: null }
+    const shared = { lop: 'NM_NGUON', quy_tac_phan_bo: 'TRUC_TIEP', dia_diem: null, nhom: null, ma_san_pham }
     const lines = rows.map(([ten_vat_tu, so_luong, ef_code = null], at) => {
       return { ...shared, dong_nguon: at + 2, ten_vat_tu, so_luong, don_vi: 'kg', ef_code, canh_bao: [], khac: {} }
     })
@@ -206,6 +207,12 @@ test('a corrected workbook brings its amounts; the factor codes that people gave
     { so_luong: 12, ef_code: 'EF-FILM', vai_tro: 'DU_LIEU' },
     { so_luong: 6, ef_code: 'EF-NEW' },
   ])
+
+  // It names a product by its former code, and then by its new one.
+  ma_san_pham = 'SVR-3L-CU'
+  expect(await write(['Màng PE', 30], ['Màng PE', 12])).toBe(1)
+  ma_san_pham = 'SVR3L'
+  expect(await write(['Màng PE', 30], ['Màng PE', 12], ['Keo', 6, 'EF-NEW'])).toBe(1)
 
   // The next year's workbook bears the same name.
   const next = { ma: 'K26', ten: 'Mới', ky_du_lieu: '2026' }

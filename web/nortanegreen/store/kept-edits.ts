@@ -13,8 +13,11 @@ interface Kept {
 /** Amounts are the workbook's own: they are what it is imported again for. */
 const OF_THE_WORKBOOK = new Set(['id', 'so_luong', 'don_vi', 'tao_luc', 'sua_luc', 'nguon_import'])
 
-const keyOf = ({ lop, dia_diem_id, san_pham_id, ten_vat_tu }: Partial<InventoryLine>) =>
-  JSON.stringify([lop, dia_diem_id, san_pham_id, ten_vat_tu])
+const keyOf = ({ lop, dia_diem_id, ten_vat_tu }: Partial<InventoryLine>) =>
+  JSON.stringify([lop, dia_diem_id, ten_vat_tu])
+/** Of a product whose code has changed, the workbook names one that nobody knows. */
+const ofOneProduct = (one: InventoryLine, other: InventoryLine) =>
+  !one.san_pham_id || !other.san_pham_id || one.san_pham_id === other.san_pham_id
 
 function groupedBy<One>(all: readonly One[], key: (one: One) => string) {
   const groups = new Map<string, One[]>()
@@ -45,17 +48,19 @@ export function keptEdits(
   const asImported = (line: InventoryLine): InventoryLine => ({ ...line, ...imported.get(String(line.id)) })
   const earlier = groupedBy(old, (line) => keyOf(asImported(line)))
   return [...groupedBy(added, keyOf)].flatMap(([key, lines]) => {
-    // One of several deliveries is known by its amount; the others by their place, where none came or went.
     const rest = new Set(earlier.get(key))
+    const fitting = (line: InventoryLine) => [...rest].filter((one) => ofOneProduct(asImported(one), line))
+    // One of several deliveries is known by its amount; the others by their place, where none came or went.
     const found = lines.map((line) => {
-      const equal = [...rest].filter((one) => same(asImported(one).so_luong, line.so_luong))
+      const equal = fitting(line).filter((one) => same(asImported(one).so_luong, line.so_luong))
       if (equal.length !== 1) return undefined
       rest.delete(equal[0]!)
       return equal[0]
     })
-    const others = rest.size === found.filter((one) => !one).length ? rest.values() : [].values()
+    const isWhole = rest.size === found.filter((one) => !one).length
     return lines.flatMap((line, at) => {
-      const was = found[at] ?? others.next().value
+      const was = found[at] ?? (isWhole ? fitting(line)[0] : undefined)
+      if (was) rest.delete(was)
       const said = was && saidOf(was)
       if (!said) return []
       const [now, then] = [line as unknown as Fields, was as unknown as Fields]
