@@ -12,6 +12,7 @@ import {
 } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { COL, type ManagerMap } from '#records/garden'
+import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import {
   type Assignment,
   EMPLOYEE_POSITIONS,
@@ -23,6 +24,7 @@ import {
 import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { applications } from '#utils/applications'
+import { holdsOn } from '#chatluong/frame/core/assignments'
 import { auth } from '#utils/backend'
 import { inBatches } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -46,6 +48,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
+import { today } from '#utils/dates'
 import { fetchFunction } from '#utils/functions'
 import { accountEmail } from '#utils/identity'
 import { publish } from '#utils/modules'
@@ -267,6 +270,7 @@ export const NhansuServices = {
   },
   /** Where else he was given teams or factories by his name: pages with lists of their own. */
   async chargesOf(uid: string) {
+    const tasks = getDocs(query(collection(db, LAB_ASSIGNMENTS), where('userId', '==', uid)))
     const [teams, factories, rights] = await Promise.all(
       [
         `${COL.config}/doi_managers`,
@@ -276,7 +280,10 @@ export const NhansuServices = {
     )
     const isNamed = (managers: unknown) => !!(managers as ManagerMap | undefined)?.map?.[uid]?.length
     const atFactories = isNamed(factories) || isAtFactories((rights as FactoryRightsDocument | undefined) ?? null, uid)
-    return [isNamed(teams) && 'Sản lượng vườn', atFactories && 'Nhà máy'].filter((one) => !!one)
+    const inLaboratory = answered(await tasks).docs.some((one) => holdsOn(today(), one.data() as LabAssignment))
+    return [isNamed(teams) && 'Sản lượng vườn', atFactories && 'Nhà máy', inLaboratory && 'Kiểm nghiệm'].filter(
+      (one) => !!one,
+    )
   },
   /** Applications whose departments the administration has named, without this one: its people do not find them in the menu. */
   async closedTo(department: string) {

@@ -4,6 +4,7 @@ import type { Choice } from '#components/choices'
 import type { LabFactory } from '#records/laboratory'
 import { placeName } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isOut } from '#nhansu/core/people'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -63,12 +64,13 @@ export const factoryChoices = (): Choice[] =>
 export const _getFactoryFullName = (code = '') =>
   factories.find((one) => one.code === code)?.name || placeName(code) || code
 
+/** Not one who has left, or stays away for a time. */
+export function isPresent(person: Person) {
+  const { trangThai } = person as Person & { trangThai?: string }
+  return !['inactive', 'nghỉ việc'].includes(trangThai ?? '') && !isOut(person)
+}
 /** Colleagues who work here now, for a choice of people. */
-export const presentPeople = () =>
-  personnelList.filter((person) => {
-    const { trangThai, status } = person as Person & { trangThai?: string }
-    return !['inactive', 'nghỉ việc'].includes(trangThai ?? '') && status !== 'inactive'
-  })
+export const presentPeople = () => personnelList.filter(isPresent)
 
 const nameIn = ({ hoTen, name }: Person) => hoTen || name || ''
 /** Suggested where a name is typed. */

@@ -4,6 +4,7 @@ import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
+import { loadPersonnel } from '#chatluong/frame/organisation'
 import { loadStaff } from '#chatluong/people/staff'
 import { openStaffModal } from './staff-form'
 import { QlclPC } from './staff-jobs'
@@ -40,7 +41,10 @@ test('a table of jobs that is issued for the new year names who works then', asy
     [`${LAB_ASSIGNMENTS}/a`]: { userId: 'an', name: 'An', validTo: last },
     [`${LAB_ASSIGNMENTS}/b`]: { userId: 'binh', name: 'Bình', validFrom: next },
     [`${LAB_ASSIGNMENTS}/c`]: { userId: 'chi', name: 'Chi', validTo: null },
+    [`${LAB_ASSIGNMENTS}/d`]: { userId: 'dung', name: 'Dung', validTo: null },
+    'categoryPersonnel/dung': { hoTen: 'Dung', status: 'resigned' }, // nobody has ended his tasks
   })
+  await loadPersonnel()
   setCurrentUser('tester', { role: 'admin' })
   void QlclPC.banHanh()
   const type = (id: string, value: string) => {

@@ -50,6 +50,7 @@ import {
   supportJobs,
   svrTests,
 } from '#chatluong/frame/core/levels'
+import { isPresent } from '#chatluong/frame/organisation'
 import { staffAssignments } from '#chatluong/frame/page'
 import { _findPerson } from '#chatluong/people/people-books'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
@@ -62,10 +63,15 @@ const SUFFIX = '/PCCV-QLCL'
 const MODE = 'qlclPcChe'
 
 const personOf: PersonOf = ({ userId = '', id }) => _findPerson(userId)?.id || userId || id
+/** Who has left keeps his assignment until somebody ends it, but does none of its tests. */
+export const isHere = (one: LabAssignment) => {
+  const person = _findPerson(personOf(one))
+  return !person || isPresent(person)
+}
 /** Those of today; in a table that holds from a later day on, of that one: in December next year's are issued. */
 function inForce(from = today(), list: readonly LabAssignment[] = staffAssignments) {
   const now = today()
-  return onePerPerson(from > now ? from : now, list, personOf)
+  return onePerPerson(from > now ? from : now, list.filter(isHere), personOf)
 }
 
 // ---- what it rests on

@@ -12,9 +12,13 @@ import { assignments, loadStaff } from '#chatluong/people/staff'
 import { asText, buttonCell, buttonHead, buttons, levelSign, mayChange, none, period } from './staff-cells'
 import { exportStaff } from './staff-export'
 import { openStaffModal } from './staff-form'
-import { QlclPC } from './staff-jobs'
+import { isHere, QlclPC } from './staff-jobs'
 
-const nameOf = ({ userId = '', name }: LabAssignment) =>
+const nameOf = (one: LabAssignment) => {
+  const { userId = '', name } = one
+  return html`${nameButton(userId, name)}${isHere(one) ? nothing : html`<small class="d-block text-danger">không làm việc</small>`}`
+}
+const nameButton = (userId: string, name?: string) =>
   html`<button
     type="button"
     class="btn btn-link px-0"

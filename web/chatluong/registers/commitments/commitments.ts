@@ -9,7 +9,7 @@ import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { isLapsed, withoutCommitment } from './core/commitments-rules'
-import { personChoices } from '#chatluong/frame/organisation'
+import { personChoices, presentPeople } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
@@ -71,7 +71,7 @@ const titleOf = ({ chucDanh, assignments = [], position }: Person) =>
 
 /** Nobody before the commitments have been read. */
 const notSigned = () =>
-  isKnown(register.options.book) ? withoutCommitment(personnelList, register.ds()).map(nameOf) : []
+  isKnown(register.options.book) ? withoutCommitment(presentPeople(), register.ds()).map(nameOf) : []
 /** By group, then by name. */
 const sorted = () =>
   [...register.ds()].sort((a, b) =>

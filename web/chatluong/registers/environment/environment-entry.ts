@@ -12,7 +12,7 @@ import {
   span,
   violations,
 } from '#chatluong/registers/environment/core/environment-rules'
-import { personnelList } from '#chatluong/frame/page'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
@@ -85,7 +85,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
     xuLy: '',
     ghiLuc: '',
   }
-  const people = personnelList.map(({ hoTen, name }) => hoTen || name || '').filter(Boolean)
+  const people = peopleNames()
   return {
     title: `📝 Ghi nhận — ${tenKhuVuc}`,
     form: draft('mtGhi', row, undefined, heldBy(sheet)),

@@ -23,7 +23,7 @@ import {
 } from '#chatluong/registers/environment/core/environment-rules'
 import { _tbTim, devices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
-import { personnelList } from '#chatluong/frame/page'
+import { peopleNames } from '#chatluong/frame/organisation'
 import type { Stored } from '#chatluong/register-frame/register-book'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
@@ -158,7 +158,7 @@ export function createSheet(khuVucId?: string) {
     },
     ENV_SHEETS_HELD,
   )
-  const people = personnelList.map(({ hoTen, name }) => hoTen || name || '').filter(Boolean)
+  const people = peopleNames()
   const warn = (message: string): false => {
     showToast(message, 'warning')
     return false
