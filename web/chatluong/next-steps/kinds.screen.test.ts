@@ -83,6 +83,7 @@ test('reference standards: the earliest end counts, checks are due by the shorte
   expect(list(hoachat, { ...row, hanNSX: '2026-07-04' }).conhan).toMatch(/^thieu: Đã hết hạn từ 04\/07\/2026/)
   expect(Object.keys(list(hoachat, { ...row, daHuy: true }))).toEqual(['dinhdanh', 'han'])
   expect(list(dungdich, { hanTuPha: '2026-01-01', daHuy: true }).conhan).toBe('xong: Đã hủy.')
+  expect(list(dungdich, { hanTuPha: '2999-01-01', ngayMo: '2025-01-01', thangSauMo: 6 }).conhan).toContain('01/07/2025')
 })
 
 test.each([

@@ -1,5 +1,6 @@
 // Solutions that the laboratory prepares itself.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
+import { _hanThat } from '#utils/laboratory-expiry'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { dotted } from '#chatluong/next-steps/next-steps-shared'
@@ -14,7 +15,7 @@ export const dungdich: Registration<Chemical> = {
   tieuDe: ({ ten }) => ten,
   phu: ({ ma, nongDo, daHuy }) => dotted(ma, nongDo, daHuy && 'đã hủy'),
   theoDoi: ({ loai, daHuy }) => loai === 'dungdich' && !daHuy,
-  buoc: ({ ten, nongDo, ngayPha, nguoiPha, hanTuPha, noiBaoQuan, dieuKienBaoQuan, daHuy, ngayHuy }) => [
+  buoc: ({ ten, nongDo, ngayPha, nguoiPha, hanTuPha, noiBaoQuan, dieuKienBaoQuan, daHuy, ngayHuy, ...row }) => [
     {
       ma: 'hoso',
       ten: 'Hồ sơ pha: tên dung dịch, nồng độ, ngày pha, người pha',
@@ -65,9 +66,11 @@ export const dungdich: Registration<Chemical> = {
       kiem() {
         if (daHuy) return done(`Đã hủy${ngayHuy ? ` ngày ${showDay(ngayHuy)}` : ''}.`)
         if (!hanTuPha) return missing('sua', 'Chưa có hạn để kiểm.')
-        return hanTuPha < today()
-          ? missing('sua', `Đã hết hạn từ ${showDay(hanTuPha)} — ngừng dùng, chuyển "Đã hủy".`)
-          : done(`Còn hạn đến ${showDay(hanTuPha)}`)
+        // An opened bottle may end before the solution itself: the list and the label say that day.
+        const end = _hanThat({ ...row, hanTuPha })?.day ?? hanTuPha
+        return end < today()
+          ? missing('sua', `Đã hết hạn từ ${showDay(end)} — ngừng dùng, chuyển "Đã hủy".`)
+          : done(`Còn hạn đến ${showDay(end)}`)
       },
     },
   ],
