@@ -146,6 +146,16 @@ test('a corrective action with its signed copy stays, also for administrators, u
   expect(documents.get('isoNCRs/a')).toBeFalsy()
 })
 
+test('a corrective action keeps the number by which a complaint names it: the next one would get it', async () => {
+  const sheet = (number: string) => ({ carCode: number, ncrCode: number })
+  const action = { domain: 'lab17025', labKind: 'car', ...sheet('HĐKP-2027-002') }
+  await withBackend({ 'isoNCRs/a': action, 'qlclComplaints/k': { so: 'KHN-2027-001', maHDKP: 'HĐKP-2027-002' } })
+  const renumber = () => updateDoc(at('isoNCRs/a'), sheet('HĐKP-2026-003'))
+  await expect(renumber()).rejects.toThrow('KHN-2027-001')
+  await updateDoc(at('qlclComplaints/k'), { maHDKP: 'HĐKP-2026-003' })
+  await renumber()
+})
+
 test('an administrator of the management system concludes and confirms in no other name than his own', async () => {
   const keeper = { ...low, appRolesCache: { 'iso-hoso': { roles: ['iso_admin'] } } }
   const record = { documentId: 'd', status: 'active', isConfidential: false, createdBy: 'binh', filledBy: 'binh' }

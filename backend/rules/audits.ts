@@ -20,7 +20,7 @@ import {
   type Nonconformity,
   QUESTION_SETS,
 } from '#records/iso-audits'
-import type { NonconformingWork } from '#records/laboratory-registers'
+import { COMPLAINTS, type NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
@@ -40,6 +40,14 @@ const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 /** The laboratory's forms have numbers of their own: under one of the management system's they would lead its next one astray. */
 const bearsOwnNumber = ({ doc, next }: Ask) =>
   !next || !isLaboratory(next) || next.ncrCode === doc?.ncrCode || [next.carCode, next.so, ''].includes(next.ncrCode)
+
+/** Complaints and nonconforming work name a corrective action by its number, which the next one would get. */
+function keepsNamedNumber({ doc, next, find }: Ask) {
+  const code = doc?.ncrCode
+  if (doc?.labKind !== 'car' || !code || !next || next.ncrCode === code) return true
+  const [by] = [COMPLAINTS, ISO_NCRS].flatMap((register) => find(register, 'maHDKP', '==', code))
+  return insist(!by, `Phiếu ${String(by?.so)} đã ghi số ${String(code)}: giữ số này, hoặc sửa ở phiếu ấy trước.`)
+}
 
 /** A corrective action with its signed copy stays as it is: what the management system writes on it is its own. */
 function keepsSigned({ doc, next }: Ask) {
@@ -180,6 +188,7 @@ export const rules: Rules = {
       ownTicks(ask) &&
       noted(bearsOwnNumber(ask), 'the number of another form') &&
       hasFreeNumber(ask) &&
+      keepsNamedNumber(ask) &&
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&
       keepsDecisions(ask, { verifiedBy: 'verifiedAt' }) &&
