@@ -1,23 +1,16 @@
 // What devices learn of enrolled faces: those of their unit, and which of the faces that they keep have been taken back.
 import { type FaceEnrolment, FACES } from '#records/faces'
-import { FORMER_CODES, type FormerCode } from '#records/workers'
-import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { isDocumentId } from '#utils/text'
 import type { Backend } from '#backend/services'
 import { readerOf } from '#backend/rules/kept-rights'
-import { departmentOf, leadsUnit } from '#backend/rules/workplace'
+import { departmentOf, leadsUnit, personNow } from '#backend/rules/workplace'
 import { asker, callable, FunctionError, staffOnly } from './registry'
 
 /** More than any device keeps. */
 const MOST = 20_000
 
-/** A device that has seen no list since knows some people by their former codes. */
-function enrolmentAt({ documents }: Backend, id: string) {
-  const face = documents.get<FaceEnrolment>(`${FACES}/${id}`)
-  const code = face ? undefined : /^nv_(.+)/.exec(id)?.[1]
-  const former = code && documents.get<FormerCode>(`${FORMER_CODES}/${code}`)
-  return former ? documents.get<FaceEnrolment>(`${FACES}/${workerFaceId(former.maMoi)}`) : face
-}
+const enrolmentAt = ({ documents }: Backend, id: string) =>
+  documents.get<FaceEnrolment>(`${FACES}/${personNow((path) => documents.get(path), id)}`)
 
 callable('facesTakenBack', staffOnly, ({ data: { ids }, backend }) =>
   (Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []).filter(

@@ -1,6 +1,7 @@
 // A worker's code changes while weighing stations and telephones without a line still have the old one: what they send later
 // is the same person's.
 import type { Admin } from '#backend/documents/admin'
+import { codeNow } from '#backend/rules/workplace'
 import type { Data } from '#backend/services'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ASSIGNMENTS } from '#records/assignments'
@@ -8,24 +9,15 @@ import { CHECKINS } from '#records/checkins'
 import { COL } from '#records/garden'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
-import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
-import { documentId } from '#utils/text'
 import { onWrite } from './index'
 
-/** One that was brought back from the trash has its code for itself again. */
-function codeNow(documents: Admin, code: string) {
-  const id = code.trim() && documentId(code, '_')
-  const former = id && documents.get<FormerCode>(`${FORMER_CODES}/${id}`)
-  if (!former) return code
-  const worker = documents.get<Worker>(`${COL.workers}/${id}`)
-  return worker && !worker.la_archived ? code : former.maMoi
-}
+const now = (documents: Admin, code: string) => codeNow((path) => documents.get(path), code)
 
 /** Those who tap in somebody's place may stand there as a list: `[{"id":"CN00001","name":"…"}]`. */
 const inText = (documents: Admin, text: string) =>
   text.startsWith('[')
-    ? text.replace(/("id"\s*:\s*")([^"]+)/g, (_, before: string, code: string) => before + codeNow(documents, code))
-    : codeNow(documents, text)
+    ? text.replace(/("id"\s*:\s*")([^"]+)/g, (_, before: string, code: string) => before + now(documents, code))
+    : now(documents, text)
 
 const follow = (name: string, fieldsOf: (documents: Admin, record: Data) => Data) =>
   onWrite(name, ({ backend: { documents }, path, after }) => {
@@ -52,6 +44,6 @@ named(COL.phancao, 'idnhanvien')
 named(ASSIGNMENTS, 'idnhanvien')
 follow(CHECKINS, (documents, { employeeId }) => {
   const old = /^nv_(.+)/.exec(String(employeeId))?.[1]
-  const code = old && codeNow(documents, old)
+  const code = old && now(documents, old)
   return old && code !== old ? { employeeId: workerFaceId(code!), employeeCode: code } : {}
 })

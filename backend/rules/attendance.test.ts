@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { CHECKINS, NO_FACE_REASON, STRANGER_ALERTS } from '#records/checkins'
+import { DEPARTMENTS } from '#records/departments'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS, type ShiftReport } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
+import { FORMER_CODES } from '#records/workers'
 import {
   arrayUnion,
   collection,
@@ -55,6 +57,18 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   await expect(many.commit()).rejects.toMatchObject(refused)
 })
 
+const vouchFor = (teamLeaderId: string, employeeId: string) =>
+  setDoc(doc(db, CHECKINS, employeeId), {
+    employeeId,
+    checkinDate: today(),
+    checkinTime: new Date(),
+    createdAt: serverTimestamp(),
+    checkinMethod: 'MANUAL_OVERRIDE',
+    exceptionReason: NO_FACE_REASON,
+    adminVerifiedStatus: 'APPROVED',
+    teamLeaderId,
+  })
+
 test('a manager’s word counts at once for those who work here, to the last day', async () => {
   const worker = { idphongban: 'VA' }
   await withBackend(
@@ -66,20 +80,33 @@ test('a manager’s word counts at once for those who work here, to the last day
     },
     { as: { uid: 'tester', role: 'admin', code: 'cn3' } },
   )
-  const vouch = (employeeId: string) =>
-    setDoc(doc(db, CHECKINS, employeeId), {
-      employeeId,
-      checkinDate: today(),
-      checkinTime: new Date(),
-      createdAt: serverTimestamp(),
-      checkinMethod: 'MANUAL_OVERRIDE',
-      exceptionReason: NO_FACE_REASON,
-      adminVerifiedStatus: 'APPROVED',
-      teamLeaderId: 'tester',
-    })
-  await vouch('nv_CN1')
+  await vouchFor('tester', 'nv_CN1')
   // Nobody's for himself, under his number neither.
-  for (const id of ['nv_CN2', 'gone', 'nv_CN3', 'nv_cn3']) await expect(vouch(id), id).rejects.toMatchObject(refused)
+  for (const id of ['nv_CN2', 'gone', 'nv_CN3', 'nv_cn3'])
+    await expect(vouchFor('tester', id), id).rejects.toMatchObject(refused)
+})
+
+test('a phone that knows a worker by his former code checks him in at once', async () => {
+  const position = {
+    positionName: 'Đội trưởng',
+    positionId: '',
+    departmentId: 'va',
+    departmentName: '',
+    isPrimary: true,
+  }
+  const { documents } = await withBackend(
+    {
+      [`${DEPARTMENTS}/va`]: { name: 'Đội Veloa' },
+      [`${COL.doi}/VA`]: { idphongban: 'VA', ten_doi: 'Đội Veloa' },
+      [`${COL.workers}/CN2`]: { idnhanvien: 'CN2', idphongban: 'VA' },
+      [`${FORMER_CODES}/CN1`]: { idnhanvien: 'CN1', maMoi: 'CN2' },
+      [`${FORMER_CODES}/CN8`]: { idnhanvien: 'CN8', maMoi: 'CN9' },
+    },
+    { as: { uid: 'an', role: 'user', code: 'CN9', department: 'va', assignments: [position] } },
+  )
+  await vouchFor('an', 'nv_CN1')
+  await vi.waitFor(() => expect(documents.get(`${CHECKINS}/nv_CN1`)).toMatchObject({ employeeId: 'nv_CN2' }))
+  await expect(vouchFor('an', 'nv_CN8'), 'his own').rejects.toMatchObject(refused)
 })
 
 test('a team leader brings no check-in to himself by another spelling, nor back what somebody else has refused', async () => {

@@ -25,7 +25,7 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, leadsUnit, unitOfFace, workerAt, worksOn } from './workplace'
+import { accountAt, departmentOf, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -71,7 +71,7 @@ const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, c
  */
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
-  const { adminVerifiedStatus, checkinMethod, employeeId, exceptionReason, evidencePhotoUrl } = checkin
+  const { adminVerifiedStatus, checkinMethod, exceptionReason, evidencePhotoUrl } = checkin
   const own =
     checkin.teamLeaderId === ask.caller?.uid &&
     !checkin.verifiedBy &&
@@ -81,7 +81,8 @@ function isNewCheckin(ask: Ask) {
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true
-  if (adminVerifiedStatus !== 'APPROVED' || !employeeId || !isOfLately(checkin)) return false
+  if (adminVerifiedStatus !== 'APPROVED' || !checkin.employeeId || !isOfLately(checkin)) return false
+  const employeeId = personNow(ask.get, checkin.employeeId)
   if (checkinMethod === 'MANUAL_OVERRIDE')
     return (
       exceptionReason === NO_FACE_REASON &&

@@ -1,12 +1,12 @@
 // In which department somebody works whom the attendance knows, also of people without an account: its heads look after
 // his check-ins and his face.
 import { type Department, DEPARTMENTS } from '#records/departments'
-import type { FaceEnrolment } from '#records/faces'
+import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
-import { hasLeft, type Worker } from '#records/workers'
-import { unitsNamed, up } from '#diemdanh/enrolment/core/roster'
+import { FORMER_CODES, type FormerCode, hasLeft, type Worker } from '#records/workers'
+import { unitsNamed, up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { today } from '#utils/dates'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
@@ -23,6 +23,22 @@ export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
   return code ? (get(`${COL.workers}/${documentId(up(code))}`) as Worker | null) : null
+}
+
+/** A worker's code of today. One that was brought back from the trash has its code for itself again. */
+export function codeNow(get: Get, code: string) {
+  const id = code.trim() && documentId(code, '_')
+  const former = id && (get(`${FORMER_CODES}/${id}`) as FormerCode | null)
+  if (!former) return code
+  const worker = get(`${COL.workers}/${id}`) as Worker | null
+  return worker && !worker.la_archived ? code : former.maMoi
+}
+
+/** A device that has seen no list since knows some people by their former codes. */
+export function personNow(get: Get, id: string) {
+  const code = get(`${FACES}/${id}`) ? undefined : /^nv_(.+)/.exec(id)?.[1]
+  const now = code && codeNow(get, code)
+  return now && now !== code ? workerFaceId(now) : id
 }
 
 /** Did he still work here on this day? Accounts do not say when somebody left. */
