@@ -65,6 +65,11 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
     checkinTime: at,
     adminVerifiedStatus: 'APPROVED',
   })
+  // A photo of yesterday is no proof of today, however late somebody is recognised in it.
+  const before = new Date(Date.now() - DAY)
+  await saveCheckin(lanh, 'PHOTO_RECOGNITION', photo, 80, { at: before, place: null })
+  const late = stored().find(({ checkinMethod }) => checkinMethod === 'PHOTO_RECOGNITION')
+  expect(late).toMatchObject({ checkinDate: dayOf(before), checkinTime: before, adminVerifiedStatus: 'APPROVED' })
   // A telephone that believes in another year: nothing is lost, a reviewer decides.
   const old = new Date('2020-01-01T00:00:00Z')
   await sendCheckin('odd', { ...record, checkinDate: '2020-01-01' }, photo, old)

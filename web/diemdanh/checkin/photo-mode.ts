@@ -2,19 +2,20 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
+import { frameOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { faceEngine } from '#diemdanh/faces/engine'
 import { matchFaceWithDatabase } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { keptText } from './capture'
-import { saveCheckin } from './record'
+import { momentAndPlace, saveCheckin, type Taken } from './record'
 import { showResult } from './result'
 import { addWatermark } from './watermark'
 
 export const photoMode = { on: false }
-let taken: { picture: HTMLCanvasElement; address: string } | undefined
+/** Time and place are those of the photo, however late somebody is recognised in it. */
+let taken: (Taken & { picture: HTMLCanvasElement; photo: Blob; address: string }) | undefined
 
 const switched: (() => unknown)[] = []
 /** Runs when the mode is switched on: nothing else may then scan the picture. */
@@ -32,9 +33,10 @@ async function capturePhoto() {
   const picture = frameOf('cameraVideo')
   if (!picture) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
   showCameraFlash()
-  const photo = await jpegOf(picture, 0.9)
+  const now = momentAndPlace()
+  const photo = await addWatermark(picture)
   clearPhotoPreview()
-  taken = { picture, address: URL.createObjectURL(photo) }
+  taken = { ...now, picture, photo, address: URL.createObjectURL(photo) }
   redraw()
 }
 
@@ -52,13 +54,13 @@ async function recognizeFromPhoto() {
   busy = true
   showLoading('Đang nhận diện...')
   try {
-    const { picture } = taken
+    const { picture, photo, at, place } = taken
     const [face] = await (await faceEngine()).look(picture, { single: true })
     if (!face) return showToast('Không phát hiện khuôn mặt trong ảnh', 'error')
     const { employee, confidence = 0 } = await matchFaceWithDatabase(face.descriptor)
     if (!employee) return showResult('error', undefined, 'Không nhận diện được. Vui lòng thử lại.')
     const percent = Math.round(confidence)
-    const end = await saveCheckin(employee, 'PHOTO_RECOGNITION', await addWatermark(picture), percent)
+    const end = await saveCheckin(employee, 'PHOTO_RECOGNITION', photo, percent, { at, place })
     if (end === 'waits') showResult('pending', employee, undefined, false)
     else if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee, `Độ chính xác: ${percent}%`)

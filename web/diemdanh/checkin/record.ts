@@ -14,13 +14,19 @@ export type { Person }
 /** Who was chosen in the form for a check-in by hand, and why. */
 export const byHand = { person: undefined as Person | undefined, reason: '' }
 
-/** A photo of earlier, with its own time and place, and the id of the record that it becomes. */
+/** A photo of earlier has its own time and place; one that has waited on the device also the id that it bears since then. */
 export interface Taken {
-  documentId: string
   at: Date
   place: Checkin['location'] | null
-  by: { uid: string; name: string }
+  documentId?: string
+  by?: { uid: string; name: string }
 }
+
+/** Of a photo that is taken now. */
+export const momentAndPlace = () => ({
+  at: new Date(rightNow()),
+  place: here.position && { ...here.position },
+})
 
 /** Answers "stored", "waits" for a reviewer, or "kept" on the device. Without a person it is for the one chosen by hand. */
 export async function saveCheckin(
@@ -32,19 +38,19 @@ export async function saveCheckin(
 ): Promise<'stored' | 'waits' | 'kept'> {
   const who = person ?? byHand.person
   if (!who) throw new Error('Chưa chọn người để điểm danh')
-  const { at, place, by, documentId } = taken ?? {
-    at: new Date(rightNow()),
-    place: here.position && { ...here.position },
-    by: { uid: me()?.uid ?? '', name: me()?.name ?? '' },
-    documentId: newCode(),
-  }
+  const {
+    at,
+    place,
+    by = { uid: me()?.uid ?? '', name: me()?.name ?? '' },
+    documentId = newCode(),
+  }: Taken = taken ?? momentAndPlace()
   const lot = place ? findNearestLot(place.latitude, place.longitude) : null
   const how = { method, confidence, reason: byHand.reason, manager: isManager() }
   const record = checkinRecord({ person: who, ...how, at, place, lot, by })
   const { lookalike } = who
   if (lookalike)
     showToast(`${who.name} hay ${lookalike.name}? Hai khuôn mặt rất giống nhau: chờ người duyệt.`, 'warning')
-  if (taken) {
+  if (taken?.documentId) {
     return (await sendCheckin(documentId, record, photo, at)) === 'waits' || lookalike ? 'waits' : 'stored'
   }
   let sent: 'counts' | 'waits' | undefined
