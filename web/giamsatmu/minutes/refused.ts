@@ -5,7 +5,7 @@ import { ask } from '#components/dialog'
 import { dropEntry, sendAgain } from '#utils/outbox'
 import { BB_KHOI } from './core/blocks'
 import { inWords } from './core/entered'
-import { bbLaToTruong } from './core/rights'
+import { bbLaToTruong, bbTrangThai } from './core/rights'
 import { showStamp } from './core/values'
 import { _uid, entryHere, form } from './minutes'
 import type { MinutesEntry } from './minutes-entry'
@@ -27,8 +27,13 @@ export function refusedHere() {
     ${
       leader
         ? html`<p class="mb-2">
-            Nhờ tổ trưởng <strong>${leader}</strong> thêm bạn vào tổ giám sát và giao cho bạn những mục này, rồi bấm gửi
-            lại.
+            Nhờ tổ trưởng <strong>${leader}</strong>
+            ${
+              bbTrangThai(form.data) === 'nhap'
+                ? 'thêm bạn vào tổ giám sát và giao cho bạn những mục này'
+                : 'bấm “↩ Mở lại để sửa”'
+            },
+            rồi bấm gửi lại.
           </p>`
         : nothing
     }
