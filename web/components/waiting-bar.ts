@@ -13,9 +13,10 @@ import { offlineBar } from './offline-bar'
 import { redraw } from './screens'
 import { showToast } from './toast'
 
-onChanged('outbox', ({ arrived, refused }) => {
+onChanged('outbox', ({ arrived, refused, awaited }) => {
   if (arrived) notify(`Đã gửi ${arrived} mục lên máy chủ.`, 'success')
-  if (refused) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
+  // What is refused while its form waits stays in that form: here is nothing to decide on.
+  if (refused && !awaited) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
   redraw()
 })
 

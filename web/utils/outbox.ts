@@ -61,8 +61,11 @@ export interface TypedForm {
 
 declare module './news' {
   interface News {
-    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. `left` still go by themselves. */
-    outbox: { arrived: number; refused: number; left: number }
+    /**
+     * Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. `left` still go by
+     * themselves. `awaited`: the form that saved still waits, and tells its person what has become of it.
+     */
+    outbox: { arrived: number; refused: number; awaited: boolean; left: number }
   }
 }
 
@@ -90,13 +93,13 @@ const wordsOf = ({ photos, ...entry }: WaitingEntry): WaitingEntry => {
   return { ...entry, ...more, data: withoutPhotos(entry.data), photos: [] }
 }
 /** Reads what waits, for who shows it. */
-export async function look(arrived = 0, refused = 0) {
+export async function look(arrived = 0, refused = 0, awaited = false) {
   await fieldStoreReady
   const all = (await queue.all()).map(withRefusal)
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
   keepOnDevice(WORDS_OF_ENTRIES, all.length ? all.map(wordsOf) : undefined)
-  changed('outbox', { arrived, refused, left: waiting.filter(({ problem }) => !problem).length })
+  changed('outbox', { arrived, refused, awaited, left: waiting.filter(({ problem }) => !problem).length })
 }
 
 const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLine(send()))
@@ -131,7 +134,10 @@ const noRoom = (error: unknown) => console.warn('[outbox]', error)
 const isAway = (error: unknown) => isOffline(error) || isPartMissing(error) || globalThis.navigator?.onLine === false
 
 /** Sends what waits, oldest first; of others, and of forms that this page does not know, nothing. */
-export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ problem }) => !problem) {
+export async function sendEntries(
+  only: (entry: WaitingEntry) => boolean = ({ problem }) => !problem,
+  isAwaited = () => false,
+) {
   await fieldStoreReady
   let refusal: unknown
   let refused = 0
@@ -161,7 +167,7 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
       waitsFor: (entry, failed) => away.has(failed) && entry.kind === failed.kind,
     },
   )
-  await look(sent, refused)
+  await look(sent, refused, isAwaited())
   return { sent, refusal }
 }
 
@@ -271,7 +277,12 @@ export function entryOf<Data extends object>(
       return false // sent when the line is back
     }
     let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
-    await whenSaved(sendEntries((one) => one.id === id).then((found) => (outcome = found)))
+    let awaited = true
+    const sending = sendEntries(
+      (one) => one.id === id,
+      () => awaited,
+    )
+    awaited = await whenSaved(sending.then((found) => (outcome = found)))
     if (outcome?.refusal) {
       form?.entered(false)
       await queue.remove({ id })
