@@ -3,7 +3,8 @@ import type { Cell, Workbook } from 'exceljs'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { type Dialog, showAlert } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/frame'
@@ -28,6 +29,15 @@ export interface SheetContext {
   attachmentId?: string
   /** Takes the workbook itself, in place of a new record. */
   autoSaveCallback?: (file: File) => unknown
+}
+
+interface Kept {
+  code: string
+  title: string
+  period: string
+  isConfidential: boolean
+  /** What was typed, by sheet and cell. */
+  cells: Record<string, string>
 }
 
 const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
@@ -60,8 +70,32 @@ export async function openSheetEditor(context: SheetContext) {
   let sheet = 0
   let first = 1
   let at: Cell | undefined
+  /** Phones drop the page before the workbook is saved. */
+  let cells: Kept['cells'] = {}
+  const placeOf = ({ address }: Cell) => `${sheet}!${address}`
+  const fill = () => {
+    for (const [place, text] of Object.entries(book ? cells : {})) {
+      const [nth, address] = place.split('!') as [string, string]
+      const cell = book!.worksheets[Number(nth)]?.getCell(address)
+      if (!cell || isFixed(cell)) continue
+      cell.value = typedCell(text, cell.value)
+      recalculate(book!, cell)
+    }
+  }
+  const typed = {
+    name: `iso-sheet/${docId}/${attachmentId ?? ''}/${path ?? url}`, // cells of a revised workbook stand elsewhere
+    read: (): Kept => {
+      const { code, title, period, isConfidential } = record
+      return { code, title, period, isConfidential, cells: { ...cells, ...inCell() } }
+    },
+    restore({ cells: kept, ...about }: Kept) {
+      Object.assign(record, about)
+      cells = kept
+      fill()
+    },
+  }
 
-  const dialog = openDialog({
+  const dialog = openFieldForm(typed, {
     id: 'modalSheetEditor',
     title: `✏️ ${name}`,
     size: 'xl',
@@ -129,11 +163,16 @@ export async function openSheetEditor(context: SheetContext) {
         >
       </div>`
 
+  function inCell(): Kept['cells'] | undefined {
+    const input = at && dialog.element.querySelector<HTMLInputElement>('[data-cell]')
+    return at && input && input.value !== shownCell(at) ? { [placeOf(at)]: input.value } : undefined
+  }
   /** What was typed goes into the workbook when the cell is left. */
   function leaveCell() {
-    const input = dialog.element.querySelector<HTMLInputElement>('[data-cell]')
-    if (at && input && input.value !== shownCell(at)) {
-      at.value = typedCell(input.value, at.value)
+    const entered = inCell()
+    if (at && entered) {
+      Object.assign(cells, entered)
+      at.value = typedCell(Object.values(entered)[0]!, at.value)
       recalculate(book!, at)
       dialog.changed = true
     }
@@ -243,6 +282,7 @@ export async function openSheetEditor(context: SheetContext) {
     const read = await newWorkbook()
     await read.xlsx.load(bytes)
     book = read
+    fill()
   } catch (error) {
     console.error('[sheet]', error)
     problem = `❌ Lỗi: ${reasonOf(error)}`
