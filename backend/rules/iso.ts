@@ -239,7 +239,9 @@ function writesFolder(ask: Ask) {
   if (!next)
     return (
       !ask.find(ISO_FOLDERS, 'parentId', '==', ask.id).length &&
-      !ask.find(ISO_DOCUMENTS, 'folderId', '==', ask.id).some((doc) => liesIn(doc, ask.id))
+      !ask
+        .find(ISO_DOCUMENTS, 'folderId', '==', ask.id)
+        .some((doc) => liesIn(doc, { ...(ask.doc as unknown as IsoFolder), id: ask.id }))
     )
   if (typeof next.name !== 'string' || !next.name.trim() || next.name.length > LONGEST_NAME) return false
   if (!isLight(ask, LARGEST_FOLDER) || !isNear(ask, next)) return false

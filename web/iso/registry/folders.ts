@@ -82,10 +82,10 @@ export async function nameFolder(folder: IsoFolder, typed: string) {
 }
 
 /** What still lies in it, also drafts that the tree does not show; '' for an empty one. */
-export function contentOf({ id }: IsoFolder) {
+export function contentOf(folder: IsoFolder) {
   known()
-  const folders = allFolders.filter(({ parentId }) => parentId === id).length
-  const documents = allDocs.filter((document) => liesIn(document, id)).length
+  const folders = allFolders.filter(({ parentId }) => parentId === folder.id).length
+  const documents = allDocs.filter((document) => liesIn(document, folder)).length
   return [folders && `${folders} thư mục con`, documents && `${documents} tài liệu`].filter(Boolean).join(' và ')
 }
 
@@ -125,7 +125,9 @@ export function unfiled({ level, deptKey }: Branch) {
   const free = (document: IsoDocument) => {
     const branch = branchOf(document)
     const here = branch.level === level && branch.deptKey === deptKey && hasFolders(level)
-    return here && !gone.has(document.status ?? '') && !folderOf(document.folderId) && mayFile(document)
+    const folder = folderOf(document.folderId)
+    const isFree = !folder || !liesIn(document, folder)
+    return here && !gone.has(document.status ?? '') && isFree && mayFile(document)
   }
   return byPrefix(allDocs.filter(free))
 }

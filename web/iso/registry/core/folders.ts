@@ -67,8 +67,12 @@ export function nameProblem(branch: readonly IsoFolder[], parentId: string, name
   return taken ? 'Đã có thư mục cùng tên ở vị trí này' : ''
 }
 
-/** A merged revision lives on in its document, which has a folder of its own. */
-export const liesIn = ({ folderId, status }: Partial<IsoDocument>, id: string) => folderId === id && status !== 'merged'
+/**
+ * A merged revision lives on in its document, which has a folder of its own. A document that went to another department has left
+ * the folder: those who arrange it neither see the document there nor may take it out.
+ */
+export const liesIn = ({ folderId, status, department }: Partial<IsoDocument>, { id, level, deptKey }: IsoFolder) =>
+  folderId === id && status !== 'merged' && deptKeyOf(Number(level), department) === deptKey
 
 // ---- folders by code
 
