@@ -310,8 +310,9 @@ function refuse(why: string) {
 function followRevision(draft: Draft) {
   const { annex, form, period } = draft
   const id = annex?.id ?? form?.id.replace('att:', '')
-  if (!id) return ''
-  const now = getDocAttachments(docOf(draft.docId)).find((one) => one.id === id)
+  const doc = docOf(draft.docId)
+  if (!id || !doc) return ''
+  const now = getDocAttachments(doc).find((one) => one.id === id)
   const fields = now?.formSchema ?? []
   const isOnline = !!form && draft.mode === 'online'
   if (!now || (isOnline && !fields.length)) {
