@@ -210,11 +210,14 @@ function matchOrder(letter: Letter, byCode = true) {
   takeFromOrder(letter)
 }
 
-/** The letter was printed from its order: what the catalogue has renamed, paused or deleted since is still that product. */
+/**
+ * The letter was printed from its order: its lines are that order's products, also when the catalogue has renamed, paused or
+ * deleted them since, or has another one of nearly the same name.
+ */
 function takeFromOrder({ donKhop, dong }: Letter) {
   const items = waiting.find(({ id }) => id === donKhop)?.items ?? []
   for (const line of dong) {
-    if (line.productId) continue
+    if (line.cach === 'chon-tay' || line.cach === 'ngoai') continue
     const own = items.find(({ name, productName }) => khoaTen(name || productName) === khoaTen(line.ten))
     if (own?.productId) Object.assign(line, { productId: own.productId, cach: 'trung-ten', goiY: [] })
   }

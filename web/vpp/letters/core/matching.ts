@@ -63,7 +63,7 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
     ) ??
     found(
       'trung-ten',
-      products.find((one) => khoaTen(one.name) === key),
+      products.find((one) => one.name === name) ?? products.find((one) => khoaTen(one.name) === key),
     ) ??
     found('trung-ten', plain.length === 1 ? plain[0] : undefined) ?? {
       productId: null,
