@@ -187,9 +187,7 @@ export async function findDuplicates(letter: Letter) {
     holding('vbSo', kq?.so_van_ban),
     holding('maDK', kq?.ma_dk),
   ])
-  const earlier = letters.slice(0, letters.indexOf(letter))
-  const inBatch = earlier.some((one) => one.hash === hash) ? 'trong lô này' : ''
-  letter.trungTep = codeIn(files[0]) || inBatch
+  letter.trungTep = codeIn(files[0])
   letter.trungMa = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
   const year = (docNgayVN(kq?.ngay_van_ban ?? '') || today()).slice(0, 4)
   letter.cungSo = numbers.filter((order) => yearOfLetter(order) === year)
@@ -223,6 +221,10 @@ function takeFromOrder({ donKhop, dong }: Letter) {
   }
 }
 
+/** The same file stands earlier in the batch. One that the clerk dropped, maybe by mistake, is in nobody's way. */
+const hasTwin = (letter: Letter) =>
+  letters.slice(0, letters.indexOf(letter)).some(({ hash, trangThai }) => hash === letter.hash && trangThai !== 'bo')
+
 /** What follows from the letter as it stands, after every change to it. */
 export function tinhLai(letter: Letter) {
   const { kq, dong, donKhop } = letter
@@ -235,7 +237,8 @@ export function tinhLai(letter: Letter) {
           order.items,
         )
       : null
-    letter.canhBao = canhBaoVanBan({ ...letter, kq }, chosenSession())
+    const trungTep = letter.trungTep || (hasTwin(letter) ? 'trong lô này' : '')
+    letter.canhBao = canhBaoVanBan({ ...letter, kq, trungTep }, chosenSession())
     if (!donKhop && !letter.trungMa)
       letter.canhBao.push({ muc: 'chan', text: 'Chọn đơn đăng ký của văn bản này, hoặc tạo đơn mới từ văn bản' })
     const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
@@ -291,6 +294,7 @@ export function vbBo(letter: number) {
   const one = letters[letter]!
   one.trangThai = 'bo'
   URL.revokeObjectURL(one.url)
+  matchAgain()
   redraw()
 }
 

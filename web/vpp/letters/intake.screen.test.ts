@@ -9,7 +9,7 @@ import { forgetPersonnelData } from '#vpp/people'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { sessionsRead } from '#vpp/sessions/sessions'
 import { vbXacNhan } from './accept'
-import { isReady, letters, themTep, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
+import { isReady, letters, themTep, vbBo, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
 import { open } from './tab'
 
 const order = (requesterId: string, department: string, maDK: string, more: Partial<SupplyOrder> = {}) => ({
@@ -116,12 +116,20 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   ])
   expect(stored('two').status).toBe('Chờ ký eOffice')
 
+  // Dropped by mistake, the file can be taken in again.
+  const file = { don_vi: 'Kế hoạch', so_van_ban: '9/ĐN', mat_hang: [line('Giấy A4', '1')] }
+  themTep([paper('once.pdf', file), paper('again.pdf', file)])
+  await read()
+  expect(blocking(5)).toHaveLength(1)
+  vbBo(4)
+  expect(blocking(5)).toEqual([])
+
   // The product has got another name since the letter was printed.
   documents.update('vpp_products/giay', { name: 'Giấy in 70gsm' })
   await loadProducts()
   themTep([paper('renamed.pdf', { ma_dk: 'VPP-2601-BBBB', so_van_ban: '8/ĐN', mat_hang: [line('Giấy A4', 2)] })])
   await read()
-  expect([blocking(4), letters[4]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
-  await vbXacNhan(4)
+  expect([blocking(6), letters[6]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
+  await vbXacNhan(6)
   expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', quantity: 2 }])
 })
