@@ -10,6 +10,7 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { sha256 } from '#utils/digest'
 import { publish } from '#utils/modules'
 import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
+import { isOfDepartment } from '#vpp/core/department-scope'
 import { outsideId } from '#vpp/core/lines'
 import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
@@ -193,11 +194,17 @@ export async function findDuplicates(letter: Letter) {
   letter.cungSo = numbers.filter((order) => yearOfLetter(order) === year)
 }
 
+/** Also where the department has got another name since the order was sent. */
+const isOfUnit = (order: SupplyOrder, name: string) => {
+  const units = allDepartments.filter((one) => one.name === name)
+  return !!name && isOfDepartment(order, { ...(units.length === 1 && { id: units[0]!.id }), name })
+}
+
 /** By its code; without one, the one order that waits for the letter's department. A code means no other order. */
 function matchOrder(letter: Letter, byCode = true) {
   const { kq } = letter
   const coded = byCode && kq?.ma_dk ? waiting.find(({ maDK }) => maDK === kq.ma_dk) : undefined
-  const ofDepartment = waiting.filter(({ department }) => department === letter.donVi)
+  const ofDepartment = waiting.filter((order) => isOfUnit(order, letter.donVi))
   if (coded) {
     Object.assign(letter, { donKhop: coded.id, khopTheo: 'ma', donVi: letter.donVi || coded.department })
   } else if (kq?.ma_dk) {
@@ -230,7 +237,7 @@ export function tinhLai(letter: Letter) {
   const { kq, dong, donKhop } = letter
   const order = waiting.find(({ id }) => id === donKhop)
   if (kq) {
-    letter.trungSo = codeIn(letter.cungSo.find(({ department }) => department === letter.donVi))
+    letter.trungSo = codeIn(letter.cungSo.find((one) => isOfUnit(one, letter.donVi)))
     letter.soSanh = order
       ? soVoiDon(
           dong.filter(({ productId, bo }) => productId && !bo),
@@ -244,9 +251,9 @@ export function tinhLai(letter: Letter) {
     const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
     if (kq.ma_dk && !waiting.some(({ maDK }) => maDK === kq.ma_dk))
       tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
-    if (order && letter.donVi && order.department !== letter.donVi)
+    if (order && letter.donVi && !isOfUnit(order, letter.donVi))
       tell(`Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.donVi}" — kiểm lại đơn và đơn vị`)
-    const others = donKhop === 'moi' ? waiting.filter(({ department }) => department === letter.donVi).length : 0
+    const others = donKhop === 'moi' ? waiting.filter((one) => isOfUnit(one, letter.donVi)).length : 0
     if (others)
       tell(`${letter.donVi} có ${others} đơn đang chờ văn bản ký — chọn đơn của văn bản này, kẻo cấp hàng hai lần`)
     // In January letters of the old year's session still come in, while the new one is chosen.

@@ -132,4 +132,10 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   expect([blocking(6), letters[6]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
   await vbXacNhan(6)
   expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', quantity: 2 }])
+
+  // So has the department since its order was sent.
+  documents.set('vpp_orders/three', order('an', 'Phòng Máy', 'VPP-2601-CCCC', { departmentId: 'kt' }))
+  themTep([paper('uncoded.pdf', { don_vi: 'Kỹ thuật', so_van_ban: '10/ĐN', mat_hang: [line('Giấy in 70gsm', 2)] })])
+  await read()
+  expect([letters[7]!.donKhop, letters[7]!.khopTheo]).toEqual(['three', 'phong'])
 })
