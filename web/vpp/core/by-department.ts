@@ -16,17 +16,18 @@ export interface DepartmentGroup {
   users: string[]
 }
 
-const unitId = ({ departmentId, requesterDeptId }: SupplyOrder) => departmentId || requesterDeptId || ''
+type Ordered = Partial<Pick<SupplyOrder, 'department' | 'departmentId' | 'requesterDeptId' | 'createdAt'>>
+const unitId = ({ departmentId, requesterDeptId }: Ordered) => departmentId || requesterDeptId || ''
 
 /** Its people have ordered before and after it was renamed: the name of the newest order is that of all. */
-function namesOf(orders: readonly SupplyOrder[]) {
-  const newest = new Map<string, SupplyOrder>()
-  const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt)?.getTime() ?? 0
+export function namesOf<Order extends Ordered>(orders: readonly Order[]) {
+  const newest = new Map<string, Order>()
+  const time = ({ createdAt }: Order) => instantOf(createdAt ?? null)?.getTime() ?? 0
   for (const order of orders) {
     const known = newest.get(unitId(order))
     if (unitId(order) && order.department && !(known && time(known) >= time(order))) newest.set(unitId(order), order)
   }
-  return (order: SupplyOrder) => newest.get(unitId(order))?.department ?? order.department
+  return (order: Order) => newest.get(unitId(order))?.department ?? order.department ?? ''
 }
 
 /** By the departments' names. With `codeOf` two departments of one name are two groups, told apart by their codes. */

@@ -2,11 +2,13 @@
 import type { SupplyOrder } from '#records/supplies'
 import { compareText } from '#utils/text'
 import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
+import { namesOf } from '#vpp/core/by-department'
 import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
 import { statusLook } from '#vpp/core/status'
 import { pieces } from '#vpp/orders/steps'
 
-type Order = Pick<SupplyOrder, 'items' | 'itemCount' | 'department' | 'total'> & { status?: string }
+type Order = Pick<SupplyOrder, 'items' | 'itemCount' | 'department' | 'total'> &
+  Partial<Pick<SupplyOrder, 'departmentId' | 'requesterDeptId' | 'createdAt'>> & { status?: string }
 
 export interface DepartmentFigures {
   department: string
@@ -20,8 +22,9 @@ export interface DepartmentFigures {
 /** `done`: the statuses that count as issued. By the departments' names. */
 export function byDepartment(orders: readonly Order[], done: readonly string[] = [ISSUED]): DepartmentFigures[] {
   const all = new Map<string, DepartmentFigures>()
+  const nameOf = namesOf(orders)
   for (const order of orders) {
-    const department = order.department || 'Khác'
+    const department = nameOf(order) || 'Khác'
     const sum = all.get(department) ?? { department, orders: 0, pieces: 0, money: 0, issued: 0, others: 0 }
     all.set(department, sum)
     sum.orders++
