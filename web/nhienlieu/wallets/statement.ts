@@ -28,6 +28,18 @@ export function saoKe(uid: string) {
     return newestFirst(found.docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id })))
   })
 
+  /** On a page that stays open the month in front goes on with the calendar. */
+  let current = monthKey
+  function read() {
+    const month = thisMonth()
+    if (month !== current && monthKey === current) {
+      monthKey = month
+      entries.data = undefined
+    }
+    current = month
+    return entries.load()
+  }
+
   function choose(month: string) {
     if (!month || month === monthKey) return
     monthKey = month
@@ -103,7 +115,7 @@ export function saoKe(uid: string) {
   }
 
   return {
-    read: entries.load,
+    read,
     veSaoKe: (wallet: Wallet) =>
       html`<section class="card">
         <div class="card-header k-bar align-items-center">
