@@ -1,5 +1,6 @@
 // The register of evidence: which documents stand behind the figures, and what rests on each of them.
 import { html } from 'lit-html'
+import { askOnce } from '#components/dialog'
 import { api } from '#nortanegreen/api/api'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
@@ -39,10 +40,15 @@ export async function moFormBangChung(ctx: NguCanh, id: number | null) {
       { ma: 'mo_ta', nhan: 'Mô tả', kieu: 'textarea', rongHet: true, giaTri: record?.mo_ta },
       { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: record?.ghi_chu },
     ],
-    luu: (values) =>
-      record
-        ? api.ghi.sua('bang_chung', record.id, values, { ...owner, goc: record })
-        : api.ghi.them('bang_chung', values, owner),
+    async luu(values) {
+      if (!record) return api.ghi.them('bang_chung', values, owner)
+      // Lines name their evidence by its code, and keep the former one.
+      const isLast = values.ma !== record.ma && ctx.bangChungDS?.filter(({ ma }) => ma === record.ma).length === 1
+      const left = isLast ? (await api.danhMuc.lci(ctx.duAnId!)).filter((one) => one.evidence_id === record.ma) : []
+      const lost = `${left.length} dòng LCI vẫn ghi mã ${record.ma} và sẽ không còn bằng chứng trong sổ`
+      if (left.length && !(await askOnce([lost], owner))) throw new Error('Xem lại mã bằng chứng.')
+      return api.ghi.sua('bang_chung', record.id, values, { ...owner, goc: record })
+    },
   })
   if (saved) await ctx.veLai()
 }
