@@ -16,7 +16,7 @@ import {
   PERIOD_FIGURES,
 } from '#records/carbon'
 import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
-import { same } from '#nortanegreen/store/entries'
+import { same, storedJson } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/rights'
@@ -90,14 +90,6 @@ function isTrue(ask: Ask) {
       'Số liệu vừa được người khác sửa: xem lại rồi lưu lại.',
     )
   )
-}
-
-function storedJson(text: unknown): Data {
-  try {
-    return (JSON.parse(String(text)) ?? {}) as Data
-  } catch {
-    return {}
-  }
 }
 
 const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)

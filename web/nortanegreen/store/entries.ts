@@ -43,6 +43,15 @@ export const same = (one: unknown, other: unknown) => plain(one) === plain(other
 
 const json = (values: object | null | undefined) => (values ? JSON.stringify(values) : null)
 
+/** What an entry holds of a record; nothing where it cannot be read. */
+export function storedJson(text: unknown): Record<string, unknown> {
+  try {
+    return (JSON.parse(String(text)) ?? {}) as Record<string, unknown>
+  } catch {
+    return {}
+  }
+}
+
 interface Change {
   bang: string
   id: number | string | null

@@ -1,6 +1,6 @@
 // A corrected workbook that is imported again replaces its earlier lines: what people changed of these by hand goes on.
 import type { CarbonLogEntry, InventoryLine } from '#records/carbon'
-import { same } from './entries'
+import { same, storedJson } from './entries'
 
 type Fields = Record<string, unknown>
 interface Kept {
@@ -37,7 +37,7 @@ export function keptEdits(
   const imported = new Map<string, Fields>()
   for (const { ban_ghi_id, hanh_dong, truoc } of [...entries].reverse())
     if (hanh_dong === 'SUA' && ban_ghi_id && truoc)
-      imported.set(ban_ghi_id, { ...imported.get(ban_ghi_id), ...(JSON.parse(truoc) as Fields) })
+      imported.set(ban_ghi_id, { ...imported.get(ban_ghi_id), ...storedJson(truoc) })
 
   // Lines of a year that was copied come without their log: all that the workbook does not say of them is people's.
   const logged = new Set(entries.filter(({ hanh_dong }) => hanh_dong === 'THEM').map(({ ban_ghi_id }) => ban_ghi_id))
