@@ -58,6 +58,19 @@ afterAll(async () => {
   publish(before)
 })
 
+test('a truck that goes out of the tank while its batch is written down goes out of the batch, too', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+  await createBatchFromTank('t')
+  fill({ paramNuocPhaLoang: '2000' })
+  documents.update('eudrBlending/t', { totalWeight: 6000, inputDryKg: 1800 })
+  await saveBatch() // this machine has not heard of it yet
+  const batch = documents.list<ProductionBatch>('productionBatches')[0]?.data
+  expect(batch?.inputWeight).toBe(6000)
+  expect(batch?.stageData?.xulymu?.params).toMatchObject({ paramKLHoThucTe: 6000, paramKLSauPhaLoang: 8000 })
+})
+
 test('from a tank to a treated and coagulated batch; its froth goes to the line group once', async () => {
   const { documents } = await withBackend({ 'eudrBlending/t': tank })
   const stored = () => {

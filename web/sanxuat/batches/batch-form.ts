@@ -57,7 +57,7 @@ import {
 } from './tank-choice'
 import { calcDoses, materialSource, prefillKLPhaLoang, recognizeDoses, showXulymuEndTime } from './batch-treatment'
 import { getMaterialSources, loadMaterialSources, loadTscDrcFactors } from './material-sources'
-import { changed } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
 import { getStageLabel } from '#sanxuat/stages'
 
 let dialog: Dialog | undefined
@@ -188,6 +188,18 @@ export async function createBatchFromTank(tankId: string) {
   await loadTanks()
   if (dialog && isNew()) await chooseTank(tankId)
 }
+
+/** A truck that goes out of a tank while its batch is written down: the doses are reckoned for what is left. */
+onChanged('tanks', async () => {
+  const was = dialog && isNew() ? chosenTank() : undefined
+  if (!was) return
+  await loadTanks()
+  const is = dialog && isNew() ? chosenTank() : undefined
+  if (is?.id !== was.id || (is.totalWeight === was.totalWeight && is.avgDRC === was.avgDRC)) return
+  await chooseTank(is.id)
+  const [before, now] = [was, is].map(({ totalWeight }) => showNumber(totalWeight))
+  notify(`Hồ ${is.batchCode} vừa được sửa: ${before} → ${now} kg. Xem lại số liệu xử lý.`, 'warning')
+})
 
 /** Reads the tanks of the open form's day anew; with an id that one is chosen, unless a saved batch has its own. */
 export async function offerTanks(id?: string) {

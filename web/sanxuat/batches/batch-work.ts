@@ -1,6 +1,7 @@
 // What the form of a batch changes: only that, on top of what is stored at that moment, together with the froth that the
 // batch gives to its line group; and its way from stage to stage.
 import { put } from '#utils/field-at'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams, TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
@@ -10,6 +11,7 @@ import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
+import { afterCorrection } from './core/corrected-tank'
 import { accumulate } from './froth'
 
 export interface SheetOfStage {
@@ -105,6 +107,16 @@ function fieldsOf(stored: ProductionBatch | undefined, { head, sheet, entry }: B
 const isIn = ({ timeline = [] }: ProductionBatch, { entry }: Pick<BatchWork, 'entry'>) =>
   timeline.some(({ timestamp, userId }) => timestamp === entry.timestamp && userId === entry.userId)
 
+/** A truck may have gone out of the tank while its batch was written down, or waited for the line. */
+async function asTankHolds(transaction: Transaction, fields: ProductionBatch) {
+  const { sourceTankId, inputWeight: was } = fields
+  const tank = sourceTankId ? await transaction.get(doc(db, BLENDING, sourceTankId)) : undefined
+  const is = (tank?.data() as BlendingTank | undefined)?.totalWeight
+  if (!was || !is || was === is) return fields
+  const stageData = afterCorrection(fields, was, is) ?? fields.stageData
+  return { ...fields, inputWeight: is, stageData, techParams: stageData?.xulymu?.params ?? fields.techParams }
+}
+
 export async function writeBatch(transaction: Transaction, work: BatchWork, { both }: Pick<Circumstances, 'both'>) {
   const { id, head, sheet, entry } = work
   const place = id ? doc(db, PRODUCTION_BATCHES, id) : await freePlace(transaction, work)
@@ -112,7 +124,8 @@ export async function writeBatch(transaction: Transaction, work: BatchWork, { bo
   if (id && (!stored || stored.deletedAt)) throw new Error('Lô đã bị xóa trên máy khác.')
   if (stored && isIn(stored, work)) return // it has arrived before
   const said: string[] = []
-  const fields = fieldsOf(stored, work, said)
+  const entered = fieldsOf(stored, work, said)
+  const fields = stored ? entered : await asTankHolds(transaction, entered as ProductionBatch)
   both(said)
   const by = { id: entry.userId }
   const coagulates = sheet.stage === 'taodong'
