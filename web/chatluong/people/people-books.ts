@@ -18,6 +18,7 @@ import {
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { seededPositions } from '#chatluong/people/core/competence'
 import { positionLabel } from '#chatluong/frame/core/levels'
+import { isPresent } from '#chatluong/frame/organisation'
 import { personnelList, staffAssignments } from '#chatluong/frame/page'
 import { type RecordBook, recordBook, type Stored } from '#chatluong/register-frame/register-book'
 import { _currentUserCan, _pcTim } from '#chatluong/frame/rights'
@@ -114,6 +115,11 @@ export function _findPerson(userId: string): Person | undefined {
     personnelList.find(({ email }) => !!email && [email, email.split('@')[0]].includes(userId))
   const { hoTen, employeeCode } = profileOf(userId) ?? {}
   return found ?? (hoTen ? { id: userId, hoTen, employeeCode } : undefined)
+}
+/** Not of who has left, or stays away for a time: nothing of the procedure waits for him then. */
+export const worksHere = (userId: string) => {
+  const person = _findPerson(userId)
+  return !person || isPresent(person)
 }
 export const nameOf = (person: Person | undefined) => person?.hoTen || person?.name || ''
 export const codeOf = (person: Person | undefined) => person?.employeeCode || person?.code || ''

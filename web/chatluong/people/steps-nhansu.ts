@@ -9,7 +9,7 @@ import { assignmentOf, buocPhanCong, HEAD, openAssessment, peopleActions, people
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
-import { computeProfileStatus, profiles, trainings } from './people-books'
+import { computeProfileStatus, profiles, trainings, worksHere } from './people-books'
 
 interface Person extends FollowedRecord {
   userId: string
@@ -42,7 +42,7 @@ export const nhansu: Registration<Person> = {
         row.supervisedFrom ? ` · nhân viên mới, giám sát từ ${showDay(row.supervisedFrom)}` : ''
       }`
   },
-  theoDoi: () => true,
+  theoDoi: ({ userId }) => worksHere(userId),
   buoc: () => [
     {
       ma: 'hoso',

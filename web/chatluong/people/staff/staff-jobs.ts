@@ -50,9 +50,8 @@ import {
   supportJobs,
   svrTests,
 } from '#chatluong/frame/core/levels'
-import { isPresent } from '#chatluong/frame/organisation'
 import { staffAssignments } from '#chatluong/frame/page'
-import { _findPerson } from '#chatluong/people/people-books'
+import { _findPerson, worksHere } from '#chatluong/people/people-books'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { assignments, loadStaff } from '#chatluong/people/staff'
 import { buttonCell, buttonHead, buttons, levelSign, mayChange, period } from './staff-cells'
@@ -64,10 +63,7 @@ const MODE = 'qlclPcChe'
 
 const personOf: PersonOf = ({ userId = '', id }) => _findPerson(userId)?.id || userId || id
 /** Who has left keeps his assignment until somebody ends it, but does none of its tests. */
-export const isHere = (one: LabAssignment) => {
-  const person = _findPerson(personOf(one))
-  return !person || isPresent(person)
-}
+export const isHere = (one: LabAssignment) => worksHere(personOf(one))
 /** Those of today; in a table that holds from a later day on, of that one: in December next year's are issued. */
 function inForce(from = today(), list: readonly LabAssignment[] = staffAssignments) {
   const now = today()

@@ -15,6 +15,7 @@ import {
   positionOf,
   profileOf,
   profiles,
+  worksHere,
 } from '#chatluong/people/people-books'
 import { QlclHR } from '#chatluong/people/people-module'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
@@ -69,7 +70,7 @@ const readAgain = () => void Promise.all([loadPersonnel(), allBooks.load()])
 
 /** New colleagues whose supervision ends soon, or who have not proven themselves by an accuracy test. */
 function _renderSupervisionAlertsBanner() {
-  const { ending, unproven } = supervisionAlerts(profiles.rows)
+  const { ending, unproven } = supervisionAlerts(profiles.rows.filter(({ id, userId }) => worksHere(userId || id)))
   if (!ending.length && !unproven.length) return ''
   return html`<div class="alert alert-warning py-2 mb-2">
     <b>⚠ Cảnh báo ARL 05 §6.2:</b>
