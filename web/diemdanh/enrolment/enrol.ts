@@ -10,7 +10,7 @@ import { renderMyFace } from '#diemdanh/checkin/own-face'
 import { enrollAngles } from '#diemdanh/constants'
 import { extractFaceDescriptor } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
-import { saveFaceDescriptor } from '#diemdanh/faces/store'
+import { getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
 import {
   _laGiamSat,
   addCard,
@@ -56,6 +56,8 @@ const enrolment = {
   photos: [] as Photo[],
   /** Saved; false where no face was found in the first photo. */
   known: undefined as boolean | undefined,
+  /** Then the face of an earlier enrolment goes on counting, whoever's it was. */
+  former: false,
 }
 const stepNow = () => (!enrolment.person ? 1 : enrolment.known === undefined ? 2 : 3)
 
@@ -145,7 +147,9 @@ export async function saveEnrollment() {
   if (!person || photos.length < enrollAngles.length) return
   showLoading('Đang lưu thông tin...')
   try {
-    enrolment.known = await save(person, photos)
+    const known = await save(person, photos)
+    const faces = known ? [] : await getAllRegisteredFaces().catch(() => [])
+    Object.assign(enrolment, { known, former: faces.some(({ employeeId }) => employeeId === person.id) })
   } catch (error) {
     console.error('[enrolment]', error)
     hideLoading()
@@ -235,7 +239,9 @@ const doneView = ({ name }: Selected) =>
       enrolment.known
         ? nothing
         : html`<p class="alert alert-warning">
-            Ảnh đã lưu, nhưng chưa thấy rõ khuôn mặt trong ảnh nhìn thẳng: máy chưa nhận ra người này. Cần chụp lại.
+            Ảnh đã lưu, nhưng chưa thấy rõ khuôn mặt trong ảnh nhìn thẳng:
+            ${enrolment.former ? 'máy vẫn nhận ra người này theo khuôn mặt đăng ký lần trước' : 'máy chưa nhận ra người này'}.
+            Cần chụp lại.
           </p>`
     }
     <button type="button" class="btn btn-primary" @click=${resetEnrollment}>Đăng ký nhân viên khác</button>
