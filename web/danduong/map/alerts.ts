@@ -4,7 +4,7 @@ import { type LotAlerts, page } from '#danduong/page'
 import { ALERTS, type GardenAlert } from '#records/alerts'
 import type { GardenFeature } from '#records/garden-map'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
 import { getLotId, getLotName } from './lots'
 
@@ -15,17 +15,20 @@ let corrected: ReadonlyMap<string, string> = new Map()
 /** Answers whether there are any. */
 export function takeCorrectedCodes(lots: readonly Partial<Lot>[]) {
   corrected = new Map(
-    lots.flatMap(({ idvc_danhmuc_lo, maCu = [] }) =>
-      maCu.map((code): [string, string] => [_loKeyOf(code), _loKeyOf(idvc_danhmuc_lo)]),
-    ),
+    [...lotsByKey(lots)].flatMap(([key, lot]) => {
+      const today = _loKeyOf(lot.idvc_danhmuc_lo)
+      return today && today !== key ? [[key, today] as const] : []
+    }),
   )
   return corrected.size > 0
 }
+/** The key that a lot of the map has today, if its code was corrected since. */
+export const correctedKey = (feature: GardenFeature) => corrected.get(getLotId(feature))
 
 /** The kinds of alerts that are open on a lot of the map. */
 export function alertTypesOf(feature: GardenFeature): string[] {
   const key = getLotId(feature)
-  const keys = [key, corrected.get(key) ?? '', _loKeyOf(getLotName(feature))]
+  const keys = [key, correctedKey(feature) ?? '', _loKeyOf(getLotName(feature))]
   return [...new Set(keys.flatMap((one) => page.lotAlerts[one]?.alertTypes ?? []))]
 }
 

@@ -1,5 +1,6 @@
 // Links into the page: `?lo=VA-1.1-2014` opens the ways to a lot, `?truso=congty` those to a company site.
 import { DOI_TEN, getLotId, lotCode } from '#danduong/map/lots'
+import { correctedKey } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
@@ -39,7 +40,10 @@ export function _moLoTheoLink(lanThu: number) {
   const code = asked('lo')
   if (!code || !page.geoJsonData) return
   const key = _maKey(code)
-  const lot = page.geoJsonData.features.find((one) => _maKey(lotCode(one)) === key || _maKey(getLotId(one)) === key)
+  const { features } = page.geoJsonData
+  const lot =
+    features.find((one) => _maKey(lotCode(one)) === key || _maKey(getLotId(one)) === key) ??
+    features.find((one) => correctedKey(one) === key)
   const listed = lot ? undefined : catalogLots().find(({ malo }) => _maKey(malo) === key)
   // The catalog may still be on its way.
   if (!lot && !listed && lanThu < 4) return void setTimeout(() => _moLoTheoLink(lanThu + 1), 2500)

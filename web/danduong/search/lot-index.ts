@@ -1,5 +1,5 @@
 // All lots that can be found: those of the map, and with a sign-in those that only the catalog knows.
-import { takeCorrectedCodes } from '#danduong/map/alerts'
+import { correctedKey, takeCorrectedCodes } from '#danduong/map/alerts'
 import { renderGeoJson } from '#danduong/map/lot-layer'
 import {
   getLotName,
@@ -29,25 +29,32 @@ let _lotIdxSrc: GardenMap | undefined
 let _catalogLots: LotEntry[] = []
 export const catalogLots = () => _catalogLots
 
+/** Lots that the map has under a former code, by the key that they have today. */
+let recoded = new Map<string, { code: string; number: string }>()
+
+/** A lot with another number since the map was drawn is found under both: drivers also read the map. */
 function entryOf(f: GardenFeature): LotEntry[] {
   const centre = _lotCenter(f)
   if (!centre) return []
-  const name = getLotName(f)
   const to = getLotTeam(f)
-  return [
-    lotEntry({
-      f,
-      name,
-      malo: lotCode(f),
-      doi: doiOf(f),
-      so: lotNumber(f) || name,
-      to: /\d+/.exec(to)?.[0] ?? to,
-      nam: getLotYear(f),
-      dt: getLotArea(f),
-      giong: getLotVariety(f),
-      center: [centre[1], centre[0]],
-    }),
-  ]
+  const [team, number] = [doiOf(f), lotNumber(f)]
+  const drawn = {
+    f,
+    name: getLotName(f),
+    malo: lotCode(f),
+    doi: team,
+    so: number || getLotName(f),
+    to: /\d+/.exec(to)?.[0] ?? to,
+    nam: getLotYear(f),
+    dt: getLotArea(f),
+    giong: getLotVariety(f),
+    center: [centre[1], centre[0]] as [number, number],
+  }
+  const now = recoded.get(correctedKey(f) ?? '')
+  if (!now) return [lotEntry(drawn)]
+  if (!now.number || now.number === number) return [lotEntry({ ...drawn, malo: now.code })]
+  const today = { ...drawn, malo: now.code, so: now.number, name: `${team}-${now.number}` }
+  return [lotEntry(today), { ...lotEntry(drawn), former: true }]
 }
 
 function _lotIndex(): LotEntry[] {
@@ -64,13 +71,20 @@ export const origin = (): [number, number] | undefined =>
   page.currentPosition && [page.currentPosition.latitude, page.currentPosition.longitude]
 
 /** Takes the lots of the catalog that the map lacks; answers how many. */
-function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number {
+export function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number {
   const known = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? [])
     known.add(_maKey(lotCode(lot))).add(`${doiOf(lot)}|${_sNorm(lotNumber(lot))}`)
+  takeCorrectedCodes(rows)
+  const former = new Set(page.geoJsonData?.features.map(correctedKey))
+  recoded = new Map()
   _catalogLots = rows.flatMap((row) => {
     const lotCode = String(row.idvc_danhmuc_lo || row.id).trim()
     const number = String(row.ten_lo ?? '').trim()
+    if (former.has(_maKey(lotCode)) && !known.has(_maKey(lotCode))) {
+      recoded.set(_maKey(lotCode), { code: lotCode, number })
+      return []
+    }
     const team = /^[a-z]+/i.exec(lotCode)?.[0].toUpperCase() ?? ''
     if (!number || !DOI_TEN[team] || known.has(_maKey(lotCode)) || known.has(`${team}|${_sNorm(number)}`)) return []
     const [lat, lng] = [Number(row.viDo), Number(row.kinhDo)]
@@ -102,7 +116,7 @@ async function _loadLotCatalog() {
     const { CatalogCache } = await import('#utils/catalog-cache')
     const lots = await CatalogCache.list<LotRecord>(db, 'cansanluong_lo')
     _applyLotCatalog(lots)
-    if (takeCorrectedCodes(lots)) renderGeoJson(page.farmFilter)
+    if (recoded.size) renderGeoJson(page.farmFilter) // with the alerts that these lots have today
   } catch (error) {
     console.warn('[Danh mục lô] không nạp được:', error)
   }

@@ -29,6 +29,8 @@ export interface LotEntry {
   maloNorm: string
   maloLien: string
   giongNorm: string
+  /** By a number that the lot has no longer. */
+  former?: boolean
 }
 type Known = Pick<LotEntry, 'f' | 'name' | 'malo' | 'doi' | 'so' | 'to' | 'nam' | 'dt' | 'giong' | 'center'>
 
@@ -107,7 +109,7 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
   if (!toks.length) {
     if (!from) return []
     return open
-      .flatMap((entry) => (entry.center ? [{ entry, d: kmBetween(from, entry.center)! }] : []))
+      .flatMap((entry) => (entry.center && !entry.former ? [{ entry, d: kmBetween(from, entry.center)! }] : []))
       .sort((a, b) => a.d - b.d)
       .slice(0, NEAR)
       .map(({ entry, d }) => ({

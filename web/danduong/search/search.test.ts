@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
+import { page } from '#danduong/page'
 import type { Site } from '#utils/known-sites'
+import { searchLots, _applyLotCatalog } from './lot-index'
 import { findLots, lotEntry } from './lot-search'
 import { _nhanDiemGiao, entriesOf, findPoints, findSites } from './places'
 import { _sNorm, _tachTuDen, formatTimeAgo, normalizeVietnamese } from './words'
@@ -49,6 +51,23 @@ test('lots are found by number, team, code and variety, the likeliest first', ()
   const renamed = lot('TR', '3.6B', 11.3, { malo: 'TR-3.6-1997' })
   expect(findLots('tr 3.6b', [...lots, renamed]).map(({ so }) => so)).toEqual(['3.6B'])
   expect(findLots('l 7', lots)[0]!.info).toBe('⚠ Chưa có ranh trên bản đồ · chưa có toạ độ [SV-7-2010]')
+})
+
+test('a lot whose code was corrected is found under its new one where the map still has the former', () => {
+  const corners = [106.7, 106.71, 106.72, 106.7].map((lng, at) => [lng, at % 2 ? 11.31 : 11.3])
+  const geometry = { type: 'Polygon' as const, coordinates: [corners] }
+  const feature: GardenFeature = {
+    type: 'Feature',
+    geometry,
+    properties: { MALO: 'VA-9.1-2010', DOI: 'VA', TENLO: '9.1' },
+  }
+  page.geoJsonData = { type: 'FeatureCollection', features: [feature] }
+  const row = { id: 'a', idvc_danhmuc_lo: 'VA-9.2-2011', ten_lo: '9.2', maCu: ['VA-9.1-2010'] }
+  expect(_applyLotCatalog([row])).toBe(0)
+  for (const query of ['va 9.2', 'VA9.22011'])
+    expect(searchLots(query).map(({ f, so }) => [f, so])).toEqual([[feature, '9.2']])
+  expect(searchLots('va 9.1')[0]).toMatchObject({ f: feature, so: '9.1' }) // as the map shows it
+  page.geoJsonData = undefined
 })
 
 test('typed texts are mended, and split into start and destination', () => {
