@@ -1,9 +1,9 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
 // page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
-// a long select, or with all rows of a register that has some hundred: `${inParts(lots, (some) => choices(some, chosen))}`.
+// a long select (`longChoices`), or with all rows of a register that has some hundred: `${inParts(all, (some) => rows(some))}`.
 import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
-import { directive } from 'lit-html/directive.js'
+import { type ChildPart, directive } from 'lit-html/directive.js'
 import { afterFrame, whenIdle } from '#utils/idle'
 import { paper } from './paper'
 import { drawn, gradually, type View } from './screens'
@@ -21,7 +21,11 @@ function next() {
         const [first] = waiting
         if (first) {
           waiting.delete(first)
-          gradually(() => first.come())
+          try {
+            gradually(() => first.come())
+          } catch (error) {
+            console.error(error) // those behind it come all the same
+          }
         }
         next()
       }),
@@ -59,21 +63,31 @@ class Growing extends AsyncDirective {
   private most = 0
   private step = PART
   private view: View = () => nothing
-  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = PART) {
+  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = PART, first = step) {
     this.step = step
-    this.most = Math.max(this.most, step)
+    this.most = Math.max(this.most, first)
     this.view = () => {
       if (paper.matches) this.most = all.length
       if (this.most < all.length) waiting.add(this)
       return draw(all.slice(0, this.most))
     }
-    const first = this.view()
+    const begun = this.view()
     next()
-    return first
+    return begun
   }
-  come() {
+  private followed: Node | undefined
+  /** Whoever opens a select finds all of its options. */
+  override update({ parentNode: box }: ChildPart, args: Parameters<Growing['render']>) {
+    if (box instanceof HTMLSelectElement && this.followed !== box) {
+      this.followed = box
+      for (const type of ['pointerdown', 'keydown'])
+        box.addEventListener(type, () => waiting.delete(this) && this.come(Infinity))
+    }
+    return this.render(...args)
+  }
+  come(more = this.step) {
     if (!this.isConnected) return
-    this.most += this.step
+    this.most += more
     this.setValue(this.view())
   }
 }
@@ -81,4 +95,5 @@ export const inParts = directive(Growing) as <One>(
   all: readonly One[],
   draw: (some: readonly One[]) => unknown,
   step?: number,
+  first?: number,
 ) => unknown

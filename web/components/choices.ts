@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inParts } from './behind'
 import { type Data, dataset } from './dataset'
 
 export interface Choice {
@@ -23,6 +24,21 @@ export function choices(items: readonly (string | Choice)[], chosen?: string | n
   if (chosen && all.length && !all.some(({ value }) => value === chosen)) all.push({ value: chosen, label: chosen })
   if (first !== undefined) all.unshift({ value: '', label: first })
   return options(all, chosen)
+}
+
+/**
+ * The same for hundreds of them, or for many selects in one form: what is chosen stands at once, with the first `atOnce`;
+ * the others follow in the next frames, or as soon as somebody opens the select.
+ */
+export const longChoices = (
+  items: readonly (string | Choice)[],
+  chosen: string | null | undefined,
+  first?: string,
+  atOnce = 100,
+) => {
+  const own = chosen ? items.find((item) => (typeof item === 'string' ? item : item.value) === chosen) : undefined
+  const draw = (some: typeof items) => choices(!own || some.includes(own) ? some : [...some, own], chosen, first)
+  return inParts(items, draw, 100, atOnce)
 }
 
 /** Some of a select's options under a heading. */

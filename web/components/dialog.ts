@@ -8,6 +8,7 @@ import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { onBack } from './back-button'
 import { doubtsIn, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
+import { phone } from './phone'
 import { drawDialogs, forget, redraw, showLater } from './screens'
 import { besides, pressed, settleMessages } from './toast'
 
@@ -432,7 +433,7 @@ function open(dialog: Open, view: () => unknown) {
   dialog.release = onBack(() => dialog.leave())
   showLater(dialog.element.id, view)
   drawDialogs() // also what other views draw into it
-  focusIn(dialog)
+  focusIn(dialog, phone.matches)
   settle()
 }
 
@@ -485,17 +486,27 @@ function holdPage(isHeld: boolean) {
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
 
 /** Whatever takes the focus has everything laid out first. A list to be read waits for the frame, which does so anyway. */
-function focusIn(dialog: Open) {
+function focusIn(dialog: Open, soon = false) {
   const { element, isRead } = dialog
   const button = () => element.querySelector<HTMLElement>('.modal-footer button, button')
   const field =
     element.querySelector<HTMLElement>('[autofocus]') ??
     element.querySelector<HTMLElement>(`.modal-body :is(${fields})`)
-  if (field || !isRead) return (field ?? button())?.focus()
+  if (field || !isRead) return soon ? focusSoon(dialog) : (field ?? button())?.focus()
   ;(document.activeElement as HTMLElement | null)?.blur() // a letter that comes meanwhile belongs to no field below
   afterFrame(() => {
     if (stack.at(-1) === dialog && !element.contains(document.activeElement)) button()?.focus()
   })
+}
+
+/** A phone lays out a new form in the frame that shows it, and not before. Whoever types sooner types into it all the same. */
+function focusSoon(dialog: Open) {
+  const take = () => {
+    removeEventListener('keydown', take, true)
+    if (stack.at(-1) === dialog && !dialog.element.contains(document.activeElement)) focusIn(dialog)
+  }
+  addEventListener('keydown', take, true)
+  afterFrame(take)
 }
 
 function focusLast(element: HTMLElement) {

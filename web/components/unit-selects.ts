@@ -5,8 +5,7 @@
 //   units.team, units.point …     the chosen ids, '' for all
 import { html, nothing } from 'lit-html'
 import { byText } from '#utils/text'
-import { inParts } from './behind'
-import { choices } from './choices'
+import { longChoices } from './choices'
 import { redraw } from './screens'
 
 interface Placed {
@@ -160,7 +159,7 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
             void changed?.(units(), level)
           }}
         >
-          ${inParts(options, (some) => choices(some, value(level), only || first === false ? undefined : (first ?? mine)), 100)}
+          ${longChoices(options, value(level), only || first === false ? undefined : (first ?? mine))}
         </select>
       </div>`
     },

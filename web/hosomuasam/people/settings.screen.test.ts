@@ -25,7 +25,9 @@ const people = {
   nhanSu: [{ id: 'an', ten: 'Lê An', xh: 'Bà', cds: [{ cv: 'Trưởng phòng', phong: 'Phòng Hành chính', dept: 'hc' }] }],
 }
 const field = (selector: string) => document.querySelector<HTMLInputElement>(`.modal ${selector}`)!
-const type = (selector: string, value: string) => {
+const type = async (selector: string, value: string) => {
+  await vi.waitFor(() => expect(field(selector)).toBeTruthy())
+  field(selector).dispatchEvent(new Event('pointerdown', { bubbles: true })) // a select's options are all there then
   field(selector).value = value
   field(selector).dispatchEvent(new Event(selector.startsWith('select') ? 'change' : 'input', { bubbles: true }))
 }
@@ -47,9 +49,9 @@ test('settings: an administrator writes what he changed; a department keeps only
   S.cauHinh = { ...S.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
   await moCauHinh()
   documents.set('hsms_cau_hinh/chung', { ...documents.get<object>('hsms_cau_hinh/chung'), tm_dt: '2' }) // a colleague
-  type('[data-ch=dieule_ngay]', '')
-  type('[data-ch="kh_ms.ngay"]', '5/10')
-  type('[data-ch=cty_dc]', ' Số 1 ')
+  await type('[data-ch=dieule_ngay]', '')
+  await type('[data-ch="kh_ms.ngay"]', '5/10')
+  await type('[data-ch=cty_dc]', ' Số 1 ')
   press('Lưu cấu hình')
   await vi.waitFor(() => expect(document.querySelector('.modal')).toBeNull())
   expect(documents.get('hsms_cau_hinh/chung')).toMatchObject({
@@ -64,7 +66,7 @@ test('settings: an administrator writes what he changed; a department keeps only
   publish({ currentUser: { uid: 'u', role: 'user', department: 'kh' } })
   await moCauHinh()
   expect(document.querySelector('.modal-footer')!.textContent!.trim()).toBe('Đóng')
-  type('select[data-tp=pb][data-tp-f=phong]', 'hc')
+  await type('select[data-tp=pb][data-tp-f=phong]', 'hc')
   await vi.waitFor(() => expect(field('[data-tp=pb][data-tp-f=ten]').value).toBe('Lê An'))
   expect(document.querySelector('[data-tp-luu]')).toBeNull()
   press('Đóng')

@@ -1,6 +1,7 @@
 // The dialog "⚙ Cấu hình": what new packages begin with.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
+import { behind } from '#components/behind'
 import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { ddmm, docNgay } from '#hosomuasam/core/dates'
@@ -41,14 +42,8 @@ function field(path: string, label: string, placeholder?: string) {
   </div>`
 }
 
-const body = () =>
-  html`<p>
-      Áp cho gói tạo MỚI. Gói đã có giữ thành phần ký của nó (sửa ở thẻ “Thông tin chung” từng gói). Thành phần ký mặc
-      định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
-      đó.${laAdmin() ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
-    </p>
-    ${veThanhPhan(true)}
-    <h3 class="h5 mt-4">
+const company = () =>
+  html`<h3 class="h5 mt-4">
       Kế hoạch năm (căn cứ tờ trình chỉ định thầu — chỉ dùng cho gói NẰM TRONG kế hoạch; gói phát sinh không cần)
     </h3>
     <div class="row g-2">
@@ -62,8 +57,15 @@ const body = () =>
     </div>
     <div class="row g-2 mt-0">
       ${field('tm_dt', 'Điện thoại nhận báo giá')} ${field('tm_email', 'Email nhận báo giá')}
-    </div>
-    ${laAdmin() ? veKhuon() : nothing}`
+    </div>`
+
+const body = () =>
+  html`<p>
+      Áp cho gói tạo MỚI. Gói đã có giữ thành phần ký của nó (sửa ở thẻ “Thông tin chung” từng gói). Thành phần ký mặc
+      định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
+      đó.${laAdmin() ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
+    </p>
+    ${veThanhPhan(true)} ${behind(company)} ${laAdmin() ? behind(veKhuon) : nothing}`
 
 export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))

@@ -1,6 +1,7 @@
 // The block "Thành phần thực hiện & ký": who signs the open package, or the packages that a department will make.
 import { html, nothing } from 'lit-html'
-import { choices } from '#components/choices'
+import { behind } from '#components/behind'
+import { choices, longChoices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -62,7 +63,7 @@ function chosenField(
   now: string,
 ) {
   return html`<select class="form-select" data-tp=${key} data-tp-f=${field} aria-label=${label} ?disabled=${chiXem()}>
-    ${choices(items, now, items.some(({ value }) => value === now) ? undefined : '— chọn —')}
+    ${longChoices(items, now, items.some(({ value }) => value === now) ? undefined : '— chọn —', 0)}
   </select>`
 }
 
@@ -148,7 +149,7 @@ export function veThanhPhan(settings = false) {
   return html`<section class="mb-4" data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
     <h3 class="h5">Thành phần thực hiện & ký</h3>
     ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
-    ${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
+    ${behind(() => CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`)))}
     ${
       chiXem() || !ma
         ? nothing

@@ -11,7 +11,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
-import { reckoned } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/reckoned'
 import { isSearchable } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
@@ -69,14 +69,18 @@ const bulkBar = () =>
 /** One that the server has not dated goes last. */
 const madeAt = ({ createdAt }: IsoRecord) =>
   typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
-const newestFirst = reckoned(
+const newestFirst = reckonedInTurns(
   [allRecords],
   () => [],
-  () =>
-    allRecords
-      .map((record) => ({ record, at: madeAt(record) }))
-      .sort((a, b) => b.at - a.at)
-      .map(({ record }) => record),
+  function* () {
+    const made = new Map<IsoRecord, number>()
+    for (const record of [...allRecords]) {
+      made.set(record, madeAt(record))
+      yield
+    }
+    return [...made].sort(([, a], [, b]) => b - a).map(([record]) => record)
+  },
+  redraw,
 )
 
 let isReady = false
@@ -97,7 +101,9 @@ function list() {
   }
   if (typed('searchRecords') && !isSearchable(allRecords, redraw))
     return html`<div class="card">${skeleton('Đang tìm…')}</div>`
-  const records = _filterRecords(newestFirst())
+  const inOrder = newestFirst()
+  if (!inOrder) return html`<div class="card">${skeleton()}</div>`
+  const records = _filterRecords(inOrder)
   if (!records.length)
     return html`<div class="card">
       ${
