@@ -73,8 +73,9 @@ const newestFirst = reckonedInTurns(
   [allRecords],
   () => [],
   function* () {
+    const all = [...allRecords] // it may change between two turns
     const made = new Map<IsoRecord, number>()
-    for (const record of [...allRecords]) {
+    for (const record of all) {
       made.set(record, madeAt(record))
       yield
     }
