@@ -96,11 +96,13 @@ export function progress(items: readonly AuditItem[]) {
   return `Đã trả lời ${answered}/${items.length}${findings ? ` · ${findings} phát hiện` : ''}`
 }
 
-/** Answers that this device could not send before the audit was completed elsewhere. */
+/** Answers that this device could not send before the audit was completed elsewhere, or given to another auditor. */
 function late({ answers: { waiting } }: Run, plan: AuditPlan) {
-  if (!waiting.length || plan.status !== 'completed') return nothing
+  if (!waiting.length) return nothing
+  const then =
+    plan.status === 'completed' ? 'hoàn tất' : `được giao cho ${getPersonName(plan.auditorUid) || 'người khác'}`
   return html`<div class="alert alert-warning k-lines">
-    <b>Chưa kịp lưu từ máy này trước khi buổi đánh giá hoàn tất:</b>
+    <b>Chưa kịp lưu từ máy này trước khi buổi đánh giá ${then}:</b>
     ${waiting
       .map(
         ({ at, field, value }) =>
