@@ -9,7 +9,7 @@ import {
   openUpdateRecordFileModal,
   printRecord,
 } from '#iso/operations'
-import { signRecordOnline } from '#iso/records/confirm/confirm'
+import { rpSignaturesHtml, signRecordOnline } from '#iso/records/confirm/confirm'
 import { trackRecordDownload } from '#iso/records/trail/download'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
@@ -162,7 +162,9 @@ export function openRecordDetail(id: string) {
       }
       return html`${summary(record)}
         <div class="row g-3">
-          <div class="col-lg-8 order-2 order-lg-1">${own.preview()}</div>
+          <div class="col-lg-8 order-2 order-lg-1">
+            ${own.preview()} ${hasForm(record) && record.status !== 'disposed' ? rpSignaturesHtml(record) : nothing}
+          </div>
           <div class="col-lg-4 order-1 order-lg-2">${_rdNoteHtml(record, _recordStatus(record))} ${facts(record)}</div>
         </div>`
     },

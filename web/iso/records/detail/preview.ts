@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { empty } from '#components/screens'
 import { extensionOf } from '#iso/documents/files'
-import { rpSignaturesHtml } from '#iso/records/confirm/confirm'
 import type { RecordStatus } from '#iso/records/core/retention'
 import { fmRenderView } from '#iso/records/form/online-form'
 import { formOfRecord } from '#iso/records/form/record-view'
@@ -34,7 +33,7 @@ export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: 
     if (!hasForm(record)) return still(empty('Hồ sơ điền trực tuyến', 'Hồ sơ không có dữ liệu đã điền.', '📐'))
     return still(
       html`<h3 class="h6">📐 Nội dung đã điền trực tuyến</h3>
-        ${fmRenderView(formOfRecord(record), record.formData)} ${rpSignaturesHtml(record)}`,
+        ${fmRenderView(formOfRecord(record), record.formData)}`,
     )
   }
   if (!fileUrl) return still(empty('Hồ sơ này chưa có tệp.'))
