@@ -29,7 +29,7 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   vi.spyOn(window, 'open').mockReturnValue(null)
   const { documents } = await withBackend(
     {
-      'vpp_sessions/now': { name: 'Quý 1', status: 'open', startDate: new Date(Date.now() - day), endDate: new Date() },
+      'vpp_sessions/now': { name: 'Quý 1', status: 'open', startDate: new Date(day), endDate: new Date(2 * day) },
       'vpp_sessions/over': { name: 'Cũ', status: 'open', startDate: new Date(0), endDate: new Date(day) },
       'vpp_products/giay': { name: 'Giấy <A4>', unit: 'Ram', status: 'active' },
       'vpp_products/but': { name: 'Bút', unit: 'Cây', status: 'active' },
@@ -54,7 +54,8 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(said()).toContain('Đợt đăng ký đã đóng. Thời gian: 01/01/1970 - 02/01/1970')
   expect([orders().length, cart.length]).toEqual([0, 2])
 
-  // He has moved since the page was opened: the second press knows it.
+  // He has moved since the page was opened, and the clerk has prolonged the session: the second press knows it.
+  documents.update('vpp_sessions/now', { endDate: new Date() })
   ordering.sessionId = 'now'
   documents.set('categoryDepartments/kho', { name: 'Kho' })
   documents.update('categoryPersonnel/an', { department: 'kho' })

@@ -99,14 +99,21 @@ export async function submitOrder() {
   // At once: later the browser would take it for an advertisement. Without a line it would stay empty.
   const page = lineIsAway() ? null : window.open('', '_blank')
   if (page) page.document.body.textContent = 'Đang lưu đơn và tạo giấy đề nghị…'
-  const session = allSessions.find(({ id }) => id === ordering.sessionId)
-  const closed = session && closedNow(session)
-  if (closed) {
-    page?.close()
-    return showToast('error', closed)
+  const closed = () => {
+    const session = allSessions.find(({ id }) => id === ordering.sessionId)
+    return session && closedNow(session)
   }
   ordering.sending = true
   redraw()
+  // The clerk may have prolonged it since: opened anew, the page would have an empty cart.
+  if (closed()) await loadSessions()
+  const refusal = closed()
+  if (refusal) {
+    ordering.sending = false
+    redraw()
+    page?.close()
+    return showToast('error', refusal)
+  }
   let entry: SentOrder | undefined
   let isThere: boolean
   try {
