@@ -3,6 +3,7 @@ import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { whenBack } from '#utils/coming-back'
 import { instantOf } from '#utils/dates'
 import {
   answered,
@@ -96,3 +97,5 @@ export async function deleteSession(id: string) {
 }
 
 publish({ loadSessions, closeSession, deleteSession })
+// A page with a full cart stays open for days: it offers what the clerk has opened since.
+whenBack(loadSessions)
