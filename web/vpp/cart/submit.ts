@@ -16,6 +16,7 @@ import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
 import { knowsDuties, learnAnew } from '#vpp/people'
+import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { codes, orderEntry, type SentOrder } from './order-entry'
 import { moGiayDeNghi } from './request-letter'
@@ -68,6 +69,14 @@ function orderOfCart(): SentOrder {
   }
   const form = { name: CART_FORM, state: { sessionId, items } satisfies CartState }
   return { id: again ? draft!.id : newCode(), order, form, ...(again && { again }) }
+}
+
+async function renameCart() {
+  await loadProducts()
+  for (const line of cart) {
+    const product = allProducts.find(({ id }) => id === line.productId)
+    if (product) Object.assign(line, { name: product.name, unit: product.unit })
+  }
 }
 
 /** Windows that were opened for the letters of orders on their way. */
@@ -128,7 +137,8 @@ export async function submitOrder() {
     draft = entry && isOffline(error) ? { id: entry.id, sessionId: entry.order.sessionId } : undefined
     page?.close()
     console.error('[VPP]', error)
-    if (!isOffline(error)) await learnAnew().catch(console.warn) // sent again, the order is as the server knows him
+    // Sent again, the order is as the server knows him and the catalogue.
+    if (!isOffline(error)) await Promise.all([learnAnew().catch(console.warn), renameCart()])
     return showToast('error', `Lỗi gửi đơn: ${reasonOf(error)}`)
   } finally {
     ordering.sending = false
