@@ -378,7 +378,7 @@ function isFromCatalogue(ask: Ask, { items }: SupplyOrder, before?: SupplyOrder)
     return !!product && product.name === name && (product.unit || 'Cái') === (unit || 'Cái')
   }
   const changed = items.find((line) => !isKnown(line))
-  return insist(!changed, `Danh mục đã đổi: bỏ "${changed?.name}" rồi chọn lại, hoặc tải lại trang.`)
+  return insist(!changed, `Danh mục đã đổi "${changed?.name}": xem lại đơn rồi gửi lại, hoặc bỏ dòng này.`)
 }
 
 /**
