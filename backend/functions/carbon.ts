@@ -20,7 +20,7 @@ import {
 import { companyDocuments } from '#nortanegreen/company-data'
 import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
-import { logEntry, maId, maMoi, timeText } from '#nortanegreen/store/entries'
+import { logEntry, maId, maMoi, siteKey, timeText } from '#nortanegreen/store/entries'
 import { keptEdits } from '#nortanegreen/store/kept-edits'
 import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/declared'
@@ -156,8 +156,6 @@ const TEXTS = [
 ] as const
 /** The company's own year has some 1,300. */
 const MOST_LINES = 5000
-/** Names of sites as people type them. */
-const nameKey = (name: string) => name.normalize('NFC').replace(/\s+/g, ' ').trim().toLowerCase()
 const listed = (codes: object, code: string) => (Object.values(codes).includes(code) ? code : null)
 
 /** Lines of one source; with `thay_the` those that it brought earlier go, once the new ones stand. */
@@ -173,7 +171,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần nhập nhiều nhất ${showNumber(MOST_LINES)} dòng.`)
 
   const sites = new Map(
-    documents.list<CarbonSite>(at(period.id, 'dia_diem')).map((site) => [nameKey(site.data.ten), maId(site.id)]),
+    documents.list<CarbonSite>(at(period.id, 'dia_diem')).map((site) => [siteKey(site.data.ten), maId(site.id)]),
   )
   const products = new Map(
     documents.list<CarbonProduct>(at(period.id, 'san_pham')).map((one) => [normCode(one.data.ma), maId(one.id)]),
@@ -205,8 +203,8 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       quantity === null || (typeof quantity === 'number' && !faultOf(CARBON_HOLDS.dong_lci, 'so_luong', quantity))
     if (!ten_vat_tu || !lop || !isPossible)
       throw new FunctionError('INVALID_ARGUMENT', `Dòng ${text(String(line.dong_nguon), 20)} không hợp lệ.`)
-    if (site && !sites.has(nameKey(site))) {
-      sites.set(nameKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))
+    if (site && !sites.has(siteKey(site))) {
+      sites.set(siteKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))
       dia_diem_moi.push(site)
     }
     const san_pham_id = products.get(normCode(product)) ?? null
@@ -218,7 +216,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       nguon_import,
       so_luong: quantity as number | null,
       quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, text(line.quy_tac_phan_bo)),
-      dia_diem_id: site ? sites.get(nameKey(site))! : null,
+      dia_diem_id: site ? sites.get(siteKey(site))! : null,
       san_pham_id,
     }
     added.push({ ...record, id: add('dong_lci', record) })

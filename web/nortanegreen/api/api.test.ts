@@ -164,12 +164,17 @@ test('an import replaces what the same source brought before; sites are made, un
   const power = analyse([['Điện', 5, 'MWh', 'EF-ENE']], {
     ...request,
     dong_tieu_de: null,
-    dia_diem_mac_dinh: 'A',
+    dia_diem_mac_dinh: 'Nhà máy Veola',
+    dia_diem: ['Nhà máy Veloa'],
     ma_san_pham: [],
     he_so,
     anh_xa: { ten_vat_tu: 0, so_luong: 1, don_vi: 2, ef_code: 3 },
   })
-  expect(power.dong[0]!.canh_bao.join()).toContain('EF tính theo kWh')
+  expect(power.dong[0]!.canh_bao).toEqual([
+    expect.stringContaining('EF tính theo kWh'),
+    'Địa điểm Nhà máy Veola chưa có, sẽ được tạo mới',
+    'Chưa có mã sản phẩm',
+  ])
 
   const { documents } = await start('NHAP_LIEU')
   const write = () => api.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })

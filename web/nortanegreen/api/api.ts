@@ -270,7 +270,10 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     nhap: {
       truongDich: async () => truongDich(),
       docCauTruc,
-      phanTich: (file, request) => phanTich(file, { ...request, he_so: store.danhSachHeSo() }),
+      phanTich(file, request) {
+        const dia_diem = store.danhSachDiaDiem().map(({ ten }) => ten)
+        return phanTich(file, { ...request, he_so: store.danhSachHeSo(), dia_diem })
+      },
       async ghi(period, found, { nguon_import, thay_the }) {
         mustEdit(period)
         const dong = found.map(({ khac, ...line }) => ({ ...khac, ...line }))

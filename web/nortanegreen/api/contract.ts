@@ -147,6 +147,8 @@ export interface ImportRequest {
   ma_san_pham: string[]
   /** The period's factors, for what would keep a line out of the footprint. */
   he_so?: readonly EmissionFactor[]
+  /** Names of its sites: others would be made. */
+  dia_diem?: readonly string[]
 }
 export interface ImportLine {
   dong_nguon: number

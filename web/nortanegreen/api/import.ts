@@ -1,5 +1,6 @@
 // Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
 import { LY_DO_EF, ThuVienEF } from '#nortanegreen/engine/emission-factors'
+import { siteKey } from '#nortanegreen/store/entries'
 import { dayOf } from '#utils/dates'
 import { belowHeading, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
 import { amountsOf } from '#utils/numbers'
@@ -83,6 +84,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
   if (anh_xa.ten_vat_tu === undefined || anh_xa.so_luong === undefined)
     throw new Error('Chọn cột cho tên vật tư và số lượng trước khi phân tích')
   const products = new Map(request.ma_san_pham.map((code) => [normCode(code), code]))
+  const sites = request.dia_diem && new Set(request.dia_diem.map(siteKey))
   const factors = request.he_so && new ThuVienEF(request.he_so)
   /** Megawatt hours with a factor for kilowatt hours, or a mistyped code: the line would count for nothing. */
   function factorFault(code: string | null, unit: string | null) {
@@ -128,6 +130,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
       !don_vi && 'Thiếu đơn vị tính',
       don_vi && factorFault(read('ef_code'), don_vi),
       !dia_diem && 'Chưa có địa điểm',
+      dia_diem && sites && !sites.has(siteKey(dia_diem)) && `Địa điểm ${dia_diem} chưa có, sẽ được tạo mới`,
       /^\d+\/\d+\/\d+$/.test(others.ngay_cap_nhat) && `Không có ngày ${others.ngay_cap_nhat}`,
       direct && !ma_san_pham && 'Chưa có mã sản phẩm',
       ma_san_pham && !products.has(normCode(ma_san_pham)) && `Mã sản phẩm ${ma_san_pham} không có trong danh mục`,

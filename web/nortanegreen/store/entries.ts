@@ -25,6 +25,9 @@ export const maId = (id: string | number) => (/^\d+$/.test(String(id)) ? Number(
 export const numbered = <Stored extends { id: string }>(records: readonly Stored[]) =>
   records.map((record) => ({ ...record, id: maId(record.id) })).sort((one, other) => one.id - other.id || 0)
 
+/** Names of sites as people type them. */
+export const siteKey = (name: string) => name.normalize('NFC').replace(/\s+/g, ' ').trim().toLowerCase()
+
 /** UTC, "2025-12-31 23:59:59". */
 export const timeText = (at = thisMoment()) => at.toISOString().slice(0, 19).replace('T', ' ')
 
