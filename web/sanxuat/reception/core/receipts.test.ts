@@ -100,3 +100,26 @@ test("the field's DRC stands beside the factory's of the same vehicle and day", 
   expect(drcMeans(pairs)).toEqual({ matched: 2, field: 30.75, factory: 30.25, difference: 0.5 })
   expect([drcGap(2), drcGap(-1)]).toEqual(['some', 'close'])
 })
+
+test('the DRC of a load is held against its own note when the truck came twice that day', () => {
+  const createdAt = '2026-12-31'
+  const note = { createdAt, materialType: 'latex', vehicleNo: '61C-1' } as const
+  const notes = [
+    { ...note, id: 'evening', grossWeight: 1350, drcPercent: 30 },
+    { ...note, id: 'morning', grossWeight: 7414, drcPercent: 26.8 },
+  ]
+  const typed = (id: string, netWeight: number, drcPercent: number) => ({
+    id,
+    vehicleNo: '61C-1',
+    netWeight,
+    drcPercent,
+  })
+  const found = (...loads: ReturnType<typeof typed>[]) =>
+    drcPairs(
+      notes,
+      receiptsOf(createdAt, [], loads, () => true),
+      '2026-12',
+    ).map(({ factory }) => factory)
+  expect(found(typed('a', 7400, 27), typed('b', 1340, 29.8))).toEqual([29.8, 27])
+  expect(found(typed('b', 1340, 29.8))).toEqual([29.8, null])
+})

@@ -146,22 +146,42 @@ export interface DrcPair {
   difference: number | null
 }
 
+/** Which receipt is of which note: a truck may bring several loads on a day, and each is weighed once. */
+function weighedLoads(notes: readonly Stored<DeliveryNote>[], receipts: readonly Receipt[]) {
+  const fits = notes.flatMap((note) => {
+    const day = dayOf(note.createdAt)
+    return receipts
+      .filter(({ vehicleNo, date, drcPercent }) => vehicleNo === note.vehicleNo && date === day && drcPercent > 0)
+      .map((receipt) => ({ note, receipt, gap: Math.abs(receipt.netWeight - (note.grossWeight ?? 0)) }))
+  })
+  const found = new Map<string, Receipt>()
+  const taken = new Set<Receipt>()
+  for (const { note, receipt } of fits.sort((one, other) => one.gap - other.gap)) {
+    if (found.has(note.id) || taken.has(receipt)) continue
+    found.set(note.id, receipt)
+    taken.add(receipt)
+  }
+  return found
+}
+
 /** Notes of field latex of a month (`YYYY-MM`), in their order, with the receipt of the same vehicle and day. */
-export const drcPairs = (
+export function drcPairs(
   notes: readonly Stored<DeliveryNote>[],
   receipts: readonly Receipt[],
   month: string,
-): DrcPair[] =>
-  notes.flatMap(({ id, createdAt, materialType, drcPercent: field = 0, vehicleNo, deliveryNo, team }) => {
-    const day = dayOf(createdAt)
-    if (!month || !day.startsWith(month) || materialType !== 'latex' || !(field > 0)) return []
-    const match = receipts.find(
-      (receipt) => receipt.vehicleNo === vehicleNo && receipt.date === day && receipt.drcPercent > 0,
-    )
-    const factory = match?.drcPercent ?? null
+): DrcPair[] {
+  const ofLatex = notes.filter(
+    ({ createdAt, materialType, drcPercent = 0 }) =>
+      !!month && dayOf(createdAt).startsWith(month) && materialType === 'latex' && drcPercent > 0,
+  )
+  const weighed = weighedLoads(ofLatex, receipts)
+  return ofLatex.map(({ id, createdAt, drcPercent: field = 0, vehicleNo, deliveryNo, team }) => {
+    const factory = weighed.get(id)?.drcPercent ?? null
     const difference = factory === null ? null : round(field - factory, 1)
-    return [{ id, day, vehicle: vehicleNo || deliveryNo || '', team: team || '-', field, factory, difference }]
+    const vehicle = vehicleNo || deliveryNo || ''
+    return { id, day: dayOf(createdAt), vehicle, team: team || '-', field, factory, difference }
   })
+}
 
 export function drcMeans(pairs: readonly DrcPair[]) {
   const matched = pairs.filter(({ factory }) => factory !== null)
