@@ -18,6 +18,7 @@ function follow(day: string) {
   let isOpening = true
   const stop = onSnapshot(
     query(collection(db, BLENDING), where('date', '==', day)),
+    { includeMetadataChanges: true }, // else the first change would pass for the server's first answer
     (found) => {
       if (!isOpening && found.docChanges().length) changed('tanks')
       isOpening &&= found.metadata.fromCache
