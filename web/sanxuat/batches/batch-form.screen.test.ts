@@ -18,7 +18,7 @@ import {
   troughsByRow,
   validateMuongDuplicate,
 } from './coagulation-channels'
-import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './batch-form'
+import { createBatchFromTank, editBatch, editBatchAtStage, offerTanks, saveBatch } from './batch-form'
 import * as dialogs from '#components/dialog'
 import { drawNow } from '#components/screens'
 
@@ -69,6 +69,19 @@ test('a truck that goes out of the tank while its batch is written down goes out
   const batch = documents.list<ProductionBatch>('productionBatches')[0]?.data
   expect(batch?.inputWeight).toBe(6000)
   expect(batch?.stageData?.xulymu?.params).toMatchObject({ paramKLHoThucTe: 6000, paramKLSauPhaLoang: 8000 })
+})
+
+test('the weight of the first tank does not stay when another one is chosen', async () => {
+  await withBackend({ 'eudrBlending/t': tank, 'eudrBlending/u': { ...tank, code: 'H4/1-05/03/26', totalWeight: 6000 } })
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+  await createBatchFromTank('t')
+  expect(number('paramKLHoThucTe')).toBe(10_000)
+  await offerTanks('u')
+  expect([number('paramKLHoThucTe'), number('paramKLSauPhaLoang')]).toEqual([6000, 6000])
+  fill({ paramKLHoThucTe: '5900' })
+  await offerTanks('t')
+  expect(number('paramKLHoThucTe')).toBe(5900) // somebody measured it
 })
 
 test('from a tank to a treated and coagulated batch; its froth goes to the line group once', async () => {

@@ -60,9 +60,9 @@ export function calcDilution(changed: 'truoc' | 'sau' | 'nuoc') {
 
 /** A dose that somebody weighed and typed stays; the hint says what it should be. */
 function putDose(id: string, kg: number) {
-  if (text(id) && text(id) !== text(`${id}_own`)) return
+  if (text(id) && text(id) !== text(`own ${id}`)) return
   put(id, kg)
-  put(`${id}_own`, text(id))
+  put(`own ${id}`, text(id))
 }
 
 /** They also depend on the grade. */
@@ -79,7 +79,7 @@ export function recognizeDoses() {
     paramNa2S2O5: SanxuatCalculations.calcNa2S2O5(weight, drc, product()).value,
     paramHAS: viscosityDose(weight, drc),
   }
-  for (const [id, kg] of Object.entries(doses)) if (kg > 0 && number(id) === kg) put(`${id}_own`, text(id))
+  for (const [id, kg] of Object.entries(doses)) if (kg > 0 && number(id) === kg) put(`own ${id}`, text(id))
 }
 
 const viscosityDose = (weight: number, drc: number) => round((((weight * drc) / 100) * 1.5) / 1000, 2)

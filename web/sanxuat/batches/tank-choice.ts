@@ -88,11 +88,11 @@ const countedRun = (tankNo: number, day: string) =>
     (error: unknown) => console.warn('[batch number]', error),
   )
 
-/** What the tank gave stays in a field only as long as nobody typed there. */
+/** What the tank gave stays in a field only as long as nobody typed there. Beside it, as text: no name of a parameter. */
 function take(id: string, value: number, decimals = 0) {
-  if (text(id) && text(id) !== text(`${id}_tank`)) return
+  if (text(id) && text(id) !== text(`tank ${id}`)) return
   put(id, value ? Number(value.toFixed(decimals)) : '')
-  put(`${id}_tank`, text(id))
+  put(`tank ${id}`, text(id))
 }
 
 /** After a choice in one of the two selects; '' for none. */
