@@ -62,7 +62,10 @@ test('the rows of a stage come out of the record and go back into it, beside wha
   documents.commit([
     {
       set: 'productionLineRecords/r',
-      data: { ...stored, stageData: { say: { trolleyDrying: [...trolleys, { trolleyNo: 3 }] } } },
+      data: {
+        ...stored,
+        stageData: { say: { updatedByName: 'Lê Minh Quản', trolleyDrying: [...trolleys, { trolleyNo: 3 }] } },
+      },
     },
   ])
   put('paramNhietDoSay', 112)
@@ -71,6 +74,7 @@ test('the rows of a stage come out of the record and go back into it, beside wha
     stageData: {
       say: {
         params: { paramNhietDoSay: 112 },
+        updatedByName: 'Nguyễn Thị Ca', // who wrote last, not before
         trolleyDrying: [{ trolleyNo: 1, timeOut: '10:00' }, { trolleyNo: 2 }, { trolleyNo: 3 }],
       },
     },
