@@ -78,3 +78,20 @@ test('a long list begins with its newest rows, and goes on as one list', async (
   list.apply()
   expect(rows.map(({ kg }) => kg)).toEqual([6, 4, 3, 2])
 })
+
+test('a new row sends the last one of the query to those behind it, not away', async () => {
+  const five = [1, 2, 3, 4, 5].map((kg) => [`categoryTeams/${kg}`, { kg }] as const)
+  const { documents } = await withBackend(Object.fromEntries(five))
+  const rows: Row[] = []
+  const heaviest = query(collection(db, 'categoryTeams'), orderBy('kg', 'desc'), limit(3))
+  list = liveList<Row>(heaviest, { rows, order: (a, b) => b.kg - a.kg, changed: () => {} })
+  await list.ready
+  list.extend([1, 2].map((kg) => [`categoryTeams/${kg}`, { id: `${kg}`, kg }]))
+  const kg = () => rows.map((row) => row.kg)
+  documents.commit([{ set: 'categoryTeams/6', data: { kg: 6 } }])
+  await vi.waitFor(() => expect(kg()).toEqual([6, 5, 4, 3, 2, 1]))
+  documents.commit([{ delete: 'categoryTeams/4' }])
+  await vi.waitFor(() => expect(kg()).toEqual([6, 5, 3, 2, 1]))
+  documents.commit([{ delete: 'categoryTeams/3' }])
+  await vi.waitFor(() => expect(kg()).toEqual([6, 5, 2, 1]))
+})

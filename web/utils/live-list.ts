@@ -90,6 +90,7 @@ export function liveList<Row extends { id: string }>(
   const stored = new Map<string, Row>() // by path, as the store has them now
   let places: string[] = []
   const behind = new Map<string, Row>()
+  let extended = false
   let shown: [path: string, row: Row][] = []
   let answered = false
   // Written here and not yet confirmed. Own deletions and transactions come back without any mark of their own.
@@ -115,7 +116,7 @@ export function liveList<Row extends { id: string }>(
     const own = new Set(places)
     fill([
       ...places.flatMap((path): typeof shown => (stored.has(path) ? [[path, stored.get(path)!]] : [])),
-      ...[...behind].filter(([path]) => !own.has(path)),
+      ...(extended ? [...behind].filter(([path]) => !own.has(path)) : []),
     ])
   }
   /** The rows stay as they are, but for these. */
@@ -153,6 +154,7 @@ export function liveList<Row extends { id: string }>(
     },
     extend(older, news = false) {
       if (stopped) return
+      extended = true
       for (const [path, row] of older)
         if (keep(row as Row)) behind.set(path, row as Row)
         else behind.delete(path)
@@ -177,6 +179,9 @@ export function liveList<Row extends { id: string }>(
 
   const next = (snapshot: QuerySnapshot<DocumentData>) => {
     const own = new Set<string>()
+    /** A new row takes the last place of a limited query: the row that had it goes behind, it was not deleted. */
+    const last = places.indexOf(snapshot.docs.at(-1)?.ref.path ?? '')
+    const pushedOut = (path: string) => last >= 0 && snapshot.size >= places.length && places.indexOf(path) > last
     let elsewhere = false
     for (const { type, doc } of snapshot.docChanges({ includeMetadataChanges: true })) {
       const { path } = doc.ref
@@ -187,7 +192,11 @@ export function liveList<Row extends { id: string }>(
       else written.delete(path)
       const row = { ...doc.data({ serverTimestamps: 'estimate' }), id: doc.id } as Row
       if (type !== 'removed' && keep(row)) stored.set(path, row)
-      else stored.delete(path)
+      else {
+        stored.delete(path)
+        if (keep(row) && pushedOut(path)) behind.set(path, row)
+        else behind.delete(path)
+      }
     }
     places = snapshot.docs.map((doc) => doc.ref.path)
     const first = !list.loaded
