@@ -56,6 +56,15 @@ test('an expired law sends its replacement, or tells that this is missing', () =
   ])
 })
 
+test('a replacement that was entered among the related documents counts from the day on which it begins', () => {
+  const relatedDocs = [{ relation: 'thaythet' as const, number: '214/2025/NĐ-CP' }]
+  const old = law('24/2024/NĐ-CP', { relatedDocs })
+  const from = (effectiveDate: string) => select(upload, [old, law('214/2025/NĐ-CP', { effectiveDate })])
+  expect(from('2026-06-15').allLegalDocs).toMatchObject([{ isReplacementOf: '24/2024/NĐ-CP' }])
+  const before = from('2026-06-16')
+  expect([numbers(before.allLegalDocs), before.expiring]).toMatchObject([['24'], [{ expiredDate: '2026-06-16' }]])
+})
+
 test('amendments go once, amended laws and cited ones come along, other fields stay out', () => {
   const titled = law('1/2020/TT-BTC', { title: 'Hướng dẫn thanh toán vốn đầu tư' })
   expect(select('theo hướng dẫn thanh toán\nvốn đầu tư', [titled]).allLegalDocs, 'a title in two lines').toHaveLength(1)

@@ -1,7 +1,8 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
 import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
-import { isOut } from '#kiemsoatvanban/register/core/law'
+import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
+import { resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import type { InternalDocument } from '#records/internal-documents'
 import { CLEARED, type LegalDocument } from '#records/legal-documents'
 import { isRelatedDomain } from './field-of-law'
@@ -86,10 +87,14 @@ export interface Selection {
 const THE_UPLOAD = 'Văn bản tải lên'
 /** Laws that only other laws cite: the AI reads some, the rest would drown the document. */
 const MOST_CITED = 8
-const DAY = /\d{4}-\d{2}-\d{2}/
 
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
-const endOf = ({ expiredDate = '' }: LegalDocument) => DAY.exec(expiredDate)?.[0] ?? ''
+/** As the register shows it: the editor enters a replacement among the related documents, some by their title alone. */
+function replacementOf(law: LegalDocument) {
+  if (law.replacedBy) return known(law.replacedBy)
+  const entered = effectiveReplacement(law)
+  return findNumber(entered) && entered
+}
 
 const inOneLine = (text: string) => text.toLowerCase().trim().replace(/\s+/g, ' ')
 
@@ -111,6 +116,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     if (key && !byKey.get(key)?.fullText) byKey.set(key, law)
   }
   const find = (number: string) => byKey.get(numberKey(number))
+  const endOf = (law: LegalDocument) => resolveExpDate(law, register)
   const hasEnded = (law: LegalDocument) => !!endOf(law) && endOf(law) <= today
   /** Also where it is marked so and nobody knows the day. */
   const isOver = (law: LegalDocument) => hasEnded(law) || (isOut(law) && !endOf(law))
@@ -127,7 +133,7 @@ export function selectDocuments({ upload, references, register, internal, today 
   }
   const use = (law: Law, role: UsedLaw['role'], relatedTo = '') => {
     const { number = '', title = '', fullText } = law
-    const replacedBy = known(law.replacedBy)
+    const replacedBy = replacementOf(law)
     const expired = isOver(law)
     used.push({ number, title: title || number, role, relatedTo, hasContent: !!fullText, expired, replacedBy })
   }
@@ -144,7 +150,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     priorityNumbers.add(key)
     if (added.has(key)) continue
     added.add(key)
-    const replacedBy = known(law.replacedBy)
+    const replacedBy = replacementOf(law)
     const amendedBy = known(law.amendedBy)
     use(law, 'match')
     if (hasEnded(law) && replacedBy) console.info(`[phan-tich] ${number} hết hiệu lực, dùng ${replacedBy}`)
@@ -186,11 +192,11 @@ export function selectDocuments({ upload, references, register, internal, today 
     if (!numberKey(number) || !fullText || priorityNumbers.has(numberKey(number))) continue
     const amendedBy = known(law.amendedBy)
     const amending = find(amendedBy)
-    if (priorityNumbers.has(numberKey(amendedBy)) && !(amending && isOut(amending) && known(amending.replacedBy))) {
+    if (priorityNumbers.has(numberKey(amendedBy)) && !(amending && isOut(amending) && replacementOf(amending))) {
       relatedDocs.push({ title, number, fullText, relationType: 'amends', relatedTo: amendedBy })
       continue
     }
-    for (const replacing of findNumbers(known(law.replacedBy)))
+    for (const replacing of findNumbers(replacementOf(law)))
       if (priorityNumbers.has(numberKey(replacing)))
         relatedDocs.push({ title, number, fullText, relationType: 'replaced-by-priority', relatedTo: replacing })
   }
@@ -243,7 +249,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     if (sent.has(numberKey(number))) return false
     const law = find(number)
     if (!law) return true
-    if (isOut(law) || known(law.replacedBy) || law.relatedDocs?.some(({ relation }) => relation === 'thaythet'))
+    if (isOut(law) || replacementOf(law) || law.relatedDocs?.some(({ relation }) => relation === 'thaythet'))
       return false
     return (
       !hasEnded(law) && (referencedBy.includes(THE_UPLOAD) || !parent?.priority || isRelatedDomain(parent, law, text))
@@ -251,11 +257,11 @@ export function selectDocuments({ upload, references, register, internal, today 
   }
 
   const named = used.map((one) => find(one.number)!)
-  const about = ({ number = '', title = '', expiredDate = '', replacedBy }: Law): ExpiringLaw => ({
-    number,
-    title: title || number,
-    expiredDate: DAY.exec(expiredDate)?.[0] ?? '',
-    replacedBy: known(replacedBy),
+  const about = (law: Law): ExpiringLaw => ({
+    number: law.number ?? '',
+    title: law.title || law.number || '',
+    expiredDate: endOf(law),
+    replacedBy: replacementOf(law),
   })
   return {
     allLegalDocs,
