@@ -5,6 +5,7 @@ import { page } from '#kiemsoatvanban/page'
 import { findCitations } from '#kiemsoatvanban/references/core/citations'
 import { shown } from '#kiemsoatvanban/results/display'
 import type { AiRequest } from '#records/ai'
+import type { Analysis } from '#records/assessments'
 import { setCurrentUser } from '#utils/current-user'
 import { runBatches } from './batches'
 import { fixJsonString, mergeAnswers, readAnswer, readScanAnswer } from './core/answers'
@@ -166,6 +167,13 @@ test('a document is checked, stored and shown; a run that fails leaves the analy
     { data: { fileName: 'to-trinh.docx', fileType: 'docx', analyzedBy: 'tester', aiAnalysis: { overallScore: 60 } } },
   ])
 
+  answer = answer.slice(0, answer.lastIndexOf('{'))
+  await runAIAnalysis()
+  const summaries = backend.documents.list('document_analyses').map(({ data }) => (data.aiAnalysis as Analysis).summary)
+  expect(summaries, 'whoever opens it later reads that the answer broke off').toContainEqual(
+    expect.stringContaining('Chưa đối chiếu hết với: 214/2025/NĐ-CP'),
+  )
+
   answer = 'Xin lỗi'
   vi.spyOn(console, 'error').mockReturnValue()
   await runAIAnalysis()
@@ -176,5 +184,5 @@ test('a document is checked, stored and shown; a run that fails leaves the analy
   await runOCRAndAnalysis()
   expect(asked.at(-1)).toMatchObject({ system: SCAN_PROMPT, files: [{ mimeType: 'image/jpeg' }] })
   expect(page.currentAnalysis).toMatchObject({ overallScore: 90, items: [] })
-  expect(backend.documents.list('document_analyses')).toHaveLength(2)
+  expect(backend.documents.list('document_analyses')).toHaveLength(3)
 })

@@ -89,7 +89,8 @@ export async function runAIAnalysis() {
     updateAnalysisStep(1, 'done', `${merged.items.length} mục`)
 
     updateAnalysisStep(2, 'active')
-    const summary = [unread, merged.summary].filter(Boolean).join(' ')
+    const incomplete = !!unchecked.length && `⚠️ Chưa đối chiếu hết với: ${unchecked.join('; ')}.`
+    const summary = [unread, incomplete, merged.summary].filter(Boolean).join(' ')
     const analysis = { ...merged, summary, items: cleanFindings(merged.items, text, selection.sent) }
     updateAnalysisStep(2, 'done', `${analysis.items.length} mục`)
 
@@ -99,7 +100,6 @@ export async function runAIAnalysis() {
       ? {
           count: unchecked.length,
           all: batches.length,
-          labels: unchecked,
           error: firstError?.message ?? 'Câu trả lời của AI bị cắt hoặc không đọc được',
         }
       : undefined

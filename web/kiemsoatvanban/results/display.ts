@@ -5,7 +5,7 @@ import { setMissingReferencedVbs } from '#kiemsoatvanban/references/missing'
 import type { Analysis } from '#records/assessments'
 
 export interface Sources extends Pick<Selection, 'expired' | 'expiring' | 'used' | 'noContent'> {
-  _analysisBatchFail?: { count: number; all: number; labels: string[]; error: string }
+  _analysisBatchFail?: { count: number; all: number; error: string }
 }
 
 export const shown: { analysis: Analysis | null; sources: Sources | null } = { analysis: null, sources: null }

@@ -58,7 +58,7 @@ const failedBatches = ({ _analysisBatchFail: fail }: Sources) =>
   fail
     ? html`<div class="alert alert-warning m-0" role="alert">
         <strong>${fail.count}/${fail.all} đợt đối chiếu không trọn vẹn, kết quả chưa đầy đủ.</strong>
-        Chưa đối chiếu hết với: ${fail.labels.join('; ')}. Lý do: ${fail.error}
+        Lý do: ${fail.error}
       </div>`
     : nothing
 
