@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { ExpiringLaw, LawWithoutContent, UsedLaw } from '#kiemsoatvanban/analysis/core/select'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
-import { readOnly } from '#kiemsoatvanban/page'
+import { type LegalEntry, readOnly } from '#kiemsoatvanban/page'
 import { missingVbSection } from '#kiemsoatvanban/references/missing'
 import { isOut } from '#kiemsoatvanban/register/core/law'
 import { lawByNumber } from '#kiemsoatvanban/register/documents'
@@ -18,10 +18,13 @@ const { markAsExpired, restoreDocStatus } = later(
   'restoreDocStatus',
 )
 
+/** A replacement among its related documents ends it too: that is corrected in the editor. */
+const isMarked = (law: LegalEntry) => !!law.expiredDate || isOut(law)
+
 /** Somebody has found out that it is in force after all. */
 const isRestored = ({ number }: ExpiringLaw) => {
   const law = lawByNumber(number)
-  return !!law && !law.expiredDate && !isOut(law)
+  return !!law && !isMarked(law) && !law.relatedDocs?.some(({ relation }) => relation === 'thaythet')
 }
 
 const lawCard = (law: ExpiringLaw, edge: string, said: unknown, replaced: string, button: unknown = nothing) =>
@@ -39,17 +42,17 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
     <h2 class="card-header h6">⛔ Văn bản đã hết hiệu lực (${left.length})</h2>
     <div class="card-body d-grid gap-2">
       ${left.map((law) => {
-        const id = lawByNumber(law.number)?.id
+        const stored = lawByNumber(law.number)
         return lawCard(
           law,
           'border-danger',
           `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
           'Thay bởi',
-          id && !readOnly()
+          stored && isMarked(stored) && !readOnly()
             ? html`<button
                 type="button"
                 class="btn btn-sm btn-outline-secondary no-print"
-                @click=${() => restoreDocStatus(id)}
+                @click=${() => restoreDocStatus(stored.id)}
               >
                 ↩ Khôi phục HL
               </button>`

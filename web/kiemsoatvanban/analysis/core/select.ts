@@ -1,8 +1,8 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
 import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
-import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
-import { resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
+import { isOut } from '#kiemsoatvanban/register/core/law'
+import { normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import type { InternalDocument } from '#records/internal-documents'
 import { CLEARED, type LegalDocument } from '#records/legal-documents'
 import { isRelatedDomain } from './field-of-law'
@@ -89,12 +89,9 @@ const THE_UPLOAD = 'Văn bản tải lên'
 const MOST_CITED = 8
 
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
-/** As the register shows it: the editor enters a replacement among the related documents, some by their title alone. */
-function replacementOf(law: LegalDocument) {
-  if (law.replacedBy) return known(law.replacedBy)
-  const entered = effectiveReplacement(law)
-  return findNumber(entered) && entered
-}
+/** The editor enters it among the related documents, some by their title alone. */
+const replacementOf = ({ replacedBy, relatedDocs }: LegalDocument) =>
+  known(replacedBy || relatedDocs?.find(({ relation, number }) => relation === 'thaythet' && number)?.number)
 
 const inOneLine = (text: string) => text.toLowerCase().trim().replace(/\s+/g, ' ')
 
@@ -116,7 +113,9 @@ export function selectDocuments({ upload, references, register, internal, today 
     if (key && !byKey.get(key)?.fullText) byKey.set(key, law)
   }
   const find = (number: string) => byKey.get(numberKey(number))
-  const endOf = (law: LegalDocument) => resolveExpDate(law, register)
+  /** As entered, else the day on which the one that replaces it begins. */
+  const endOf = (law: LegalDocument) =>
+    normalizeExpDate(law.expiredDate) || normalizeExpDate(find(findNumber(replacementOf(law), 'words'))?.effectiveDate)
   const hasEnded = (law: LegalDocument) => !!endOf(law) && endOf(law) <= today
   /** Also where it is marked so and nobody knows the day. */
   const isOver = (law: LegalDocument) => hasEnded(law) || (isOut(law) && !endOf(law))
