@@ -49,6 +49,7 @@ test('what has changed since the round before', () => {
     70,
     ['fail→warning', 'warning'],
     ['warning→warning', 'warning'],
+    ['warning→warning', 'pass'], // another sentence keeps it
     ['pass→fail', 'fail'],
     ['mới', 'missing'],
   )

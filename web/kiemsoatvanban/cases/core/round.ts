@@ -16,7 +16,10 @@ function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], sc
   const before = previous.fingerprints
   if (!before?.length) return null
   const known = new Set(before.map(({ key }) => key))
-  const current = new Map(now.map(({ key, status }) => [key, status]))
+  // A rule may be kept in one sentence and broken in another: then it is not put right.
+  const isPassed = ({ status }: Fingerprint) => status === 'pass'
+  const passedFirst = [...now.filter(isPassed), ...now.filter((one) => !isPassed(one))]
+  const current = new Map(passedFirst.map(({ key, status }) => [key, status]))
   const counts = { fixedCount: 0, improvedCount: 0, remainingCount: 0 }
   for (const { key, status } of before) {
     if (!CALLS_FOR_WORK.has(status)) continue
