@@ -44,6 +44,7 @@ async function clearAllCheckins() {
     const count = await inBatches(db, docs, (batch, { ref }) => batch.delete(ref), 500)
     showToast(`✅ Đã xóa ${count} bản ghi điểm danh!`, 'success')
     changed('checkins')
+    await (await import('#diemdanh/report/report')).loadDashboardData() // the figures above the button
   } catch (error) {
     showToast(`❌ Lỗi: ${reasonOf(error)}`, 'error')
   } finally {
