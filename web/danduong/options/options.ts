@@ -139,10 +139,13 @@ async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => bo
   const key = lot.lotId ?? lot.name
   if (key !== 'custom') {
     const mine = getSavedRoutesForLot(key)
-    const others = await getCloudRoutesForLot(key)
+    const add = (others: SavedRoute[]) => {
+      if (isOld() || !page.optionsOpen) return
+      page.allSavedRoutesForPanel = [...mine, ...others].filter(({ coordinates }) => coordinates.length >= 2)
+      redraw()
+    }
+    add(await getCloudRoutesForLot(key, add))
     if (isOld() || !page.optionsOpen) return
-    page.allSavedRoutesForPanel = [...mine, ...others].filter(({ coordinates }) => coordinates.length >= 2)
-    redraw()
   }
   const learned = await learnedWay(start, end, page.routeAlternatives[0])
   if (isOld() || !page.optionsOpen || !learned) return

@@ -59,6 +59,23 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   await expect(deleteDoc(doc(db, SHARED_ROUTES, id))).rejects.toMatchObject(refused)
 })
 
+test('ways of colleagues that a weak network brings late are still offered', async () => {
+  await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  page.currentUser = { id: 'lan' }
+  const way = { coordsEncoded: '106.7,11.2;106.8,11.2', distance: 9, pointCount: 2 }
+  await share([{ lotKey: 'VA4', lotName: 'VA-4', farm: '', arrivalLng: null, arrivalLat: null, ...way }])
+  page.currentUser = { id: 'mai' }
+  const patience = vi.spyOn(globalThis, 'setTimeout').mockImplementation((end) => {
+    queueMicrotask(end as () => void)
+    return 0 as never
+  })
+  const late = vi.fn()
+  const inTime = getCloudRoutesForLot('VA4', late)
+  patience.mockRestore()
+  expect(await inTime).toEqual([])
+  await vi.waitFor(() => expect(late).toHaveBeenCalledWith([expect.objectContaining({ distance: 9 })]))
+})
+
 test('who marks the entrance at the right place corrects a wrong mark, and those who were led to it', async () => {
   const { documents } = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
   page.currentUser = { id: 'lan' }

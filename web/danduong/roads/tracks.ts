@@ -105,8 +105,9 @@ async function newest(most: number, lotKey?: string) {
 const PATIENCE = 3000
 const PAUSE = 30_000
 let silentUntil = 0
-/** A network that has just kept somebody waiting is left alone for a while. */
-const mayAsk = () => !!page.currentUser && navigator.onLine && Date.now() >= silentUntil
+const hasLine = () => !!page.currentUser && navigator.onLine
+/** Nobody waits for a network that has just kept somebody waiting, until it answers. */
+const mayAsk = () => hasLine() && Date.now() >= silentUntil
 
 /** Nobody waits long for them: they only add to what the device knows. A late answer serves the next search. */
 async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
@@ -114,16 +115,22 @@ async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
   const late = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
       silentUntil = Date.now() + PAUSE
+      void answer.then(
+        () => (silentUntil = 0),
+        () => {},
+      )
       fail(new Error('mạng yếu, không chờ nữa'))
     }, PATIENCE)
   })
   return Promise.race([answer, late]).finally(() => clearTimeout(timer))
 }
 
-export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute & { id: string })[]> {
+type CloudRoutes = (SavedRoute & { id: string })[]
+/** `late` gets what a weak network brings after the patience has ended: the first answer in a garden nearly always. */
+export async function getCloudRoutesForLot(lotKey: string, late?: (routes: CloudRoutes) => void): Promise<CloudRoutes> {
   const kept = cloudRoutes.get(lotKey)
-  if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value as (SavedRoute & { id: string })[]
-  if (!mayAsk()) return []
+  if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value as CloudRoutes
+  if (!(late ? hasLine() : mayAsk())) return []
   const read = async () => {
     const value = (await newest(10, lotKey)).flatMap((one) => {
       const { id, coordsEncoded, savedBy, distance, savedAt, savedByName, pointCount } = one
@@ -134,12 +141,15 @@ export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute 
     cloudRoutes.set(lotKey, { at: Date.now(), value })
     return value
   }
+  const isSilent = !mayAsk()
+  const reading = read()
   try {
-    return await inTime(read())
+    if (!isSilent) return await inTime(reading)
   } catch (error) {
     console.warn('[Đường chia sẻ]', error)
-    return []
   }
+  void reading.then(late, () => {})
+  return []
 }
 
 /** Metres: who marked an entrance further away was not at the lot, and would lead everybody astray. */
