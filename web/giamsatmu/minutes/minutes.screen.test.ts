@@ -14,7 +14,7 @@ import { modules } from '#utils/modules'
 import { accountsOf, bbKyKey, membership } from './core/rights'
 import { stamp } from './core/values'
 import { minutesForm } from './form'
-import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
+import { bbLoad, bbThuDOM, choosePlace, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbMoLapTo } from './people'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
@@ -86,6 +86,21 @@ test('the first block makes the minutes once, and two people keep what each of t
   await bbLoad()
   await bbSaveBlock('m1')
   expect(stored()[0]!.data.maBienBan).toBe('GS-261119-CX-SO5-T2-02')
+})
+
+test('what was typed under the wrong day goes along to the right one, without the kilograms of the wrong one', async () => {
+  await open()
+  form.arranged.thanhVien = [{ uid: 'u', ten: 'Bình', vai: 'tt' }]
+  type('m1', 'nhanXet', 'Mưa đêm')
+  type('m7', 'nhanXet', 'Đủ cân')
+  type('m7', 'nuoc', [{ ma: 'a', nay: 5 }])
+  const going = choosePlace({ day: '2026-11-18' })
+  const along = () => [...document.querySelectorAll('button')].find((one) => one.textContent.trim() === 'Mang theo')
+  await vi.waitFor(() => along()!.click())
+  expect(await going).toBe(true)
+  expect(dates.bbNgay).toBe('2026-11-18')
+  expect(form.typed).toEqual({ m1: { nhanXet: 'Mưa đêm' }, m7: { nhanXet: 'Đủ cân' } })
+  expect(form.arranged.thanhVien).toHaveLength(1)
 })
 
 test('a leader of the production side saves the comments of several blocks in one go', async () => {

@@ -1,6 +1,6 @@
 // The minutes in the form: found by day, group, team and reception point, and written block by block.
 // What somebody types lies over the stored record until its block is saved.
-import { askToDrop } from '#components/dialog'
+import { ask, askToDrop } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
@@ -15,7 +15,7 @@ import { look, waiting } from '#utils/outbox'
 import { getDocSoon } from '#utils/read-soon'
 import { byText, documentId } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
-import { BLOCK_FIELDS } from './core/blocks'
+import { BLOCK_FIELDS, PRODUCTION } from './core/blocks'
 import { laid } from './core/entered'
 import { bbCoQuyen, bbCoQuyenO, bbTrangThai, blockOf } from './core/rights'
 import { bbGio } from './core/values'
@@ -304,15 +304,34 @@ export async function bbMoi() {
   await bbLoad()
 }
 
+/** What is not stored anywhere yet may have been typed under the wrong day or point. */
+async function comesAlong() {
+  if (form.data || entryHere()) return false
+  if (!isTyped()) return !!form.arranged.thanhVien
+  return ask({
+    title: 'Mang nội dung vừa nhập theo?',
+    text: 'Nội dung này chưa được lưu ở đâu. Mang theo thì nó thuộc biên bản của ngày, tổ và điểm vừa chọn.',
+    yes: 'Mang theo',
+    no: 'Không',
+  })
+}
+
 /** Another day, group, team or point; what was typed is asked for first. False: everything stays as it was. */
 export async function choosePlace(choice: Partial<Record<'day' | 'group' | 'team' | 'point', string>>) {
-  if (bbDangBan() || (placeChosen() && !(await mayLeave()))) {
+  const carries = !bbDangBan() && placeChosen() && (await comesAlong())
+  if (bbDangBan() || (placeChosen() && !carries && !(await mayLeave()))) {
     redraw()
     return false
   }
   const { day, ...rest } = choice
   if (day) dates.bbNgay = day
-  if (placeChosen()) Object.assign(form, { typed: {}, seen: {} })
+  if (carries) {
+    shownPlace = ''
+    // Kilograms and lots are those of the place before.
+    const texts = BLOCK_FIELDS[PRODUCTION]!.map(({ name }) => name)
+    const weighed = form.typed[PRODUCTION] ?? {}
+    for (const field of Object.keys(weighed)) if (!texts.includes(field)) delete weighed[field]
+  } else if (placeChosen()) Object.assign(form, { typed: {}, seen: {} })
   Object.assign(form, rest)
   keepTyped()
   await bbLoad()
