@@ -2,16 +2,21 @@
 import '#components/chart-fullscreen'
 import type { ChartOptions } from 'chart.js'
 import { html } from 'lit-html'
+import { behind } from '#components/behind'
 import { chart, type ChartConfig } from '#components/chart'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
+import { phone } from '#components/phone'
 import { empty, redraw } from '#components/screens'
-import { flatten, PARAMS } from '#moitruong/core/limits'
+import { flattenInTurns, PARAMS } from '#moitruong/core/limits'
 import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
 import { chosenStation, loadReadings, page, stName, toast } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { periodFields, periodOf, periodWords, setPeriod } from './period'
+
+/** Points of a line: a phone has no room for more, and needs four times as long to draw them. */
+const ON_PHONES = 200
 
 const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
 const state = { config: null as ChartConfig | null, words: '', judge: page.judge }
@@ -27,7 +32,7 @@ export async function loadChart() {
   const wanted = new Set(ticked)
   let byTag
   try {
-    byTag = flatten(await loadReadings(period.from, period.to, period.tag))
+    byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
   } catch (error) {
     if (mine === run) toast(`Lỗi: ${reasonOf(error)}`, 'error')
     return
@@ -37,7 +42,7 @@ export async function loadChart() {
     state.config = null
     toast('Không có dữ liệu trong khoảng đã chọn', 'error')
   } else {
-    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName))
+    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName, phone.matches ? ON_PHONES : undefined))
     Object.assign(state, { words: periodWords(period), judge: page.judge })
   }
   redraw()
@@ -68,7 +73,12 @@ function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
       interaction: { mode: 'index', intersect: false },
       plugins: { legend: { position: 'top', labels: { boxWidth: 12, font: { size: 11.5 } } } },
       scales: {
-        x: { type: 'category', ticks: { ...small, maxTicksLimit: 10, maxRotation: 0 }, grid: { display: false } },
+        // Thousands of minutes, all written alike.
+        x: {
+          type: 'category',
+          ticks: { ...small, maxTicksLimit: 10, maxRotation: 0, sampleSize: 10 },
+          grid: { display: false },
+        },
         y: { beginAtZero: false, ticks: small },
       },
     } as ChartOptions,
@@ -115,9 +125,8 @@ const ensureChartParams = () =>
     </div>
   </fieldset>`
 
-export const view = () =>
-  html`<div class="k-bar">${periodFields('chart')} ${busyButton('📈 Vẽ biểu đồ', loadChart, { busy: 'Đang vẽ…' })}</div>
-    ${ensureChartParams()}
+const below = () =>
+  html`${ensureChartParams()}
     <section class="card">
       ${
         state.config
@@ -128,3 +137,7 @@ export const view = () =>
           : empty('Chưa có biểu đồ.', 'Chọn khoảng ngày, trạm và chỉ tiêu rồi bấm Vẽ biểu đồ.', '📈')
       }
     </section>`
+
+export const view = () =>
+  html`<div class="k-bar">${periodFields('chart')} ${busyButton('📈 Vẽ biểu đồ', loadChart, { busy: 'Đang vẽ…' })}</div>
+    ${behind(below)}`

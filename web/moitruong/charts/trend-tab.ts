@@ -7,7 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { type Stats, stats, valuesOf } from '#moitruong/core/analytics'
-import { flatten, PARAMS, type Reading } from '#moitruong/core/limits'
+import { flattenInTurns, PARAMS, type Reading } from '#moitruong/core/limits'
 import { loadReadings, page, stName } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { round, showNumber } from '#utils/numbers'
@@ -42,7 +42,7 @@ export async function loadTrend() {
   Object.assign(state, { body: 'loading', problem: '' })
   redraw()
   try {
-    const byTag = flatten(await loadReadings(period.from, period.to, period.tag))
+    const byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
     if (mine !== run) return
     state.judge = page.judge
     state.stations = [...byTag]

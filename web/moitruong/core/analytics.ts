@@ -58,13 +58,22 @@ export function compliance(readings: readonly Reading[], { THRESHOLDS, evalParam
   }
 }
 
+/** Those from an instant on. They stand in the order of their times: not each of them need be asked for it. */
+export function since(readings: readonly Reading[], instant: number) {
+  const isBefore = (at: number) => tsMs(readings[at]!.ts) < instant
+  if (!readings.length || !isBefore(0)) return readings
+  let first = readings.length
+  while (!isBefore(first - 1)) first--
+  return readings.slice(first)
+}
+
 /** Hours until the parameter reaches its upper limit if it goes on as in the last three hours; null when it does not. */
 export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHOLDS }: Judge, now = rightNow()) {
   const max = THRESHOLDS[p]?.max ?? null
   if (max === null) return null
-  const points = readings.flatMap((one) => {
-    const [at, v] = [tsMs(one.ts), one[p]]
-    return at >= now - 3 * HOUR && present(v) && plausible(p, v) ? [[at / HOUR, v] as const] : []
+  const points = since(readings, now - 3 * HOUR).flatMap((one) => {
+    const v = one[p]
+    return present(v) && plausible(p, v) ? [[tsMs(one.ts) / HOUR, v] as const] : []
   })
   const n = points.length
   if (n < 8) return null
@@ -86,10 +95,7 @@ export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHO
 
 /** The last 24 hours as the points of a line in a box of 100 × 22; '' when there is nothing to draw. */
 export function sparkPoints(readings: readonly Reading[], p: ParamKey, now = rightNow()) {
-  const all = valuesOf(
-    readings.filter(({ ts }) => tsMs(ts) >= now - 24 * HOUR),
-    p,
-  )
+  const all = valuesOf(since(readings, now - 24 * HOUR), p)
   const step = Math.max(1, Math.ceil(all.length / 40))
   const kept = all.filter((_, at) => at % step === 0)
   if (kept.length < 2) return ''

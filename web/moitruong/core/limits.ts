@@ -9,6 +9,7 @@ import {
   type StoredThresholds,
 } from '#records/environment'
 import { readNumber, round, showNumber } from '#utils/numbers'
+import { inTurns } from '#utils/slices'
 
 export interface Param {
   label: string
@@ -190,17 +191,35 @@ export function normPt(point: ReadingDay['points'][number]) {
   return { t: point.t, ...values }
 }
 
-/** The readings of each station in the order of their times. */
-export function flatten(docs: readonly ReadingDay[]): Map<string, Reading[]> {
-  const all = new Map<string, Reading[]>()
-  for (const { tag, date, points } of docs) {
-    if (!tag) continue
-    if (!all.has(tag)) all.set(tag, [])
-    const list = all.get(tag)!
-    for (const point of points ?? []) list.push({ ts: `${date} ${point.t}`, ...normPt(point) })
-  }
+type ByStation = Map<string, Reading[]>
+
+function take(all: ByStation, { tag, date, points }: ReadingDay) {
+  if (!tag) return
+  if (!all.has(tag)) all.set(tag, [])
+  const list = all.get(tag)!
+  for (const point of points ?? []) list.push({ ts: `${date} ${point.t}`, ...normPt(point) })
+}
+function inOrder(all: ByStation) {
   for (const list of all.values()) list.sort((a, b) => (a.ts < b.ts ? -1 : a.ts > b.ts ? 1 : 0))
   return all
+}
+
+/** The readings of each station in the order of their times. */
+export function flatten(docs: readonly ReadingDay[]): ByStation {
+  const all: ByStation = new Map()
+  for (const day of docs) take(all, day)
+  return inOrder(all)
+}
+
+/** The same in slices: a week holds tens of thousands. */
+export async function flattenInTurns(docs: readonly ReadingDay[]): Promise<ByStation> {
+  const all: ByStation = new Map()
+  const pause = inTurns()
+  for (const day of docs) {
+    take(all, day)
+    await pause()
+  }
+  return inOrder(all)
 }
 
 /** The instant of a reading, whatever the clock of this device says. */

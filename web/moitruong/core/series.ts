@@ -21,6 +21,7 @@ export function chartSeries(
   ticked: ReadonlySet<ParamKey>,
   { THRESHOLDS }: Judge,
   nameOf: (tag: string) => string,
+  most = POINTS,
 ): Series[] {
   const stations = [...byTag].filter(([, list]) => list.length).sort(([a], [b]) => (a < b ? -1 : 1))
   const shown = PARAM_KEYS.filter((p) => ticked.has(p))
@@ -30,7 +31,7 @@ export function chartSeries(
       const points = list.flatMap(({ ts, [p]: y }) => (y !== null && plausible(p, y) ? [{ x: ts, y }] : []))
       if (!points.length) return []
       const name = stations.length > 1 ? `${nameOf(tag)} · ${label}` : label
-      return [{ label: name, color, dash: DASHES[at % DASHES.length], points: decimateSeries(points, POINTS) }]
+      return [{ label: name, color, dash: DASHES[at % DASHES.length], points: decimateSeries(points, most) }]
     }),
   )
   if (stations.length !== 1 || shown.length > 2) return lines

@@ -8,12 +8,13 @@ import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { addDays, showDayTime, today } from '#utils/dates'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
+import { mapInSlices } from '#utils/slices'
 import { byText } from '#utils/text'
 import { showNumber } from '#utils/numbers'
 import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
-import { compliance, forecastETA, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
-import { durText, flatten, PARAMS, plausible, thText, tsMs } from '#moitruong/core/limits'
+import { compliance, forecastETA, since, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
+import { durText, flattenInTurns, PARAMS, plausible, thText, tsMs } from '#moitruong/core/limits'
 import { callRefresh, fillStationSelects, loadReadings, page, stName, toast } from '#moitruong/page'
 
 declare module '#utils/news' {
@@ -39,15 +40,14 @@ let run = 0
 export async function loadDashboard() {
   const mine = ++run
   try {
-    const byTag = flatten(await loadReadings(addDays(today(), -1), today()))
+    const byTag = await flattenInTurns(await loadReadings(addDays(today(), -1), today()))
     if (mine !== run) return
-    const since = rightNow() - 24 * 3_600_000
+    const dayAgo = rightNow() - 24 * 3_600_000
     // The company's own stations are there also when they send nothing.
     const tags = [...new Set([...byTag.keys(), ...Object.keys(stations), ...Object.keys(page.stationNames)])]
-    page.STATIONS = tags.map((tag) => ({ tag, name: stName(tag) })).sort(byText(({ name }) => name))
-    page.lastByTag = Object.fromEntries([...byTag].flatMap(([tag, list]) => (list.length ? [[tag, list.at(-1)!]] : [])))
-    state.summaries = page.STATIONS.map(({ tag }) => {
-      const list = (byTag.get(tag) ?? []).filter(({ ts }) => tsMs(ts) >= since)
+    const found = tags.map((tag) => ({ tag, name: stName(tag) })).sort(byText(({ name }) => name))
+    const summaries = await mapInSlices(found, ({ tag }) => {
+      const list = since(byTag.get(tag) ?? [], dayAgo)
       const each = <Value>(of: (p: ParamKey) => Value) =>
         Object.fromEntries(PARAM_KEYS.map((p) => [p, of(p)])) as Record<ParamKey, Value>
       return {
@@ -57,7 +57,10 @@ export async function loadDashboard() {
         day: list.length ? compliance(list, page.judge) : null,
       }
     })
-    Object.assign(state, { loaded: true, problem: '' })
+    if (mine !== run) return
+    page.STATIONS = found
+    page.lastByTag = Object.fromEntries([...byTag].flatMap(([tag, list]) => (list.length ? [[tag, list.at(-1)!]] : [])))
+    Object.assign(state, { summaries, loaded: true, problem: '' })
     fillStationSelects()
     changed('waterReadings')
     void loadCamStrips()
