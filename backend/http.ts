@@ -100,8 +100,11 @@ export function readJson(text: string, most = MOST_VALUES): unknown {
 /** Bytes from which compressing is quicker than a slow line. */
 const LARGE = 50_000
 
+/** A line for each entry of a list: pages take them in one by one, and a few days of measurements are megabytes. */
+const inLines = (list: readonly unknown[]) => `[${list.map((one) => JSON.stringify(one) ?? 'null').join(',\n')}]`
+
 export function sendJson(response: ServerResponse, status: number, value: unknown) {
-  const body = Buffer.from(JSON.stringify(value))
+  const body = Buffer.from(Array.isArray(value) ? inLines(value) : JSON.stringify(value))
   const send = (bytes: Buffer) => {
     response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'content-length': bytes.length })
     response.end(bytes)

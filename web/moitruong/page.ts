@@ -102,7 +102,7 @@ export const stationSelect = (key: Chooser, changed?: () => unknown) =>
 const kept = new Map<string, { at: number; days: ReadingDay[] }>()
 const KEPT = 10 * 60_000
 /** Days in one answer: a phone takes them in while it answers its owner. */
-const PIECE = 2
+const PIECE = 4
 
 /** The readings of these days, of one station or of all. Fails rather than give none for some. */
 export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
