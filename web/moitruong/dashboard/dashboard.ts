@@ -14,7 +14,7 @@ import { showNumber } from '#utils/numbers'
 import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
 import { compliance, forecastETA, since, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
-import { durText, flattenInTurns, PARAMS, plausible, thText, tsMs } from '#moitruong/core/limits'
+import { durText, flattenInTurns, PARAMS, plausible, thText } from '#moitruong/core/limits'
 import { callRefresh, fillStationSelects, loadReadings, page, stName, toast } from '#moitruong/page'
 
 declare module '#utils/news' {
