@@ -149,23 +149,26 @@ export function veThanhPhan(settings = false) {
   return html`<section class="mb-4" data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
     <h3 class="h5">Thành phần thực hiện & ký</h3>
     ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
-    ${behind(() => CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`)))}
-    ${
-      chiXem() || !ma
-        ? nothing
-        : html`<div class="k-bar">
-            <button type="button" class="btn btn-outline-secondary" data-tp-lay>
-              ↻ Lấy lại mặc định của phòng ${ma}
-            </button>
-            ${
-              ownsDefaults(ma)
-                ? html`<button type="button" class="btn btn-outline-secondary" data-tp-luu>
-                    Lưu làm mặc định của phòng ${ma}
-                  </button>`
-                : nothing
-            }
-          </div>`
-    }
+    ${behind(
+      () =>
+        html`${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
+        ${
+          chiXem() || !ma
+            ? nothing
+            : html`<div class="k-bar">
+                <button type="button" class="btn btn-outline-secondary" data-tp-lay>
+                  ↻ Lấy lại mặc định của phòng ${ma}
+                </button>
+                ${
+                  ownsDefaults(ma)
+                    ? html`<button type="button" class="btn btn-outline-secondary" data-tp-luu>
+                        Lưu làm mặc định của phòng ${ma}
+                      </button>`
+                    : nothing
+                }
+              </div>`
+        }`,
+    )}
   </section>`
 }
 
