@@ -52,8 +52,8 @@ test('a role that is lent until a day leaves what its holder had before', async 
   const own = { roles: ['viewer'], scopes: { teams: ['t1'] } }
   const backend = await withBackend({ 'categoryPersonnel/lan': { hoTen: 'Lan', appRolesCache: { sanluong: own } } })
   const rights = () => backend.documents.get<Personnel>('categoryPersonnel/lan')!.appRolesCache!.sanluong
-  const grant = (roles: string[], expiryDate?: string) =>
-    postFunction('assignUserRoleHttp', { userId: 'lan', appId: 'sanluong', roles, expiryDate })
+  const grant = (roles: string[], expiryDate?: string, departments: string[] = []) =>
+    postFunction('assignUserRoleHttp', { userId: 'lan', appId: 'sanluong', roles, expiryDate, scopes: { departments } })
   try {
     vi.useFakeTimers({ toFake: ['Date'] })
     until('2026-12-20')
@@ -68,7 +68,13 @@ test('a role that is lent until a day leaves what its holder had before', async 
     expect(backend.documents.get('userRoles/lan')).toMatchObject({ appRoles: { sanluong: { roles: left } } })
 
     await grant(['viewer', 'manager'], '2027-01-31')
-    await grant(['viewer', 'manager'], '2026-12-31') // withdrawn at once, all of it
+    await grant(['viewer', 'manager'], '2027-01-31', ['kt']) // all other departments are taken from him
+    until('2027-02-01')
+    await backend.runJob('grants')
+    expect(rights()).toMatchObject({ roles: ['viewer'], scopes: { departments: ['kt'] } })
+
+    await grant(['viewer', 'manager'], '2027-02-28')
+    await grant(['viewer', 'manager'], '2027-01-31') // withdrawn at once, all of it
     expect(rights()).toBeUndefined()
   } finally {
     vi.useRealTimers()

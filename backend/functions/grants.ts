@@ -20,15 +20,28 @@ interface Grant {
   expiryDate?: string
 }
 
+const listed = (departments: readonly string[] = []) => (departments.length ? departments : ['*'])
+
+/** Departments that are taken from somebody while a role is lent to him do not come back after its last day. */
+function remaining(lasting: string[] | undefined, held: string[] | undefined, now: string[]) {
+  const taken = listed(held).filter((one) => !listed(now).includes(one))
+  const left = listed(lasting).filter((one) => !taken.includes(one))
+  if (left.length === listed(lasting).length) return lasting
+  return left.length ? left : now
+}
+
 /** Who gets further roles until a day keeps after it what he had without one, and what he gets without one meanwhile. */
-function lastingOf({ roles, teams, expiryDate }: Grant, held: AppRights = {}, stored: AppGrant = {}) {
+function lastingOf(grant: Grant, scope: string[], held: AppRights = {}, stored: AppGrant = {}) {
+  const { roles, teams, expiryDate } = grant
   if (expiryDate && expiryDate < today()) return undefined // all of it is withdrawn now
   const added = roles.filter((role) => !held.roles?.includes(role))
   const isLent = !stored.expiryDate && !!expiryDate && !!added.length
   const before = isLent ? held : stored.lasting
   const lasting = [...(before?.roles ?? []), ...(expiryDate === undefined ? added : [])]
   const left = lasting.filter((role) => roles.includes(role))
-  const scopes = { ...(before ?? held).scopes, ...(teams && { teams }) }
+  const { departments: had, ...others } = (before ?? held).scopes ?? {}
+  const departments = isLent ? had : remaining(had, held.scopes?.departments, scope)
+  const scopes = { ...others, ...(teams && { teams }), ...(departments && { departments }) }
   return left.length ? { roles: left, scopes } : undefined
 }
 
@@ -47,7 +60,7 @@ export function grantRoles(documents: Admin, grant: Grant) {
   }
   const { expiryDate: earlier, lasting: _, ...granted } = stored?.appRoles?.[appId] ?? {}
   const until = expiryDate ?? earlier
-  const lasting = until && lastingOf(grant, before, stored?.appRoles?.[appId])
+  const lasting = until && lastingOf(grant, scope, before, stored?.appRoles?.[appId])
   const customPermissions = before?.customPermissions ?? granted.customPermissions
   const given: AppGrant = {
     ...granted,
