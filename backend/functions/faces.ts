@@ -3,14 +3,13 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { isDocumentId } from '#utils/text'
 import type { Backend } from '#backend/services'
 import { readerOf } from '#backend/rules/kept-rights'
-import { departmentOf, leadsUnit, personNow } from '#backend/rules/workplace'
+import { departmentOf, faceAt, leadsUnit } from '#backend/rules/workplace'
 import { asker, callable, FunctionError, staffOnly } from './registry'
 
 /** More than any device keeps. */
 const MOST = 20_000
 
-const enrolmentAt = ({ documents }: Backend, id: string) =>
-  documents.get<FaceEnrolment>(`${FACES}/${personNow((path) => documents.get(path), id)}`)
+const enrolmentAt = ({ documents }: Backend, id: string) => faceAt((path) => documents.get(path), id)
 
 callable('facesTakenBack', staffOnly, ({ data: { ids }, backend }) =>
   (Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []).filter(

@@ -94,19 +94,42 @@ test('a phone that knows a worker by his former code checks him in at once', asy
     departmentName: '',
     isPrimary: true,
   }
-  const { documents } = await withBackend(
+  const face = { status: 'active', doiId: 'VA', faceDescriptor: [1], hasOfflineDescriptor: true }
+  const { documents, files } = await withBackend(
     {
       [`${DEPARTMENTS}/va`]: { name: 'Đội Veloa' },
       [`${COL.doi}/VA`]: { idphongban: 'VA', ten_doi: 'Đội Veloa' },
       [`${COL.workers}/CN2`]: { idnhanvien: 'CN2', idphongban: 'VA' },
+      [`${COL.workers}/CN4`]: { idnhanvien: 'CN4', idphongban: 'VB' },
       [`${FORMER_CODES}/CN1`]: { idnhanvien: 'CN1', maMoi: 'CN2' },
+      [`${FORMER_CODES}/CN3`]: { idnhanvien: 'CN3', maMoi: 'CN4' },
       [`${FORMER_CODES}/CN8`]: { idnhanvien: 'CN8', maMoi: 'CN9' },
+      // Enrolled by phones that had no line when the codes changed.
+      [`${FACES}/nv_CN1`]: face,
+      [`${FACES}/nv_CN3`]: face,
+      [`${FACES}/nv_CN8`]: face,
     },
     { as: { uid: 'an', role: 'user', code: 'CN9', department: 'va', assignments: [position] } },
   )
   await vouchFor('an', 'nv_CN1')
   await vi.waitFor(() => expect(documents.get(`${CHECKINS}/nv_CN1`)).toMatchObject({ employeeId: 'nv_CN2' }))
   await expect(vouchFor('an', 'nv_CN8'), 'his own').rejects.toMatchObject(refused)
+  const byFace = async (id: string, employeeId: string) => {
+    const photo = `checkin_evidence/checkin_1_${id}.jpg`
+    await files.put(photo, 'x', 'image/jpeg')
+    await setDoc(doc(db, CHECKINS, id), {
+      employeeId,
+      checkinDate: today(),
+      checkinTime: new Date(),
+      createdAt: serverTimestamp(),
+      checkinMethod: 'FACE_ID',
+      evidencePhotoUrl: files.url(photo),
+      adminVerifiedStatus: 'APPROVED',
+      teamLeaderId: 'an',
+    })
+  }
+  await byFace('a', 'nv_CN1')
+  await expect(byFace('b', 'nv_CN3'), 'of another team, whatever the face says').rejects.toMatchObject(refused)
 })
 
 test('a team leader brings no check-in to himself by another spelling, nor back what somebody else has refused', async () => {

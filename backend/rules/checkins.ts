@@ -25,7 +25,7 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
+import { accountAt, departmentOf, faceAt, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -90,12 +90,11 @@ function isNewCheckin(ask: Ask) {
       worksOn(ask.get, employeeId, checkin.checkinDate!) &&
       may(ask, `attendance.decide:${departmentOf(ask, employeeId)}`)
     )
-  return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId)
+  return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId, faceAt(ask.get, checkin.employeeId))
 }
 
 /** A face that the company knows, and that the caller's device may know. */
-function mayKnow(ask: Ask, id: string) {
-  const face = ask.get(`${FACES}/${id}`) as FaceEnrolment | null
+function mayKnow(ask: Ask, id: string, face: FaceEnrolment | null) {
   if (!face || !holdsFace(face)) return false
   const account = accountAt(ask.get, id)
   if (account && !isEmployed(account)) return false

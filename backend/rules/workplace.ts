@@ -22,7 +22,7 @@ export const accountAt = (get: Get, id: unknown) =>
 export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
-  return code ? (get(`${COL.workers}/${documentId(up(code))}`) as Worker | null) : null
+  return code ? (get(`${COL.workers}/${documentId(codeNow(get, up(code)))}`) as Worker | null) : null
 }
 
 /** A worker's code of today. One that was brought back from the trash has its code for itself again. */
@@ -36,10 +36,14 @@ export function codeNow(get: Get, code: string) {
 
 /** A device that has seen no list since knows some people by their former codes. */
 export function personNow(get: Get, id: string) {
-  const code = get(`${FACES}/${id}`) ? undefined : /^nv_(.+)/.exec(id)?.[1]
-  const now = code && codeNow(get, code)
+  const code = up(/^nv_(.+)/.exec(id)?.[1] ?? '')
+  const now = codeNow(get, code)
   return now && now !== code ? workerFaceId(now) : id
 }
+
+/** The face by which a device knows somebody. It may have been enrolled there under his former code. */
+export const faceAt = (get: Get, id: string) =>
+  (get(`${FACES}/${id}`) ?? get(`${FACES}/${personNow(get, id)}`)) as FaceEnrolment | null
 
 /** Did he still work here on this day? Accounts do not say when somebody left. */
 export function worksOn(get: Get, id: string, day: string) {
