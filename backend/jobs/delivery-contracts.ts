@@ -40,11 +40,11 @@ onWrite(ORDERS, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as (Order | null)[]
   const told = (order: Order) => [order.orderCode, order.buyerName, order.channel]
   if (!was || !is || isDeepStrictEqual(told(was), told(is))) return
-  const { orderCode = '', buyerName = '', channel } = is
+  const { orderCode = '', buyerName, channel } = is
+  const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
   const { earlier: find } = reader(documents)
   for (const delivery of find(INSTRUCTIONS, 'orderId', '==', id) as unknown as Instruction[])
-    if (!instructionSettled(delivery, find))
-      documents.update(`${INSTRUCTIONS}/${delivery.id}`, { orderCode, buyerName, ...(channel && { channel }) })
+    if (!instructionSettled(delivery, find)) documents.update(`${INSTRUCTIONS}/${delivery.id}`, named)
   // A partner may have decided otherwise about the gardens of its goods.
   const shown = was.channel === channel ? {} : shownIn(backend, channel)
   for (const container of find(CONTAINERS, 'orderId', '==', id) as unknown as Container[])

@@ -136,7 +136,7 @@ function areTested({ doc, next, after, find }: Ask) {
   const out = report.lotsSnapshot.flatMap(({ withdrawn, pkn }) => (withdrawn ? pkn : []))
   insist(!out.length, `Lô ${out.join(', ')} bị rút trước khi công bố. Trả lại báo cáo để lập lại.`)
   if (!doc!.auto) {
-    const sameDay = find(QUALITY_REPORTS, 'sampleDate', '==', report.sampleDate) as unknown as QualityReport[]
+    const sameDay = find(QUALITY_REPORTS, 'sampleDate', '==', report.sampleDate ?? '') as unknown as QualityReport[]
     const withdrawn = withdrawnSince(report, sameDay)
     insist(!withdrawn.length, sayWithdrawn(withdrawn))
   }

@@ -56,7 +56,11 @@ export function sealOf(lot: SvrLot): string {
  * publish again what was withdrawn, and close it to its testers.
  */
 export function withdrawnSince(
-  { createdAt, history, lotsSnapshot }: Pick<QualityReport, 'createdAt' | 'history' | 'lotsSnapshot'>,
+  {
+    createdAt,
+    history = [],
+    lotsSnapshot,
+  }: Pick<QualityReport, 'createdAt' | 'lotsSnapshot'> & Partial<Pick<QualityReport, 'history'>>,
   reportsOfDay: readonly Partial<Pick<QualityReport, 'lotsSnapshot'>>[],
 ): string[] {
   const drawnUp =
