@@ -3,19 +3,26 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { ask, openDialog, showAlert, showConfirm } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { countedBefore, readAcceptanceSheet, SheetError, type SheetRecord } from '#sanluong/yield/core/acceptance-sheet'
+import {
+  countedBefore,
+  readAcceptanceSheet,
+  sheetBefore,
+  SheetError,
+  type SheetRecord,
+} from '#sanluong/yield/core/acceptance-sheet'
 import { DOIS } from '#sanluong/page'
 import { _isAdminRole, mayWrite } from '#sanluong/rights'
 import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
-import { isDay, showDay, today } from '#utils/dates'
+import { isDay, showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
 import { hiddenRows, readSheets, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { loadYield, tab, ylDefaultDates } from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
@@ -82,24 +89,53 @@ function askDay() {
   })
 }
 
+/** What becomes of a sheet: whether its rows are added, and the rows of an earlier one that go. */
+interface Decision {
+  add: boolean
+  remove: readonly { id: string }[]
+}
+
 /** Asks when the day holds the same already: acceptance is added up, so it would count twice. */
-async function mayCount(rows: readonly SheetRecord[], day: string) {
+async function decide(rows: readonly SheetRecord[], day: string): Promise<Decision | undefined> {
   const { docs } = await getDocsFromServer(query(collection(db, HARVEST), where('importDate', '==', day)))
-  const { units, whole } = countedBefore(
-    rows,
-    docs.map((one) => one.data() as HarvestRecord),
-    DOIS,
-  )
-  if (!units.length) return true
+  const stored = docs.map((one) => ({ ...(one.data() as HarvestRecord), id: one.id }))
+  const { units, whole } = countedBefore(rows, stored, DOIS)
+  const addition = { add: true, remove: [] }
+  if (!units.length) return addition
+  const title = '⚠️ Số liệu sẽ bị tính HAI LẦN'
   const what = whole
     ? `File này đã được nhập cho ngày ${showDay(day)}.`
     : `Ngày ${showDay(day)} đã có nghiệm thu của ${units.length} đơn vị trong file: ${units.join(', ')}.`
-  return ask({
-    title: '⚠️ Số liệu sẽ bị tính HAI LẦN',
-    text: `${what}\nNhập nữa thì sản lượng của các đơn vị này được cộng thêm một lần.`,
-    yes: 'Vẫn nhập thêm',
-    no: 'Không nhập',
-    danger: true,
+  const text = `${what}\nNhập nữa thì sản lượng của các đơn vị này được cộng thêm một lần.`
+  const before = sheetBefore(rows, stored, DOIS)
+  const [first] = before
+  if (!first)
+    return (await ask({ title, text, yes: 'Vẫn nhập thêm', no: 'Không nhập', danger: true })) ? addition : undefined
+  const kg = before.reduce((sum, { tongQKho = 0 }) => sum + tongQKho, 0)
+  const earlier = `Lần nhập Excel lúc ${showDayTime(first.importedAt)}: ${before.length} dòng, ${showNumber(kg)} kg quy khô.`
+  return new Promise((answer) => {
+    let decision: Decision | undefined
+    const choose = (dialog: Dialog, chosen: Decision) => {
+      decision = chosen
+      dialog.close()
+    }
+    openDialog({
+      title,
+      body: () =>
+        html`<div class="k-lines">${text}</div>
+          <p class="mb-0 mt-2">${earlier}</p>`,
+      cancel: 'Không nhập',
+      buttons: (dialog) =>
+        html`<button type="button" class="btn btn-outline-danger" @click=${() => choose(dialog, addition)}>
+          Vẫn nhập thêm
+        </button>`,
+      save: {
+        label: whole ? `Gỡ khỏi ngày ${showDay(day)}` : 'Thay lần nhập đó',
+        danger: whole,
+        run: (dialog) => choose(dialog, { add: !whole, remove: before }),
+      },
+      closed: () => answer(decision),
+    })
   })
 }
 
@@ -113,12 +149,20 @@ export async function importHarvest(file: Blob) {
     if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
     const hidden = hiddenRows(sheet ?? {}).map((text) => `\n⚠ ${text}`)
     if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${hidden.join('')}`))) return
-    if (!(await mayCount(rows, day))) return
+    const decision = await decide(rows, day)
+    if (!decision) return
+    const { add, remove } = decision
     const batch = writeBatch(db)
+    for (const { id } of remove) batch.delete(doc(db, HARVEST, id))
     const stamps = { importedAt: serverTimestamp(), importedBy: modules.currentUser?.id ?? '' }
-    for (const row of rows) batch.set(doc(collection(db, HARVEST)), { ...row, ...stamps })
+    if (add) for (const row of rows) batch.set(doc(collection(db, HARVEST)), { ...row, ...stamps })
     await batch.commit()
-    await showAlert(`✅ Đã nhập ${rows.length} dòng nghiệm thu`)
+    const gone = `${remove.length} dòng đã nhập trước`
+    await showAlert(
+      add
+        ? `✅ Đã nhập ${rows.length} dòng nghiệm thu${remove.length ? `, thay ${gone}` : ''}`
+        : `✅ Đã gỡ ${gone} khỏi ngày ${showDay(day)}`,
+    )
   } catch (error) {
     return showAlert(error instanceof SheetError ? error.message : `Lỗi import: ${reasonOf(error)}`)
   }

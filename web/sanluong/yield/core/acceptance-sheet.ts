@@ -1,6 +1,7 @@
 // The factory's acceptance spreadsheet of one day: one line for each unit, with the fresh weight, the DRC and the dry
 // rubber. It stands in for the weighbridge system when that cannot supply a day.
 import type { HarvestRecord } from '#records/harvest'
+import { instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
 import { belowHeading, isHeadAgain } from '#utils/excel'
 import { fold, normCode } from '#utils/text'
@@ -107,4 +108,23 @@ export function countedBefore(
     units: [...new Set(sheet.filter((one) => units.has(unitOf(one))).map(({ donVi }) => donVi))],
     whole: sheet.every((record) => lines.has(line(record))),
   }
+}
+
+/** The sheet that was imported before and is nearest to this one, with all its lines: the same, or the one that this corrects. */
+export function sheetBefore<Stored extends Partial<HarvestRecord>>(
+  sheet: readonly SheetRecord[],
+  stored: readonly Stored[],
+  teams: readonly Team[] = [],
+): Stored[] {
+  const unitOf = unitFinder(teams)
+  const units = new Set(sheet.map(unitOf))
+  const line = (one: Partial<HarvestRecord>) => [unitOf(one), one.muNuoc, one.tongQKho].join('|')
+  const lines = new Set(sheet.map(line))
+  const time = ({ importedAt }: Stored) => instantOf(importedAt)?.getTime() ?? 0
+  const own = stored.filter(({ source, replaced }) => source === 'EXCEL' && !replaced)
+  const [nearest] = [...new Set(own.filter((one) => units.has(unitOf(one))).map(time))]
+    .map((at) => ({ at, records: own.filter((one) => time(one) === at) }))
+    .map((one) => ({ ...one, alike: one.records.filter((record) => lines.has(line(record))).length }))
+    .sort((one, other) => other.alike - one.alike || other.at - one.at)
+  return nearest?.records ?? []
 }

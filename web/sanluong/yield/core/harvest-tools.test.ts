@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HarvestRecord } from '#records/harvest'
-import { countedBefore, readAcceptanceSheet } from './acceptance-sheet'
+import { countedBefore, readAcceptanceSheet, sheetBefore } from './acceptance-sheet'
 import { duplicates, monthPieces } from './harvest-repair'
 
 const heading = ['STT', 'Đơn vị', 'Mủ nước (kg)', 'DRC (%)', 'Q.Khô', 'Tổng quy khô']
@@ -38,6 +38,16 @@ test('what a day holds already is found by its units, in any spelling', () => {
   expect(countedBefore(sheet, stored)).toEqual({ units: ['Đội A', 'Đội B'], whole: true })
   expect(countedBefore(sheet, [{ donVi: 'Đội B', source: 'WEX' }])).toEqual({ units: ['Đội B'], whole: false })
   expect(countedBefore(sheet, [{ donVi: 'Đội B', source: 'WEX_PURCHASE' }]).units).toEqual([])
+})
+
+test('a corrected sheet takes the place of the one it corrects, with a line that it dropped, and not of another factory’s', () => {
+  const imported = (at: number, ...lines: unknown[][]) =>
+    read(...lines).map((row) => ({ ...row, importedAt: new Date(at) }))
+  const first = imported(1, [1, 'Đội A', 10, 20, 2], [2, 'Đội B', 10, 20, 2], [3, 'Đội C', 10, 20, 2])
+  const others = imported(2, [1, 'Đội A', 70, 20, 14])
+  const corrected = read([1, 'Đội A', 20, 20, 4], [2, 'Đội B', 10, 20, 2])
+  expect(sheetBefore(corrected, [...others, ...first])).toEqual(first)
+  expect(sheetBefore(corrected, [{ donVi: 'Đội A', source: 'WEX' }])).toEqual([])
 })
 
 test('duplicates are equal in ticket and weights; sheets and purchases are no duplicates', () => {
