@@ -33,6 +33,7 @@ import {
   saveUncertainty,
   uncertaintyNow,
 } from './decision-rules'
+import { areRegraded } from './regraded'
 import { activeStandard } from './standards'
 
 interface Draft {
@@ -75,6 +76,9 @@ async function save() {
             return [grade, Object.fromEntries(rangeFields.map((field) => [field, own[field] ?? null]))]
           }),
         )
+  const rangeOf = (grade: string): AllowableRange =>
+    standard === 'TCVN3769' ? (clean as AllowableRange) : ((clean as Record<string, AllowableRange>)[grade] ?? {})
+  if (!(await areRegraded(standard, { rules: ticked, rangeOf }))) return
   await saveDecisions(standard, ticked, clean)
   openDecisions()
 }

@@ -12,6 +12,7 @@ import { GRADE_LIMITS, type GradeSpec, type GradeTable, type Standard } from '#r
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
+import { areRegraded } from './regraded'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { askBeforeLeaving } from '#utils/leaving'
 import { showNumber } from '#utils/numbers'
@@ -27,6 +28,11 @@ function mooneyText(spec: GradeSpec) {
   return up === down ? `${target}±${up}` : `${target}+${up}/-${down}`
 }
 
+async function chooseStandard(standard: Standard) {
+  if (await areRegraded(standard)) await saveActiveStandard(standard)
+  else redraw()
+}
+
 /** By which standard lots are judged, for everybody: administrators decide it. */
 export const standardSelect = (id: string) =>
   html`<select
@@ -34,7 +40,7 @@ export const standardSelect = (id: string) =>
     id=${id}
     aria-label="Tiêu chuẩn đánh giá"
     @change=${(event: Event) =>
-      saveActiveStandard((event.target as HTMLSelectElement).value).catch((error: Error) => {
+      chooseStandard((event.target as HTMLSelectElement).value as Standard).catch((error: Error) => {
         showToast(`Chưa lưu được: ${error.message}`, 'error')
         redraw()
       })}
@@ -165,6 +171,7 @@ async function save(standard: Standard) {
   )
   const lost = gone.map((grade) => `${grade}: không còn trong tiêu chuẩn, lô của hạng này sẽ không có giới hạn nào`)
   if (!(await askOnce([...lost, ...without], table))) return
+  if (standard === activeStandard() && !(await areRegraded(standard, { specs: table }))) return
   await saveStandardTable(standard, table)
   delete edited[standard]
   redraw()
