@@ -1,6 +1,7 @@
 // The corrective action that a record has led to: how far it is, and the way to it.
 import { html, nothing } from 'lit-html'
 import type { CorrectiveAction } from '#records/corrective-actions'
+import { isPending } from './core/corrections-rules'
 import { corrections } from './assurance-books'
 import { stateOf } from './corrections'
 
@@ -9,7 +10,8 @@ async function open(id: string | undefined) {
   openCAR(id)
 }
 
-export const sheetLink = (sheet: CorrectiveAction | undefined) =>
+/** `corrected`: the result for which it was raised does not call for it any more. */
+export const sheetLink = (sheet: CorrectiveAction | undefined, corrected = false) =>
   sheet
     ? html`<button
           type="button"
@@ -19,5 +21,10 @@ export const sheetLink = (sheet: CorrectiveAction | undefined) =>
         >
           🚨 ${sheet.carCode}
         </button>
-        ${stateOf(sheet)}`
+        ${stateOf(sheet)}
+        ${
+          corrected && isPending(sheet)
+            ? html`<span class="k-st warn text-wrap">Kết quả đã sửa sau khi lập phiếu: xem lại phiếu</span>`
+            : nothing
+        }`
     : nothing

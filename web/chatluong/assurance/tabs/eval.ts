@@ -38,9 +38,9 @@ const owner: ListOwner = {
 }
 
 function verdict({ id, overallResult, correctiveActionId }: Evaluation) {
-  if (!overallResult) return '—'
-  if (overallResult === 'pass') return html`<span class="k-st ok">Đạt</span>`
-  return html`<span class="k-st bad">Không đạt</span> ${sheetLink(timCAR(correctiveActionId, 'PL4', id))}`
+  const look = { pass: html`<span class="k-st ok">Đạt</span>`, fail: html`<span class="k-st bad">Không đạt</span>` }
+  const sheet = timCAR(correctiveActionId, 'PL4', id)
+  return html`${overallResult ? look[overallResult] : '—'} ${sheetLink(sheet, overallResult !== 'fail')}`
 }
 
 /** A draft goes by the validation that is in force, as its form and its signature do. */

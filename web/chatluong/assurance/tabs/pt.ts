@@ -1,5 +1,4 @@
 // Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
-import { isPending } from '#chatluong/assurance/core/corrections-rules'
 import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
@@ -329,12 +328,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         ${
           sheet
             ? html`<div class="d-flex flex-column align-items-start gap-1">
-                ${sheetLink(sheet)}
-                ${
-                  row.kyHieu !== '2*' && isPending(sheet)
-                    ? html`<span class="k-st warn text-wrap">Kết quả đã sửa sau khi lập phiếu: xem lại phiếu</span>`
-                    : nothing
-                }
+                ${sheetLink(sheet, row.kyHieu !== '2*')}
               </div>`
             : may && row.kyHieu === '2*'
               ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
