@@ -83,7 +83,7 @@ export function auditDetail(register: Register<AuditRound>, round: AuditRound, d
               {
                 name: 'truongDoan',
                 label: 'Trưởng đoàn đánh giá',
-                options: [{ value: '', label: '-- Chọn --' }, ...personChoices()],
+                options: [{ value: '', label: '-- Chọn --' }, ...personChoices(round.truongDoan)],
                 width: 'half',
               } as const,
             ]),

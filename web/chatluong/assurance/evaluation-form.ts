@@ -164,8 +164,8 @@ function body() {
         'col-sm-6 col-lg-3',
       )}
       ${select('evGrade', 'Cấp hạng', 'grade', choices(locked ? [grade] : gradesOf(indicator), grade), 'col-sm-6 col-lg-3')}
-      ${select('evPerformer', 'Người thực hiện', 'performerId', choices(personChoices(), draft.performerId, '-- Chọn --'), 'col-sm-6')}
-      ${select('evEvaluator', 'Người đánh giá kết quả', 'evaluatorId', choices(personChoices(), draft.evaluatorId, '-- Chọn --'), 'col-sm-6')}
+      ${select('evPerformer', 'Người thực hiện', 'performerId', choices(personChoices(draft.performerId), draft.performerId, '-- Chọn --'), 'col-sm-6')}
+      ${select('evEvaluator', 'Người đánh giá kết quả', 'evaluatorId', choices(personChoices(draft.evaluatorId), draft.evaluatorId, '-- Chọn --'), 'col-sm-6')}
     </div>
     ${!locked && validations.problem ? html`<div class="mt-3">${oldCopy(validations)}</div>` : nothing}
     <p class="mt-3 mb-2">

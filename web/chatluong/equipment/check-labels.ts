@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { _tbTim, deviceChoices } from './equipment'
 import { printNhanKTNoiBo } from '#chatluong/samples/sample-labels'
-import { personChoices } from '#chatluong/frame/organisation'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
@@ -31,7 +31,7 @@ export const view = () =>
       },
       { name: 'name', label: 'Tên thiết bị', required: true, width: 'half' },
       { name: 'number', label: 'Số hiệu' },
-      { name: 'checker', label: 'Người kiểm tra', suggest: personChoices().map(({ label }) => label) },
+      { name: 'checker', label: 'Người kiểm tra', suggest: peopleNames() },
       { name: 'day', label: 'Ngày kiểm tra', kind: 'date' },
       {
         name: 'result',

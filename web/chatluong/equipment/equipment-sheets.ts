@@ -12,7 +12,7 @@ import { deviceChoices } from './equipment'
 import { _bmMa } from '#chatluong/frame/form-templates'
 import { _capTv } from '#chatluong/frame/libraries'
 import { asStoredNow, labList } from '#chatluong/frame/lists'
-import { personChoices } from '#chatluong/frame/organisation'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { equipment } from '#chatluong/frame/page'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { factsTable, printRegister } from '#chatluong/register-frame/register-print'
@@ -111,7 +111,7 @@ export function sheetsTab(type: SheetType) {
           { value: 'khongdat', label: 'Không đạt' },
         ],
       },
-      { name: 'nguoiThucHien', label: 'Người thực hiện', suggest: personChoices().map(({ label: name }) => name) },
+      { name: 'nguoiThucHien', label: 'Người thực hiện', suggest: peopleNames() },
       { name: 'noiDung', label: 'Nội dung', kind: 'area', width: 'full' },
       { name: 'kienNghi', label: 'Kiến nghị', kind: 'area', width: 'full' },
     ]

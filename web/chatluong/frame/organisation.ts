@@ -107,8 +107,19 @@ export function personIdByName(name: string) {
   const found = wanted ? personnelList.filter((one) => fold(nameIn(one).trim()) === wanted) : []
   return found.length === 1 ? found[0]!.id : ''
 }
-/** Everybody in the catalog: `choices(personChoices(), chosen, '-- Chọn --')`. */
-export const personChoices = (): Choice[] => personnelList.map((one) => ({ value: one.id, label: nameIn(one) }))
+/** Has the person left the laboratory, or is away for a time? Nobody has while the list is still being read. */
+export const isAway = (id: string | null | undefined) =>
+  !!id && personnelList.length > 0 && !presentPeople().some((one) => one.id === id)
+/**
+ * `choices(personChoices(chosen), chosen, '-- Chọn --')`: who is away stands last, as what he did in December may be entered in
+ * January, and who was `chosen` stays so, wherever he works by now.
+ */
+export function personChoices(chosen?: string | null): Choice[] {
+  const ids = new Set([...presentPeople(), ...personnelList].map(({ id }) => id))
+  if (chosen) ids.add(chosen)
+  const labelOf = (id: string) => `${personName(id) || id}${isAway(id) ? ' (hiện không làm ở phòng)' : ''}`
+  return [...ids].map((value) => ({ value, label: labelOf(value) }))
+}
 
 const names = { loadPersonnel, loadFactories, _getFactoryFullName }
 publish(names)

@@ -12,7 +12,7 @@ import { offer } from '#chatluong/assurance/assurance-module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
-import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
+import { isAway, knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { _currentUserCan } from '#chatluong/frame/rights'
@@ -82,7 +82,14 @@ function row({ key, method }: AssuredIndicator) {
     <td><b>${indicatorLabel(key)}</b></td>
     <td>${method}</td>
     <td class="k-num" data-label="Tần suất (lần/năm)">${frequencyOf(item)}</td>
-    <td>${personName(item?.responsibleUserId)}</td>
+    <td>
+      ${personName(item?.responsibleUserId)}
+      ${
+        isAway(item?.responsibleUserId) && yearShown() >= +today().slice(0, 4)
+          ? html`<span class="k-st warn">hiện không làm ở phòng</span>`
+          : nothing
+      }
+    </td>
     <td class="k-wrap">${item?.note}</td>
     <td>
       ${
@@ -147,7 +154,7 @@ function openPlanItem(indicator: string) {
         ${selectField(
           'plResponsible',
           'Người phụ trách',
-          choices(personChoices(), item.responsibleUserId, '-- Chọn --'),
+          choices(personChoices(item.responsibleUserId), item.responsibleUserId, '-- Chọn --'),
           (value) => (item.responsibleUserId = value),
           { look: 'col-sm-7' },
         )}

@@ -307,7 +307,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
       <div class="small text-secondary">${row.phuongPhap || indicator?.method} ${huongDanPhuongPhapHtml(row.ma)}</div>
     </td>
     <td>
-      ${may ? choose('nguoiThucHien', 'Người thực hiện', personChoices(), '— chọn KNV —') : personName(row.nguoiThucHien)}
+      ${may ? choose('nguoiThucHien', 'Người thực hiện', personChoices(row.nguoiThucHien), '— chọn KNV —') : personName(row.nguoiThucHien)}
     </td>
     ${number('kqPhong', 'KQ phòng')} ${number('giaTriGan', 'Giá trị ấn định')} ${number('sd', 'SD')}
     ${number('z', 'Z-score')}

@@ -132,7 +132,7 @@ function detail(row: Commitment) {
           ? selectField(
               'bmNhanSu',
               'Chọn trong danh sách nhân sự',
-              choices(personChoices(), row.userId, '-- Chọn --'),
+              choices(personChoices(row.userId), row.userId, '-- Chọn --'),
               chonNhanSu,
               { look: 'mb-3' },
             )

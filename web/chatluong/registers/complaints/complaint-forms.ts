@@ -10,7 +10,7 @@ import {
   notIndependent,
   workLacks,
 } from '#chatluong/registers/complaints/core/complaints-rules'
-import { personChoices } from '#chatluong/frame/organisation'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { type Field, OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import type { Register } from '#chatluong/register-frame/register-frame'
 import { actionOf } from './complaint-corrective'
@@ -18,8 +18,7 @@ import { actionOf } from './complaint-corrective'
 const options = (all: readonly (readonly [string, string, ...unknown[]])[]) =>
   all.map(([value, label]) => ({ value, label }))
 
-const people = () => personChoices().map(({ label }) => label)
-const person = (name: string, label: string): Field => ({ name, label, suggest: people() })
+const person = (name: string, label: string): Field => ({ name, label, suggest: peopleNames() })
 const approver = (name: string, label: string): Field => ({ ...person(name, label), hint: OWN_NAME })
 const day = (name: string, label: string): Field => ({ name, label, kind: 'date' })
 const text = (name: string, label: string): Field => ({ name, label, kind: 'area', width: 'full' })

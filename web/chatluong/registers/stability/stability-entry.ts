@@ -12,7 +12,7 @@ import {
   showValue,
 } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
-import { personChoices } from '#chatluong/frame/organisation'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
@@ -62,7 +62,7 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
     preview: () => preview(now(), row.soDoc),
     remarks: [
       { name: 'xuLy', label: 'Xử lý', kind: 'area', width: 'full' },
-      { name: 'nguoiKiem', label: 'Người kiểm', suggest: personChoices().map(({ label }) => label), width: 'full' },
+      { name: 'nguoiKiem', label: 'Người kiểm', suggest: peopleNames(), width: 'full' },
     ],
     reading: () => ({
       ngay: row.ngay,

@@ -19,7 +19,7 @@ import {
 } from '#chatluong/registers/stability/core/stability-rules'
 import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
-import { personChoices } from '#chatluong/frame/organisation'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
 import { failed, isRefused } from '#chatluong/register-frame/register-readings'
@@ -159,7 +159,7 @@ export function createControlSheet(thietBiId = '') {
           width: 'full',
         },
         { name: 'ngayBatDau', label: 'Thời gian bắt đầu kiểm soát', kind: 'date', required: true, width: 'half' },
-        { name: 'nguoiLap', label: 'Người lập', suggest: personChoices().map(({ label }) => label), width: 'half' },
+        { name: 'nguoiLap', label: 'Người lập', suggest: peopleNames(), width: 'half' },
       ])}
       ${
         chosen
