@@ -47,7 +47,10 @@ async function store(record: LateRecord) {
     const updatedAt = isText ? thisMoment().toISOString() : serverTimestamp()
     const stamps = { updatedAt, ...(by !== undefined && { updatedBy: by }) }
     if (isNew) {
-      if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt: serverTimestamp(), createdBy: by })
+      // Where its day counts, the record says when it was written down: it may arrive on another one. The device's clock may run ahead.
+      const { createdAt: at } = values
+      const createdAt = at instanceof Date && at < thisMoment() ? at : serverTimestamp()
+      if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt, createdBy: by })
       return
     }
     if (!stored && !along) throw new Error('Bản ghi này vừa bị người khác xóa.')

@@ -6,7 +6,7 @@ import { deleteOwn, ownList, saveOwn, sayStored, stamps } from '#sanxuat/own-rec
 import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
 import { collection, db, doc } from '#utils/db'
-import { instantOf, showDay } from '#utils/dates'
+import { instantOf, showDay, thisMoment } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -43,7 +43,7 @@ export async function saveDelivery(values: Partial<DeliveryNote>, id?: string, s
     const how = { weight: 'grossWeight', shown, lists } as const
     const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), how)
     sayStored(saved, 'Cập nhật thành công!')
-  } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
+  } else await saveOwn(DELIVERY_NOTES, { ...values, createdAt: thisMoment() }, id, 'Tạo phiếu thành công!')
   changed('deliveryNotes')
 }
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
+import { instantOf } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { type LateRecord, lateRecords, textOf } from '#utils/late-records'
 import { publish } from '#utils/modules'
@@ -76,4 +77,19 @@ test('what was typed without a line is stored once; a figure that somebody else 
   expect(used()).toMatchObject({ nam: 2026, thang: 5, tt: { va_do: 13, lt_nh3: 7 } })
   await expect(send(month(15, 12))).rejects.toThrow('13 (bạn nhập 15)')
   expect(used()!.tt!.va_do).toBe(13)
+})
+
+test('a note that was written down before midnight without a line stays one of its day', async () => {
+  const { documents } = await withBackend({})
+  const send = (id: string, createdAt: Date) =>
+    lateRecords.save(
+      { collection: 'rubberDeliveries', id, isNew: true, values: { createdAt }, before: {}, by: 'tester' },
+      { title: '' },
+    )
+  const evening = new Date(Date.now() - 8 * 3_600_000)
+  await send('evening', evening)
+  await send('ahead', new Date(Date.now() + 1e10)) // by a clock that is months ahead
+  const made = (id: string) => Number(instantOf(documents.get<any>(`rubberDeliveries/${id}`).createdAt))
+  expect(made('evening')).toBe(+evening)
+  expect(made('ahead')).toBeLessThan(Date.now() + 1000)
 })
