@@ -104,3 +104,32 @@ test('a tank whose source is corrected takes its batch along: a partner’s bale
   const sources = ['a', 'chosen'].map((id) => documents.get(`productionBatches/${id}`)?.materialSource)
   expect(sources).toEqual(['ht', 'tm'])
 })
+
+test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {
+  const stages = (paramDRCSau: number) => ({
+    xulymu: {
+      params: {
+        paramKLHoThucTe: 8000,
+        paramDRCTruoc: 30,
+        paramNuocPhaLoang: 2000,
+        paramDRCSau,
+        paramKLSauPhaLoang: 10_000,
+      },
+    },
+    taodong: {
+      params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
+    },
+  })
+  const { documents } = await withBackend({
+    'eudrBlending/t': { totalWeight: 8000 },
+    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000, stageData: stages(24) },
+    'productionBatches/b': { sourceTankId: 't', inputWeight: 8000, stageData: stages(23) },
+  })
+  documents.update('eudrBlending/t', { totalWeight: 6000 })
+  const found = (id: string) => {
+    const { xulymu, taodong } = documents.get<any>(`productionBatches/${id}`).stageData
+    return [xulymu.params.paramDRCSau, xulymu.params.paramQuyKhoSauPL, taodong.params.channels[0].klKho]
+  }
+  expect(found('a')).toEqual([22.5, 1800, 1800])
+  expect(found('b')).toEqual([23, 1840, 1840])
+})

@@ -74,12 +74,15 @@ export function afterCorrection(
   const water = kg(treated.paramNuocPhaLoang)
   const [before, now] = [was, is].map((weight) => round(taken(weight) + water, 1)) as [number, number]
   const isReckoned = kg(treated.paramKLSauPhaLoang) === before
-  const drc = kg(treated.paramDRCSau)
-  const params = {
-    ...treated,
-    paramKLHoThucTe: taken(is),
-    ...(isReckoned && { paramKLSauPhaLoang: now, ...(drc && { paramQuyKhoSauPL: dryRubber(now, drc, 1) }) }),
+  // The same water thins less latex more, unless somebody measured what came of it.
+  const thinned = (weight: number) => round((kg(treated.paramDRCTruoc) * taken(weight)) / (taken(weight) + water), 1)
+  const measured = kg(treated.paramDRCSau)
+  const drc = measured && measured === thinned(was) ? thinned(is) : measured
+  const diluted = {
+    paramKLSauPhaLoang: now,
+    ...(drc && { paramDRCSau: drc, paramQuyKhoSauPL: dryRubber(now, drc, 1) }),
   }
+  const params = { ...treated, paramKLHoThucTe: taken(is), ...(isReckoned && diluted) }
   const next = { ...stageData, xulymu: { ...treatment, params } }
-  return isReckoned ? { ...next, taodong: pouredAnew(coagulation, [before, now]) } : next
+  return isReckoned ? { ...next, taodong: pouredAnew(coagulation, [before, now], [measured, drc]) } : next
 }
