@@ -79,7 +79,7 @@ function nextRow(event: KeyboardEvent, form: RowsForm, row: TypedRow, field: 'fr
 /** Rows that a factory's lots of one production day have filled, by their `idx`. */
 const filledFor = new Map<number, string>()
 
-async function takeFinishedLots(form: RowsForm) {
+export async function takeFinishedLots(form: RowsForm) {
   const { factory, sampleDate } = form
   if (!factory) return showToast('Chọn Nhà Máy trước', 'warning')
   // All samples of the form get its production day: lots of other days would be stored under a wrong one.
@@ -92,16 +92,20 @@ async function takeFinishedLots(form: RowsForm) {
     const { lots, older } = await finishedLots(factory, sampleDate)
     const found = lots.filter((lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)))
     form.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
+    let added = 0
     for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found) {
       addRow(form, { ...lot, from: String(fromBatchNM || batchNM), to: String(toBatchNM || batchNM) })
-      filledFor.set(lastRow, of)
+      if (isSampled(form, form.rows.at(-1)!)) form.rows.pop()
+      else {
+        filledFor.set(lastRow, of)
+        added++
+      }
     }
     if (!form.rows.length) addRow(form)
     form.regraded()
-    if (older.length)
-      return showToast([`Đã nạp ${found.length} lô từ Sản xuất.`, olderTold(older)].join(' '), 'warning')
-    if (!found.length) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
-    showToast(`Đã nạp ${found.length} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
+    if (older.length) return showToast([`Đã nạp ${added} lô từ Sản xuất.`, olderTold(older)].join(' '), 'warning')
+    if (!added) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
+    showToast(`Đã nạp ${added} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
   } catch (error) {
     console.error('[finished lots]', error)
     showToast(`Lỗi tải lô từ Sản xuất: ${(error as Error).message}`, 'error')
@@ -116,6 +120,13 @@ function isTaken(form: RowsForm, row: TypedRow) {
   if (taken?.form !== form || taken.of !== book || taken.year !== year)
     taken = { form, of: book, year, lots: lotsTaken(samples, year, form.edited?.id) }
   return !!firstTaken(collectGradeRows([row]), form.factory, taken.lots)
+}
+
+/** A lot that stands in the book would only keep the others from being saved. Of a run all have to stand there. */
+function isSampled(form: RowsForm, row: TypedRow) {
+  const { from, qty } = runOf(row)
+  const numbers = Array.from({ length: qty }, (_, at) => String(from + at))
+  return qty > 0 && numbers.every((lot) => isTaken(form, { ...row, from: lot, to: lot }))
 }
 
 // ---- the view

@@ -17,7 +17,7 @@ import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
 import { changeOf } from '#chatluong/sheets/core/sheet-merge'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { saveSheets, sendSheets } from '#chatluong/sheets/sheet-changes'
-import { addRow, type RowsForm, takeSources } from './sample-entry-rows'
+import { addRow, type RowsForm, takeFinishedLots, takeSources } from './sample-entry-rows'
 import { materialSources } from './sources'
 import { collectGradeRows, type Common, finishedLots, saveBatch, saveSample } from './sample-entry'
 
@@ -187,4 +187,19 @@ test('on a slow line the form shows the usual sources; what is stored names the 
   ])
   takeSources(form)
   expect(form.rows[0]!.materialSource).toBe('congty')
+})
+
+test('lots that have their sample already are not taken from the factory once more', async () => {
+  const lot = { factory: 'A1', product: 'SVR3L', materialSource: 'congty', year: 2026, productionDate: sampleDate }
+  await withBackend({
+    [`${SAMPLES}/a`]: stored({ batchNM: '7', batchPKN: '4', sampleDate }),
+    [`${FINISHED_LOTS}/a`]: { ...lot, batchNM: '7' }, // sampled while it was being filled
+    [`${FINISHED_LOTS}/b`]: { ...lot, batchNM: '8' },
+    [`${FINISHED_LOTS}/c`]: { ...lot, batchNM: '9' },
+  })
+  samples.length = 0
+  await loadSamples()
+  const form: RowsForm = { rows: [], factory: 'A1', sampleDate, typed: () => {}, regraded: () => {} }
+  await takeFinishedLots(form)
+  expect(form.rows.map(({ from }) => from)).toEqual(['8', '9'])
 })
