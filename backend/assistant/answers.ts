@@ -3,7 +3,9 @@ import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
 import { FunctionError } from '#backend/functions/registry'
 import { newId } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } from './records'
+import type { AiAnswer } from '#records/ai'
 import { factories, isFactory } from '#records/factories'
+import { jsonOf } from '#utils/ai-answer'
 import { type Answer, block, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
 import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -139,16 +141,31 @@ async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSi
     mimeType: b64.startsWith(JPEG) ? 'image/jpeg' : (mimeTypes[ten.split('.').pop()!.toLowerCase()] ?? 'image/jpeg'),
     base64: b64,
   }))
-  const { text, model } = await askAi({ app: 'hoiai', system, text: question, files: readable, json: true }, signal)
+  const { text, model, finishReason } = await askAi(
+    { app: 'hoiai', system, text: question, files: readable, json: true },
+    signal,
+  )
   const signs = [system.length + question.length, text.length] as const
   const vnd = model === 'kich-ban' ? 0 : (signs[0] * PRICE.sent + signs[1] * PRICE.received) / 1000
-  let plan: Plan = {}
+  return { plan: planIn({ text, finishReason }), vnd }
+}
+
+const ESCAPES: Record<string, string> = { '\n': '\\n', '\r': '', '\t': ' ' }
+
+/** Models also answer in plain words; of an answer that broke off, its words stay, and nobody sees its brackets. */
+function planIn(answer: AiAnswer): Plan {
   try {
-    plan = JSON.parse(text) as Plan
+    const plan = jsonOf(answer)
+    if (plan && typeof plan === 'object') return plan as Plan
   } catch {
-    plan = { traLoi: text }
+    // read below
   }
-  return { plan, vnd }
+  const { text } = answer
+  if (!/^\s*(```|\{)/.test(text)) return { traLoi: text }
+  const words = /"traLoi"\s*:\s*"((?:[^"\\]|\\["\\/bfnrt]|\\u[\da-f]{4})+)/i.exec(text)?.[1]
+  if (!words) throw new AiError(502, 'AI trả lời bị cắt giữa chừng')
+  const said = JSON.parse(`"${words.replace(/[\n\r\t]/g, (sign) => ESCAPES[sign]!)}"`) as string
+  return { traLoi: `${said}…\n\nCâu trả lời bị cắt giữa chừng.` }
 }
 
 /** What a page or a model has sent is taken only where it fits. */

@@ -49,8 +49,14 @@ export function withDays(question: string, now = today()): string {
     .replace(single, (_, word: string, number: string, month: string, year?: string) => word + day(number, month, year))
 }
 
+/** "quý trước", "đầu quý": in January the last one is of the old year. */
+const quarter = /\b(?:dau quy(?! \d)|quy (?:nay|(truoc|roi|qua|vua)))\b/g
+
 export function periodIn(question: string, now = today()): Period | undefined {
-  const text = withDays(question, now)
+  const text = withDays(question, now).replace(quarter, (_, back?: string) => {
+    const [year, month] = addMonths(now.slice(0, 7), back ? -3 : 0).split('-')
+    return `quy ${Math.ceil(Number(month) / 3)} nam ${year}`
+  })
   // "từ 1/12 đến nay", "từ đầu tháng đến hôm qua"
   const until = /\bden (?:het )?(?:(hom qua)|nay|hom nay|gio|bay gio)\b/.exec(text)
   const begun = until && namedIn(text.replace(until[0], ''), now)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { periodIn } from '#backend/assistant/period'
 import { type StoredWork } from '#backend/assistant/records'
@@ -53,6 +54,20 @@ test('who may ask, and whose figures he gets', async () => {
     expect(['Quenby', 'Veloa'].filter((name) => traLoi.includes(`| ${name} |`))).toEqual(teams)
     expect(lk[0]?.url).toBe('app-sanluong?tab=baocao&tu=2026-11-03&den=2026-11-03')
   }
+})
+
+test('of an answer that the model broke off, its words stay, and its brackets are nobody’s to read', async () => {
+  await withBackend(company, { as: leader })
+  let says = ''
+  const stop = scriptAnswers('hoiai', () => says)
+  const asked = () => hoi<Answer>({ cauHoi: 'Cách ghi sổ kho?', app: 'index' })
+  says = '```json\n{"traLoi": "Ghi theo ngày."}\n```'
+  expect((await asked()).traLoi).toBe('Ghi theo ngày.')
+  says = '{"traLoi": "Ghi \\"nhập\\" trước.\nRồi ghi xu\\u1ea'
+  expect((await asked()).traLoi).toBe('Ghi "nhập" trước.\nRồi ghi xu…\n\nCâu trả lời bị cắt giữa chừng.')
+  says = '{"congCu": "san_luong", "thamSo": {"tu": "2026-'
+  expect(await refused(asked())).toBe('unavailable')
+  stop()
 })
 
 test('questions belong to whoever asked them', async () => {
@@ -198,6 +213,8 @@ test.each([
   ['năm ngoái', '2026-01-01', '2026-12-31'],
   ['tháng 11 năm 2025', '2025-11-01', '2025-11-30'],
   ['quý 4', '2026-10-01', '2026-12-31'],
+  ['quý trước', '2026-10-01', '2026-12-31'],
+  ['từ đầu quý đến nay', '2027-01-01', '2027-01-02'],
   ['ngày 30 tháng 12', '2026-12-30', '2026-12-30'], // as speech is written
   ['từ ngày mùng một đến ngày 7 tháng mười hai', '2026-12-01', '2026-12-07'],
   ['ngày 31 tháng 2', undefined, undefined],
