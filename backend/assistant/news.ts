@@ -39,7 +39,7 @@ async function newsFor(who: Asking) {
   }
   const fresh = workFor(who).ds.filter(({ trangThai, soNgay }) => trangThai === 'mo' && soNgay < 2)
   for (const { tieuDe, donVi, so } of fresh) news.push({ chu: `${tieuDe} — ${donVi} (${so}).`, muc: 'cao' })
-  const khoa = [today(), who.level, who.phong, found?.day, ...fresh.map(({ id }) => id)].join('|')
+  const khoa = [who.level, who.phong, found?.day, ...fresh.map(({ id }) => id)].join('|')
   return { diem: news, khoa, found }
 }
 

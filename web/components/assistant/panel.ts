@@ -377,6 +377,9 @@ async function gui(text: string, spoken = false) {
     st.conLai = answer.conLai
     st.tepCho = st.tepCho.filter((file) => !sent.includes(file))
     for (const { ten, b64 } of sent) st.tepMau[ten] = b64
+  } else {
+    const box = inputBox()
+    if (box && !box.value) giuGo((box.value = question)) // to be sent again, with its files
   }
   st.ds.push(reply)
   end()
