@@ -102,6 +102,29 @@ test.each([
   expect(isRelatedDomain({ number: parent }, { number, title }, 'hồ sơ đấu thầu')).toBe(expected),
 )
 
+test('documents are not held against rules of the company that have ended, not begun, or are drafts', () => {
+  const rule = (number: string, more: InternalDocument): InternalDocument => ({
+    number,
+    title: 'Mua',
+    fullText: 'x',
+    ...more,
+  })
+  const { intPriority, intOther } = select(
+    'Tờ trình.',
+    [],
+    [
+      rule('cũ', { expiryDate: '2026-06-15' }),
+      rule('bỏ', { status: 'expired' }),
+      rule('mới', { effectiveDate: '2026-06-16' }),
+      rule('thảo', { status: 'draft' }),
+      rule('nay', { status: 'active', effectiveDate: '2026-06-15', expiryDate: '2026-06-16' }),
+    ],
+  )
+  const heads = buildSharedContext('', intPriority, intOther).match(/^--- .*$/gm)!
+  expect(heads).toHaveLength(5)
+  expect(heads.filter((head) => !head.includes('không đối chiếu'))).toEqual(['--- Mua (nay) ---'])
+})
+
 test('internal documents that the upload refers to', () => {
   const one = (title: string, more: InternalDocument = {}) => ({ title, fullText: 'x', ...more })
   const { intPriority, intOther } = select(

@@ -35,10 +35,12 @@ export const uploadIn = (sent: string) =>
 /** Characters of internal documents: those that the document refers to come first and whole, the others as far as there is room. */
 const INTERNAL_ROOM = 200_000
 
+const internalText = ({ title, number, fullText, notInForce }: InternalText) => {
+  const mark = notInForce ? ` [⚠️ ${notInForce.toUpperCase()}: chỉ để tham khảo, không đối chiếu]` : ''
+  return `\n\n--- ${title} (${number})${mark} ---\n${setOff(fullText)}`
+}
 const internalBlock = (head: string, texts: readonly InternalText[]) =>
-  texts.length
-    ? `\n\n===== ${head} =====${texts.map((one) => `\n\n--- ${one.title} (${one.number}) ---\n${setOff(one.fullText)}`).join('')}`
-    : ''
+  texts.length ? `\n\n===== ${head} =====${texts.map(internalText).join('')}` : ''
 
 /** Part of every batch. */
 export function buildSharedContext(

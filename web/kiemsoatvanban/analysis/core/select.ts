@@ -69,6 +69,8 @@ export interface InternalText {
   title: string
   number: string
   fullText: string
+  /** Why nothing is held against it: it has ended, has not begun, or is a draft. */
+  notInForce?: string
 }
 
 export interface Selection {
@@ -269,7 +271,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     used,
     expired: named.filter(isOver).map(about),
     expiring: named.filter((law) => endOf(law) > today).map(about),
-    ...sortInternal(text, references, internal),
+    ...sortInternal(text, references, internal, today),
     sent: new Set([...sent, ...told]),
   }
 }
@@ -283,7 +285,18 @@ function namedLaws(text: string, references: readonly LegalReference[], register
 }
 
 /** Rules of the company that the document refers to, and all others. */
-function sortInternal(text: string, references: readonly LegalReference[], internal: readonly InternalDocument[]) {
+function sortInternal(
+  text: string,
+  references: readonly LegalReference[],
+  internal: readonly InternalDocument[],
+  today: string,
+) {
+  const notInForce = ({ status, effectiveDate = '', expiryDate }: InternalDocument) => {
+    const end = normalizeExpDate(expiryDate)
+    if (status === 'expired' || (end && end <= today)) return 'đã hết hiệu lực'
+    if (status === 'draft') return 'dự thảo'
+    return normalizeExpDate(effectiveDate) > today ? 'chưa có hiệu lực' : undefined
+  }
   const cited = references.map((reference) => reference.text.toLowerCase())
   const isDirect = ({ number = '', title = '', referencedLaws = [] }: InternalDocument) => {
     if (number.trim() && text.includes(number.trim().toLowerCase())) return true
@@ -299,7 +312,9 @@ function sortInternal(text: string, references: readonly LegalReference[], inter
   const intOther: InternalText[] = []
   for (const one of internal) {
     const { number = '', title = '', fullText } = one
-    if (fullText) (isDirect(one) ? intPriority : intOther).push({ title, number, fullText })
+    if (!fullText) continue
+    const entry = { title, number, fullText, notInForce: notInForce(one) }
+    ;(isDirect(one) ? intPriority : intOther).push(entry)
   }
   return { intPriority, intOther }
 }
