@@ -4,7 +4,8 @@ import { busyButton } from '#components/busy-button'
 import { tabBar } from '#components/frame'
 import { empty, redraw } from '#components/screens'
 import { buildSearchUrl, formatDateVN } from '#kiemsoatvanban/core/format'
-import { readOnly } from '#kiemsoatvanban/page'
+import { type LegalEntry, readOnly } from '#kiemsoatvanban/page'
+import { effectiveReplacement, hasDay } from '#kiemsoatvanban/register/core/law'
 import { lawByNumber } from '#kiemsoatvanban/register/documents'
 import { lawLink } from '#kiemsoatvanban/register/links'
 import { today } from '#utils/dates'
@@ -178,6 +179,14 @@ const urgency = (days: number) =>
       ? { text: 'text-warning-emphasis', bar: 'bg-warning', edge: 'border-warning' }
       : { text: 'text-success', bar: 'bg-success', edge: 'border-success' }
 
+/** It ends when its replacement begins, which the register may know. */
+function takeEnd(law: LegalEntry) {
+  const { number, effectiveDate } = lawByNumber(effectiveReplacement(law)) ?? {}
+  if (!number || !hasDay(effectiveDate)) return nothing
+  const label = `Hết HL từ ${formatDateVN(effectiveDate!)}`
+  return action(`${law.id}:replaced`, label, () => saveReplacementInfo(law.id, number))
+}
+
 function alertItem({ type, doc, message, end, days }: Alert) {
   const { id, number = '', title = '', replacedBy, expiredDate } = doc
   const name = (most: number) => html`<strong>${lawLink(number)}</strong> ${title.slice(0, most)}`
@@ -203,12 +212,13 @@ function alertItem({ type, doc, message, end, days }: Alert) {
       ${action(`${id}:end`, '✕ Xóa ngày hết HL', () => clearExpiredDate(id), 'Xóa ngày hết HL (AI điền sai)')}`,
     )
   }
-  const restore = type === 'active_but_expired' && action(`${id}:restore`, '↩ Khôi phục', () => restoreDocStatus(id))
+  const repair =
+    type === 'active_but_expired' ? action(`${id}:restore`, '↩ Khôi phục', () => restoreDocStatus(id)) : takeEnd(doc)
   return item(
     edges[type],
     html`${name(60)}
       <div>${message}</div>`,
-    html`${search(number)} ${restore || nothing}`,
+    html`${search(number)} ${repair}`,
   )
 }
 
