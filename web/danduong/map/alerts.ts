@@ -24,6 +24,11 @@ export function takeCorrectedCodes(lots: readonly Partial<Lot>[]) {
 }
 /** The key that a lot of the map has today, if its code was corrected since. */
 export const correctedKey = (feature: GardenFeature) => corrected.get(getLotId(feature))
+/** All keys that the lot of this one has and had: what drivers recorded stands under that of their map. */
+export function keysOfLot(key: string): string[] {
+  const today = corrected.get(key) ?? key
+  return [today, ...[...corrected].flatMap(([former, now]) => (now === today ? former : []))]
+}
 
 /** The kinds of alerts that are open on a lot of the map. */
 export function alertTypesOf(feature: GardenFeature): string[] {

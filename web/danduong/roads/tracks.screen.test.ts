@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { takeCorrectedCodes } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import type { LngLat } from '#danduong/routing/route'
 import { SHARED_ROUTES } from '#records/shared-routes'
@@ -74,6 +75,11 @@ test('ways of colleagues that a weak network brings late are still offered', asy
   patience.mockRestore()
   expect(await inTime).toEqual([])
   await vi.waitFor(() => expect(late).toHaveBeenCalledWith([expect.objectContaining({ distance: 9 })]))
+
+  // A new map has the lot under its corrected code.
+  takeCorrectedCodes([{ idvc_danhmuc_lo: 'VA-5', maCu: ['VA-4'] }])
+  expect(await getCloudRoutesForLot('VA5')).toMatchObject([{ distance: 9 }])
+  takeCorrectedCodes([])
 })
 
 test('who marks the entrance at the right place corrects a wrong mark, and those who were led to it', async () => {

@@ -1,4 +1,5 @@
 // Tracks by destination: those of this device, and those that colleagues share.
+import { keysOfLot } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import { _pathLength, metres } from '#danduong/routing/geometry'
 import type { LngLat, SavedRoute } from '#danduong/routing/route'
@@ -33,13 +34,14 @@ export function getSavedRoutes(): Record<string, OwnTrack[]> {
     ]),
   )
 }
-export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => {
+function under(lotKey: string) {
   const all = getSavedRoutes()
   return Object.hasOwn(all, lotKey) ? all[lotKey]! : []
 }
+export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => keysOfLot(lotKey).flatMap((key) => under(key))
 /** False: the device has no room. */
 export function keepTrack(lotKey: string, track: OwnTrack): boolean {
-  const all = { ...getSavedRoutes(), [lotKey]: [track, ...getSavedRoutesForLot(lotKey)].slice(0, MOST) }
+  const all = { ...getSavedRoutes(), [lotKey]: [track, ...under(lotKey)].slice(0, MOST) }
   const kept = keepOnDevice(KEY, all)
   if (!kept) console.warn('[Đường đã lưu] máy không còn chỗ')
   return kept
@@ -97,7 +99,7 @@ async function newest(most: number, lotKey?: string) {
   const order = [orderBy('createdAt', 'desc'), limit(most)]
   const all = collection(db, SHARED_ROUTES)
   const found = await getDocs(
-    lotKey === undefined ? query(all, ...order) : query(all, where('lotKey', '==', lotKey), ...order),
+    lotKey === undefined ? query(all, ...order) : query(all, where('lotKey', 'in', keysOfLot(lotKey)), ...order),
   )
   return answered(found).docs.map((one) => ({ ...(one.data() as SharedRoute), id: one.id }))
 }
