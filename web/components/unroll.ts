@@ -20,6 +20,8 @@ const STEP = narrow.matches ? 20 : 30
 const FIRST = narrow.matches ? 10 : 2
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
+/** Until they have come, nothing that stands below the list is where a finger finds it and loses it again. */
+const ROOM = 'height:100vh;vertical-align:top'
 
 /**
  * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
@@ -93,6 +95,7 @@ export function unroll(step = STEP, byId = true) {
     const same = key ?? steady(shown)
     const keyOf = (one: Row) => (key || !byId ? undefined : idOf(one)) ?? same(one)
     const rest = rows.length - shown.length
+    const room = narrow.matches && observer && most === few ? ROOM : ''
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
         ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
@@ -103,9 +106,9 @@ export function unroll(step = STEP, byId = true) {
         ? last
         : columns
           ? html`<tr ${end}>
-              <td colspan=${columns} data-label="">${further()}</td>
+              <td colspan=${columns} data-label="" style=${room || nothing}>${further()}</td>
             </tr>`
-          : html`<div ${end} style="grid-column:1/-1">${further()}</div>`
+          : html`<div ${end} style="grid-column:1/-1;${room}">${further()}</div>`
     }`
   }
   const body = <Row>(...list: Parameters<typeof content<Row>>) => own.part(() => content(...list))

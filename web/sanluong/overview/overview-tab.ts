@@ -52,8 +52,8 @@ export const view = () =>
       )}
     </nav>
     ${behind(visitFilters)} ${behind(conditionFilters, tab.shown === 'hientrang')}
-    ${behind(changeFilters, tab.shown === 'biendong')} ${tab.loading && tab[shownList()] ? updating : nothing}
-    ${content()}`
+    ${behind(changeFilters, tab.shown === 'biendong')}
+    ${behind(() => [tab.loading && tab[shownList()] ? updating : nothing, content()])}`
 
 function content() {
   if (!tab[shownList()])
