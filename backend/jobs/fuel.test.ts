@@ -203,6 +203,39 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   expect(balances()).toEqual([-5, -7])
 })
 
+test('a station that no longer knows the days of a nozzle without a fuel takes nothing back, and goes on with today', async () => {
+  const fill = { ngay: FIRST, g: '09:00:00', cot: '1', lit: 30, tien: 0, the: 'A1' }
+  let kept = [fill]
+  let since = ''
+  const station = createServer(({ url = '' }, answer) => {
+    const { from = '', to = '' } = Object.fromEntries(new URL(url, 'http://station').searchParams)
+    answer.statusCode = from < since ? 500 : 200
+    const luot = kept.filter(({ ngay }) => ngay >= from && ngay <= to)
+    answer.end(JSON.stringify({ luot, dsLoai: [], dsThe: [{ rfid: 'A1' }], tonKho: [], phieu: [] }))
+  })
+  await new Promise<void>((done) => station.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void station.close())
+  vi.stubEnv('STATION_ADDRESS', `http://127.0.0.1:${(station.address() as AddressInfo).port}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  at(FIRST, '21:30')
+  const backend = await withBackend(documents)
+  await save({ uid: 'an', the: ['A1'] })
+  await syncStation(backend)
+  const map = async (day: string) => {
+    at(day, '09:00')
+    backend.documents.set('nhienLieuDanhMuc/ips', { voi: { 2: { loaiId: 1, ten: 'DO' } }, capNhat: new Date() })
+    at(day, '10:00')
+    kept = [...kept.filter(({ ngay }) => ngay !== FIRST), { ...fill, ngay: day, cot: '2', lit: 1 }]
+    await syncStation(backend)
+    return backend.documents.get<FuelWallet>('nhienLieuVi/an')?.soDu
+  }
+  at('2026-04-01')
+  await syncStation(backend)
+  expect(await map('2026-04-10')).toEqual({ 0: -30, 1: -1 })
+  since = '2026-04-01'
+  expect(await map('2026-04-20')).toEqual({ 0: -30, 1: -2 })
+})
+
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {
   at('2026-03-05')
   const backend = await withBackend(documents)

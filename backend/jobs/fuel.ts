@@ -157,12 +157,16 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   const isNew = [source().capNhat, source().doiNguonLuc].some(
     (time) => (instantOf(time) ?? 0) > (instantOf(before?.capNhat) ?? 0),
   )
-  const unclear = (isNew && before?.chuaRo) || again
-  const first = from ?? (again ? [again, behind || again, unclear].sort()[0]! : addDays(to, 1 - FIRST))
+  let first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
+  const unclear = (!from && isNew && before?.chuaRo) || first
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
   try {
-    figures = await stationFigures(backend, first, to, nguon)
+    const older = unclear < first && (await stationFigures(backend, unclear, to, nguon).catch(() => null))
+    // A station that has forgotten those days neither takes them back nor keeps today's from coming.
+    const isKnown = older && older.luot.some(({ ngay }) => ngay === unclear)
+    if (isKnown) first = unclear
+    figures = isKnown ? older : await stationFigures(backend, first, to, nguon)
     const known = documents.count(FUEL_DAYS, {
       where: [
         ['date', '>=', first],
