@@ -793,4 +793,10 @@ test('what the company taps and buys does not become a partner’s by a slip in 
     'permission-denied',
     'ok',
   ])
+  // Nor in the laboratory's own list.
+  const inList = (at: number) => {
+    const linked = sources.map((one, place) => (place === at ? { ...one, partnerId: 'p2' } : one))
+    return outcome(updateDoc(doc(db, 'materialSourceSettings/default'), { sources: linked }))
+  }
+  expect([await inList(0), await inList(1), await inList(3)]).toEqual(['permission-denied', 'permission-denied', 'ok'])
 })

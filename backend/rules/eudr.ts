@@ -2,7 +2,7 @@
 import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
 import { ACCESS_SWITCH, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
-import { isBought, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { isCompanys, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BUYER_HELD, BUYERS } from '#records/orders'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
@@ -37,7 +37,7 @@ function takesNoOthers(ask: Ask): boolean {
   const { sources = [] } = (get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
   const { materialSuffix, materialSourceId } = next!
   const source = sources.find((one) => (materialSuffix ? one.suffix === materialSuffix : one.id === materialSourceId))
-  const isOthers = source && (source.partnerId ? source.partnerId !== id : !source.suffix || isBought(source))
+  const isOthers = source && (source.partnerId ? source.partnerId !== id : isCompanys(source))
   return insist(
     !isOthers,
     `Nguồn "${source?.name}" không phải của đối tác này: mọi hồ và lô của nguồn sẽ thành của đối tác. Chọn nguồn riêng, có hậu tố.`,

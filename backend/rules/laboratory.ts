@@ -1,7 +1,7 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import type { MaterialSource } from '#records/material-sources'
+import { isCompanys, type MaterialSource } from '#records/material-sources'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
 import {
   ACTIONS_HELD,
@@ -145,7 +145,13 @@ export function keepsSources(ask: Ask): boolean {
   const lost = before!.find(
     ({ id, partnerId }) => partnerId && now!.find((one) => one.id === id)?.partnerId !== partnerId,
   )
-  return insist(!lost || isAdmin(ask), `Nguồn ${lost?.name} là của đối tác: nhờ quản trị viên đổi.`)
+  const taken = now!.find(
+    (one) => one.partnerId && isCompanys(one) && before!.some(({ id, partnerId }) => id === one.id && !partnerId),
+  )
+  return (
+    insist(!lost || isAdmin(ask), `Nguồn ${lost?.name} là của đối tác: nhờ quản trị viên đổi.`) &&
+    insist(!taken, `Nguồn "${taken?.name}" là của công ty: thêm một nguồn riêng, có hậu tố, cho đối tác.`)
+  )
 }
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */

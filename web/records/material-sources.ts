@@ -16,3 +16,5 @@ export interface MaterialSource {
 
 /** What the company buys. */
 export const isBought = ({ name }: Pick<MaterialSource, 'name'>) => /thu ?mua/i.test(name)
+/** What it taps, whose lots bear no suffix, or buys. */
+export const isCompanys = (source: Pick<MaterialSource, 'name' | 'suffix'>) => !source.suffix || isBought(source)
