@@ -14,7 +14,8 @@ import { redraw } from './screens'
 import { showToast } from './toast'
 
 onChanged('outbox', ({ arrived, refused, awaited }) => {
-  if (arrived) notify(`Đã gửi ${arrived} mục lên máy chủ.`, 'success')
+  // A form that has waited for its own entry says by itself that it is saved.
+  if (arrived && !awaited) notify(`Đã gửi ${arrived} mục lên máy chủ.`, 'success')
   // What is refused while its form waits stays in that form: here is nothing to decide on.
   if (refused && !awaited) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
   redraw()

@@ -167,8 +167,10 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
       notify(NO_PHOTO, 'warning')
       return alertEntry.save(report, { title, says: [note] })
     })
-  if (arrived) await afterChange()
-  else {
+  if (arrived) {
+    notify('Đã gửi cảnh báo.', 'success')
+    await afterChange()
+  } else {
     notify(`Chưa gửi được: cảnh báo được lưu trên máy và sẽ tự gửi ${whenSent()}.`, 'warning')
     await list() // nobody waits for the line once more
     changed()

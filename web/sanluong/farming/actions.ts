@@ -37,7 +37,8 @@ async function change({ plan, task, template }: NonNullable<ReturnType<typeof as
   const title = `${template?.ten ?? ma} · lô ${plan.loCode}`
   try {
     const arrived = await report({ planId: plan.id, ma, lan, tu, seen: saidAt(task), now: stamp(), ...next }, title)
-    if (!arrived) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
+    if (arrived) notify(`Đã lưu: ${title}.`, 'success')
+    else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   } catch (error) {
     throw new Error(`Lỗi: ${reasonOf(error)}`, { cause: error })
   }

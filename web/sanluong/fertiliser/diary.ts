@@ -491,7 +491,8 @@ async function luuNK(): Promise<boolean> {
       { ...made, ...(!isSeen && { unseen: true }) },
       { title, says, photos: [...proof.pictures] },
     )
-    if (!arrived) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
+    if (arrived) notify(`Đã lưu nhật ký bón lô ${plan.loCode}.`, 'success')
+    else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
     year.diary.push(made)
   } else {
     const place = doc(db, FERTILISER_DIARY, row.id)
