@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { ExportedItem, ReadTemplate, TemplateDefinition, WorkList } from '#utils/assistant/protocol'
+import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { unansweredText } from './administration'
 import { boBong, hoiTinMoi, moBanTin, moViec } from './news'
@@ -71,7 +72,7 @@ test('news reminds once, and its badge goes when it was read', async () => {
   expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 1])
   expect(text('.hoiai-bong')[0]).toContain('📰 1 tin mới')
   boBong()
-  localStorage.setItem('hoiai_moi_v1', st.tinMoi!.khoa.slice(0, 10)) // invited today
+  localStorage.setItem('hoiai_moi_v1', today()) // invited today
   await hoiTinMoi()
   expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
   await moBanTin()
