@@ -19,6 +19,11 @@ const formSchema: Annex['formSchema'] = [
 ]
 const field = (name: string) => document.querySelector<HTMLInputElement>(`[name="${name}"]`)
 const byId = (id: string) => document.getElementById(id) as HTMLInputElement | null
+/** As it stands after a drawing. */
+const shown = (read: () => HTMLInputElement | null) => () => {
+  drawNow()
+  return read()?.value
+}
 const press = (title: string) => document.querySelector<HTMLElement>(`[title="${title}"]`)!.click()
 
 test('an annex with a form is filled in on the page, and may still be a file', async () => {
@@ -31,11 +36,7 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   const month = `BM-05_${today().slice(0, 7).replace('-', '')}`
   allRecords.push({ id: 'r', recordCode: `${month}_001` } as (typeof allRecords)[number])
   loaded.add('records')
-  const codeNow = () => {
-    drawNow()
-    return byId('recordCode')!.value
-  }
-  await expect.poll(codeNow).toBe(`${month}_002`)
+  await expect.poll(shown(() => byId('recordCode'))).toBe(`${month}_002`)
   expect(byId('recModeOnline')!.checked).toBe(true)
 
   const kg = field('tbl_lo__0__kg')!
@@ -66,7 +67,7 @@ test('a form that is revised while somebody fills it in is not saved as it was',
   const at = allDocs.push({ id: 'e', docCode: 'TT-02', title: 'Đo', status: 'active', attachments: [old] }) - 1
   openRecordModalForAttachment('e', 'b')
   drawNow()
-  await expect.poll(() => byId('recordPeriod')!.value).toMatch(/-\d\d$/)
+  await expect.poll(shown(() => byId('recordPeriod'))).toMatch(/-\d\d$/)
   const degrees = field('fld_do')!
   degrees.value = '26,5'
   degrees.dispatchEvent(new Event('input', { bubbles: true }))
@@ -78,9 +79,9 @@ test('a form that is revised while somebody fills it in is not saved as it was',
   ]
   allDocs[at] = { ...allDocs[at]!, attachments: [{ ...old, recordCycle: 'quarterly', formSchema: revised }] }
   field('fld_do')!.closest('dialog, .modal')!.querySelector<HTMLElement>('.modal-footer .btn-primary')!.click()
-  await expect.poll(() => field('fld_kq')!.value).toBe('Không đạt')
+  await expect.poll(shown(() => field('fld_kq'))).toBe('Không đạt')
   expect(field('fld_do')!.value).toBe('26,5')
-  await expect.poll(() => byId('recordPeriod')!.value).toMatch(/-Q\d$/)
+  await expect.poll(shown(() => byId('recordPeriod'))).toMatch(/-Q\d$/)
   expect(document.body.textContent).toContain('vừa được soát xét')
 })
 
