@@ -1,4 +1,5 @@
 // Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
+import { isPending } from '#chatluong/assurance/core/corrections-rules'
 import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
@@ -366,9 +367,21 @@ async function saveRound() {
 }
 const _ptSet = (field: string, value: unknown) => register.dat(field, value)
 
+/** A bad result does not vanish under its corrective action, nor become that of another indicator. */
+function isHeld(row: PtRow) {
+  const sheet = sheetOf(row)
+  const held = !!sheet && isPending(sheet)
+  if (held)
+    showToast(
+      `${labelOf(row.ma)} có phiếu ${sheet.carCode} chưa đóng: đóng phiếu rồi mới đổi hay bỏ chỉ tiêu`,
+      'warning',
+    )
+  return held
+}
+
 function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
   const row = register.row?.chiTieu[at]
-  if (row) {
+  if (row && !(field === 'ma' && isHeld(row))) {
     const changed = changeCell(row, field, value)
     const isMeasured = field === 'kqPhong' || field === 'ma'
     register.row!.chiTieu[at] = isMeasured
@@ -381,7 +394,9 @@ function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
 async function _ptDoiNhom(group: 'SVR' | 'Latex') {
   const round = register.row
   if (!round || groupOf(round) === group) return
-  const others = round.chiTieu.filter((row) => !belongsTo(group, row)).length
+  const dropped = round.chiTieu.filter((row) => !belongsTo(group, row))
+  if (dropped.some(isHeld)) return redraw()
+  const others = dropped.length
   const text = `Đổi sang nhóm ${group} sẽ bỏ ${others} chỉ tiêu không thuộc nhóm này. Tiếp tục?`
   if (others && !(await ask({ title: 'Đổi nhóm chỉ tiêu', text, yes: 'Đổi nhóm' }))) return redraw()
   round.chiTieu = round.chiTieu.filter((row) => belongsTo(group, row))
@@ -402,7 +417,7 @@ function _ptThemChiTieu() {
 async function _ptXoaChiTieu(at: number) {
   const round = register.row
   const row = round?.chiTieu[at]
-  if (!round || !row) return
+  if (!round || !row || isHeld(row)) return
   const filled = row.kqPhong !== null || row.z !== null || row.hoSo.length
   if (
     filled &&
