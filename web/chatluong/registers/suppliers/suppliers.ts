@@ -4,7 +4,7 @@ import { SUPPLIERS, type Supplier, SUPPLIERS_HELD } from '#records/laboratory-re
 import { showDay } from '#utils/dates'
 import { reviewDue } from '#utils/laboratory-expiry'
 import { publish } from '#utils/modules'
-import { compareText } from '#utils/text'
+import { compareText, fold } from '#utils/text'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
@@ -48,8 +48,10 @@ const register: Register<Supplier> = labRegister<Supplier>({
   wholeNumbers: ['chuKyThang'],
   flags: ['daPheDuyet'],
   approvals: ['daPheDuyet', 'nguoiPheDuyet'],
-  check({ ten, daPheDuyet, ngayPheDuyet }) {
+  check({ id, ten, daPheDuyet, ngayPheDuyet }) {
     if (!ten.trim()) return 'Nhập tên nhà cung cấp'
+    // Calibrations find their provider by name: a second one would hide that the first is approved.
+    if (!id && register.ds().some((one) => fold(one.ten) === fold(ten))) return 'Đã có nhà cung cấp này trong danh sách'
     return daPheDuyet && !ngayPheDuyet && 'Đã phê duyệt thì phải có ngày phê duyệt'
   },
   saved: ({ ten }) => `Đã lưu ${ten}`,
