@@ -20,7 +20,7 @@ import {
   trolleysOfRun,
 } from '#sanxuat/bales/core/tank-lots'
 import { _audit } from '#sanxuat/audit'
-import { baleTypeOf, bookRead, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
+import { baleTypeOf, bookRead, catalogs, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
 import { packInOrder, slotDay, slotOfNew } from '#sanxuat/lots/core/lot-planner'
 import { type CreateOptions, createAutoLots, lastDayOf, oddNumber } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
@@ -34,7 +34,7 @@ import { addDays, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { _loadHoBalCfg, groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
 import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
@@ -101,11 +101,16 @@ export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
     >`
 }
 
-/** Without a type of bales nobody knows how many a lot takes. */
+/** Without a type of bales nobody knows how many a lot takes. As a rule it is the usual one, as soon as the types are read. */
 export const noBaleType = () =>
   html`<div class="alert alert-warning m-0 py-2">
-    Chưa chọn loại bành cho các hồ này.
-    <button type="button" class="btn btn-link p-0" @click=${openBalance}>Chọn ở Sấy → Cân đối theo Hồ</button>
+    ${
+      catalogs.baleTypes.length
+        ? html`Chưa chọn loại bành cho các hồ này.
+            <button type="button" class="btn btn-link p-0" @click=${openBalance}>Chọn ở Sấy → Cân đối theo Hồ</button>`
+        : html`Chưa đọc xong danh mục loại bành.
+            <button type="button" class="btn btn-link p-0" @click=${_loadHoBalCfg}>↻ Đọc lại</button>`
+    }
   </div>`
 
 export function openBalance() {

@@ -161,7 +161,9 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
           }
           <td class="k-num k-off"><strong>${kg(receipt[dry])}</strong></td>`,
     )}
-    <td class="k-num table-active k-lead" data-label="kg khô"><strong>${kg(receipt.tongQKho)}</strong></td>
+    <td class="k-num table-active k-lead" data-label=${receipt.tongQKho ? 'kg khô' : nothing}>
+      <strong>${kg(receipt.tongQKho)}</strong>
+    </td>
     <td>
       <span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span>
       ${
@@ -237,7 +239,9 @@ function table() {
                         ${wet === 'muNuoc' ? html`<td class="k-num k-off">-</td>` : nothing}
                         <td class="k-num k-off">${kg(total(dry))}</td>`,
                   )}
-                  <td class="k-num k-lead" data-label="kg khô">${kg(total('tongQKho'))}</td>
+                  <td class="k-num k-lead" data-label=${total('tongQKho') ? 'kg khô' : nothing}>
+                    ${kg(total('tongQKho'))}
+                  </td>
                   <td></td>
                   <td></td>
                 </tr>`
