@@ -61,12 +61,14 @@ export async function addAllMissingReferencedVbs() {
     title: `Thêm ${found.length} văn bản vào CSDL?`,
     subtitle: 'Thông tin do AI tra cứu, cần người kiểm tra lại',
     icon: '📚',
-    body: html`<ul class="mb-0 ps-3 overflow-auto" style="max-height:50vh">
+    body: html`<ul class="mb-0 ps-3 overflow-auto text-wrap" style="max-height:50vh">
       ${found.map(
         ({ number, title, issuedBy, effectiveDate }) =>
           html`<li>
             <strong>${number}</strong> ${title}
-            <small class="text-secondary d-block">${issuedBy} · Hiệu lực: ${formatDateVN(effectiveDate)}</small>
+            <small class="text-secondary d-block"
+              >${issuedBy && `${issuedBy} · `}Hiệu lực: ${formatDateVN(effectiveDate)}</small
+            >
           </li>`,
       )}
     </ul>`,

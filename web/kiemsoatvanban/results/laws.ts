@@ -43,18 +43,20 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
     <div class="card-body d-grid gap-2">
       ${left.map((law) => {
         const stored = lawByNumber(law.number)
+        const [label, act] =
+          stored && isMarked(stored) ? ['↩ Khôi phục HL', restoreDocStatus] : ['✏️ Sửa', editLegalDoc]
         return lawCard(
           law,
           'border-danger',
           `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
           'Thay bởi',
-          stored && isMarked(stored) && !readOnly()
+          stored && !readOnly()
             ? html`<button
                 type="button"
                 class="btn btn-sm btn-outline-secondary no-print"
-                @click=${() => restoreDocStatus(stored.id)}
+                @click=${() => act(stored.id)}
               >
-                ↩ Khôi phục HL
+                ${label}
               </button>`
             : nothing,
         )
