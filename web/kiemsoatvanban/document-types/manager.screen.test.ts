@@ -29,9 +29,12 @@ test('two administrators change the types at the same time, and both changes sta
   expect(document.getElementById('customConfirmDialog')!.textContent).toContain('Đang có 1 văn bản sử dụng loại này.')
   press('Xác nhận')
   await removed
+  type('newTypeKey', 'qcvn')
+  expect(await saveDocTypes(), 'a type without a name').toBe(false)
+  type('newTypeLabel', 'Quy chuẩn')
   expect(await saveDocTypes()).toBe(true)
   expect(backend.documents.get(SETTINGS)).toMatchObject({
-    externalTypes: { luat: 'Luật, bộ luật', khac: 'Loại khác', moi: 'Mới', quynh2: 'Thông lệ' },
+    externalTypes: { luat: 'Luật, bộ luật', khac: 'Loại khác', moi: 'Mới', quynh2: 'Thông lệ', qcvn: 'Quy chuẩn' },
     internalTypes: stored.internalTypes,
   })
   expect([typeLabel('external', 'moi'), typeLabel('external', 'cu'), typeLabel('external', 'dieu')]).toEqual([

@@ -133,8 +133,10 @@ export function updateTypeLabel(category: Category, key: string, label: string) 
   edited[category][key] = label.trim()
 }
 
+const newType = () => ['newTypeKey', 'newTypeLabel'].map((id) => document.getElementById(id) as HTMLInputElement)
+
 export function addDocType(category: Category) {
-  const fields = ['newTypeKey', 'newTypeLabel'].map((id) => document.getElementById(id) as HTMLInputElement)
+  const fields = newType()
   const key = typeKey(fields[0]!.value)
   const label = fields[1]!.value.trim()
   if (!key || !label) return showToast('Vui lòng nhập mã và tên hiển thị', 'error')
@@ -170,6 +172,10 @@ export async function saveDocTypes() {
   if (tabs.some(({ key }) => Object.values(edited[key]).some((label) => !label))) {
     showToast('Vui lòng nhập mã và tên hiển thị', 'error')
     return false
+  }
+  if (newType().some(({ value }) => value.trim())) {
+    addDocType(tab) // typed, and nobody pressed "Thêm loại"
+    if (newType().some(({ value }) => value)) return false // it says why
   }
   showLoading('Đang lưu...')
   try {
