@@ -43,8 +43,11 @@ let full = Infinity
 export const isFull = () => performance.now() > full
 export function gradually(draw: () => void) {
   if (phone.matches) full = performance.now() + SLICE
-  draw()
-  full = Infinity
+  try {
+    draw()
+  } finally {
+    full = Infinity
+  }
 }
 const drawGradually = () => gradually(drawFront)
 

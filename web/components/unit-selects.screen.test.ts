@@ -1,4 +1,6 @@
+import { html, render } from 'lit-html'
 import { expect, test } from 'vitest'
+import { longChoices } from './choices'
 import { unitSelects, type Scope } from './unit-selects'
 
 const catalogs = {
@@ -27,4 +29,22 @@ test('a choice holds only while it fits the ones above it and what the person ma
   scope = { points: ['T3'] }
   units.set({ team: '', point: 'T1' })
   expect(now()).toEqual(['', '', 'C1'])
+})
+
+test('a long select names its choice from the start, and offers everything to whoever opens it at once', () => {
+  const all = Array.from({ length: 300 }, (_, at) => ({ value: `CN${at}`, label: `Người ${at}` }))
+  const box = document.createElement('div')
+  document.body.append(box)
+  render(
+    html`<select>
+      ${longChoices(all, 'CN280')}
+    </select>`,
+    box,
+  )
+  const select = box.querySelector('select')!
+  expect(select.options.length).toBeLessThan(150)
+  expect([...select.options].at(-1)!.textContent!.trim()).toBe('Người 280')
+  select.dispatchEvent(new Event('pointerdown'))
+  expect(select.options.length).toBe(300)
+  box.remove()
 })
