@@ -64,8 +64,8 @@ export function unroll(step = STEP, byId = true) {
   let before = new Set<unknown>()
   /** After another choice or order the list begins anew, however far somebody had scrolled; a new row on top leaves it as long. */
   const isOther = (rows: readonly unknown[]) => {
-    const top = rows.slice(0, Math.ceil(step / 2))
-    return most > few && top.filter((row) => !before.has(idOf(row))).length > step / 4
+    const top = rows.slice(0, Math.min(before.size, Math.ceil(step / 2))) // those that grow it are no others
+    return most > few && top.filter((row) => !before.has(idOf(row))).length > top.length / 2
   }
 
   const first = <Row>(rows: readonly Row[]) => {
