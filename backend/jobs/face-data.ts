@@ -3,7 +3,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
-import { accountAt, workerAt } from '#backend/rules/workplace'
+import { accountAt, personNow, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { CHECKINS } from '#records/checkins'
@@ -93,6 +93,8 @@ function isOver({ documents }: Backend, id: string, face: FaceEnrolment) {
   const get = (path: string) => documents.get(path)
   const account = accountAt(get, id)
   const worker = account ? null : workerAt(get, id)
+  const now = personNow(get, id)
+  if (now !== id && get(`${FACES}/${now}`)) return true // of two workers that were made one
   if ((account && isGone(account)) || (worker && hasLeft(worker, today()))) return true
   const answer = documents.get<Consents>(`${CONSENTS}/${id}`)?.khuonMat
   return answer?.action === 'withdraw' && Number(instantOf(answer.at)) > Number(instantOf(face.enrolledAt))

@@ -1,11 +1,12 @@
 // A worker's code changes while weighing stations and telephones without a line still have the old one: what they send later
 // is the same person's.
 import type { Admin } from '#backend/documents/admin'
-import { codeNow } from '#backend/rules/workplace'
+import { codeNow, personNow } from '#backend/rules/workplace'
 import type { Data } from '#backend/services'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ASSIGNMENTS } from '#records/assignments'
 import { CHECKINS } from '#records/checkins'
+import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
@@ -46,4 +47,11 @@ follow(CHECKINS, (documents, { employeeId }) => {
   const old = /^nv_(.+)/.exec(String(employeeId))?.[1]
   const code = old && now(documents, old)
   return old && code !== old ? { employeeId: workerFaceId(code!), employeeCode: code } : {}
+})
+/** Whoever takes his consent back, or leaves, has his face taken out under his present code: it lies nowhere else. */
+onWrite(FACES, ({ backend: { documents }, id, path, after }) => {
+  const place = `${FACES}/${personNow((other) => documents.get(other), id)}`
+  if (!after || place === path) return
+  const isEnrolled = documents.get<FaceEnrolment>(place)?.status === 'active'
+  documents.commit([...(isEnrolled ? [] : [{ set: place, data: after }]), { delete: path }])
 })

@@ -130,6 +130,9 @@ test('a phone that knows a worker by his former code checks him in at once', asy
   }
   await byFace('a', 'nv_CN1')
   await expect(byFace('b', 'nv_CN3'), 'of another team, whatever the face says').rejects.toMatchObject(refused)
+  // Who takes his consent back later has no second face under another code.
+  expect(documents.get(`${FACES}/nv_CN1`)).toBeNull()
+  expect(documents.get(`${FACES}/nv_CN2`)).toMatchObject(face)
 })
 
 test('a team leader brings no check-in to himself by another spelling, nor back what somebody else has refused', async () => {

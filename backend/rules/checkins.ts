@@ -213,7 +213,8 @@ function hasPassedOn({ id, get }: Pick<Ask, 'id' | 'get'>, former: Personnel | n
  * Whoever took his consent back is asked himself: the word of a colleague or an administrator does not bring his face
  * back, also not under his number among the workers.
  */
-export function hasWithdrawn({ id, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
+export function hasWithdrawn({ id: asked, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
+  const id = personNow(get, asked)
   const accounts = [id]
   if (id.startsWith('nv_')) {
     const people = ['employeeCode', 'code'].flatMap((field) => find(PERSONNEL, field, '>', ''))

@@ -41,9 +41,9 @@ export function personNow(get: Get, id: string) {
   return now && now !== code ? workerFaceId(now) : id
 }
 
-/** The face by which a device knows somebody. It may have been enrolled there under his former code. */
+/** The face by which a device knows somebody: until today it may be the one that was enrolled under his former code. */
 export const faceAt = (get: Get, id: string) =>
-  (get(`${FACES}/${id}`) ?? get(`${FACES}/${personNow(get, id)}`)) as FaceEnrolment | null
+  (get(`${FACES}/${personNow(get, id)}`) ?? get(`${FACES}/${id}`)) as FaceEnrolment | null
 
 /** Did he still work here on this day? Accounts do not say when somebody left. */
 export function worksOn(get: Get, id: string, day: string) {
