@@ -23,7 +23,7 @@ import {
 } from './yield-allocate'
 import { withOwnDays } from './night-trucks'
 import { fieldRules, noKg, type ByKind, type FieldRules } from './yield-factors'
-import { gardenLookup, gardenOfTruck, gardenOfWeighing } from './yield-outside'
+import { gardenLookup } from './yield-outside'
 
 /** A read that fails must reject: an empty answer would be taken for a day without latex. */
 export interface YieldSource {
@@ -248,26 +248,6 @@ export function createYieldEngine() {
         worker.idbophan = idbophan ?? ''
       }
       return [...workers.values()]
-    },
-
-    /** The period as one team sees it, without reading the weighings of all others. */
-    async fetchTeam(from: string, to: string, team: string): Promise<Period> {
-      const ofTeam: Condition[] = [['idphongban', '==', team]]
-      const [gardens, weighings, harvest, handovers] = await Promise.all([
-        known.gardens(),
-        records<Weighing>('phiếu cân', WEIGHINGS, ofTeam),
-        readHarvest(firstOf(from), to),
-        records<Handover>('phiếu giao xe', HANDOVERS, ofTeam),
-      ])
-      const inside = ({ ngay }: { ngay: string }) => ngay >= from && ngay >= cutoff && (!to || ngay <= to)
-      const period = periodOf(weighings.filter(inside), harvest, handovers.filter(inside), gardens)
-      const { outside } = period
-      const weighed = new Set(outside.weighings.map((one) => `${one.ngay}|${gardenOfWeighing(one, gardens)}`))
-      outside.harvest = outside.harvest.filter((record) => {
-        const garden = gardenOfTruck(record, gardens)
-        return gardens.get(garden)?.team === team || weighed.has(`${record.importDate}|${garden}`)
-      })
-      return period
     },
   }
 }
