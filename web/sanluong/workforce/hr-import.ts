@@ -23,6 +23,7 @@ import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
 import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
+import { _workerActivePcCount } from './archive-worker'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
@@ -134,7 +135,8 @@ export async function importHoso(file: File) {
       return hoTen && before && fold(before) !== fold(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
     })
     // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
-    const lost = (await compared(read)).flatMap(({ record, worker, news, place: { idphongban } }) => {
+    const people = await compared(read)
+    const lost = people.flatMap(({ record, worker, news, place: { idphongban } }) => {
       const { ngay_vao_lam: begins, ngay_nghi_viec: ends } = inRegister(news)
       return [
         ...(worker?.idphongban && idphongban === ''
@@ -144,6 +146,17 @@ export async function importHoso(file: File) {
         ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
       ]
     })
+    // Whoever moves by the worker's own form gives them up; a file may be wrong for hundreds, and would free them for good.
+    const holders = people.flatMap(({ record: { maNV }, worker, place: { idphongban: next } }) => {
+      const panels =
+        worker?.idphongban && next !== undefined && next !== worker.idphongban && _workerActivePcCount(maNV)
+      return panels ? [`${maNV}: ${doiName(worker.idphongban)} → ${doiName(next) || '—'}, ${panels} phần cạo`] : []
+    })
+    if (holders.length)
+      notes.unshift(
+        `${holders.length} người chuyển đội vẫn đứng tên phần cạo ở đội cũ, nhập xong hãy giao lại cho người khác:`,
+        ...holders.slice(0, 3),
+      )
     if (lost.length)
       notes.unshift(
         `${lost.length} chỗ đang có số liệu sẽ bị xoá vì ô trong file trống hoặc không khớp:`,
