@@ -1,8 +1,9 @@
 // Land titles through the module object, read by the stand-in from a scan, and past the page.
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { scan } from '#backend/seed/papers'
 import { LAND_TITLES } from '#records/land-titles'
+import { SanluongDossier } from '#sanluong/dossier'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { callFunction } from '#utils/functions'
@@ -102,6 +103,16 @@ test('the stand-in reads a printed title; a head of a team neither reads with it
   expect(notesOf(data)).toBe('Thời hạn: Lau dai')
   expect(hectaresOf(data.dienTichM2)).toBe(12.3456)
   expect([deviation(10.4, 10), deviation(10.6, 10)].map(({ far }) => far)).toEqual([false, true])
+})
+
+test('a boundary whose columns were exchanged is asked about before it is stored', () => {
+  const center = { lat: 11.2, lng: 106.53 }
+  vi.spyOn(SanluongDossier, 'resolve').mockReturnValue({ center, lo: {} } as never)
+  const form = newDraft({ loCodes: ['VA1'] } as never)
+  form.texts.toado = '1238500 585000\n1238600 585000\n1238600 585100'
+  expect(doubtsOf(form)).toEqual([])
+  form.texts.swap = '1'
+  expect(doubtsOf(form)).toEqual([expect.stringContaining('X↔Y')])
 })
 
 test('terms end after their last day; a boundary finds the lots that it touches', () => {

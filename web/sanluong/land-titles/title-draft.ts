@@ -135,8 +135,10 @@ export function outlineOf(form: TitleDraft) {
 
 const BOUNDARY = ['toado', 'ktt', 'mui', 'swap'] as const
 
+const isBoundaryKept = ({ texts, start }: TitleDraft) => BOUNDARY.every((field) => texts[field] === start[field])
+
 export function boundaryOf(form: TitleDraft): LegalBoundary | null {
-  if (BOUNDARY.every((field) => form.texts[field] === form.start[field])) return form.record?.ranh ?? null
+  if (isBoundaryKept(form)) return form.record?.ranh ?? null
   const { pts, ring } = outlineOf(form)
   if (!ring.length) return null
   const { ktt, mui } = form.texts
@@ -161,6 +163,8 @@ export function areaOfLots({ chosen }: TitleDraft) {
 
 /** A title may hold more than its lots, or a part of them; ten times as much is a comma that went astray. */
 const ASTRAY = 5
+/** Km between the middle of a title's land and its first lot; a large title reaches further than one lot. */
+const FAR = 5
 
 /** What is asked about once before the title is saved. */
 export function doubtsOf(form: TitleDraft) {
@@ -180,5 +184,8 @@ export function doubtsOf(form: TitleDraft) {
     doubts.push(
       `Bảng toạ độ chưa đủ 3 điểm: sổ sẽ không có ranh pháp lý${record?.ranh ? ', ranh đang có bị xoá' : ''}.`,
     )
+  // With its columns exchanged, or by another province's meridian, the land lies in the sea.
+  const place = isBoundaryKept(form) ? undefined : placeCheck(form, outlineOf(form).latlngs)
+  if (place && place.km > FAR) doubts.push(`Ranh pháp lý: ${place.canhBao}`)
   return doubts
 }
