@@ -1,13 +1,12 @@
 import { html, render } from 'lit-html'
-import { afterEach, expect, test, vi } from 'vitest'
-
-// Phones are known by their width when the modules are loaded.
-afterEach(() => void vi.resetModules())
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { narrow } from './narrow'
 
 test('on a phone a list goes on behind its first cards, and begins anew with another choice', async () => {
-  vi.resetModules()
-  vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {} }))
-  const { unroll } = await import('./unroll')
+  const phone = vi.spyOn(narrow, 'matches', 'get').mockReturnValue(true)
+  onTestFinished(() => phone.mockRestore())
+  const anew = './unroll?phone' // how many cards come first is settled when the module is loaded
+  const { unroll } = (await import(anew)) as typeof import('./unroll')
   const more = unroll()
   const people = (group: string) => Array.from({ length: 55 }, (_, at) => ({ id: `${group}${at}` }))
   const box = document.createElement('div')
