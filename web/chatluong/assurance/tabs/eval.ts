@@ -85,7 +85,7 @@ export function view() {
       { label: 'Chỉ tiêu', show: ({ indicator }) => indicatorLabel(indicator) },
       { label: 'Cấp hạng', show: ({ grade }) => grade },
       { label: 'Người thực hiện', show: ({ performerId }) => personName(performerId) },
-      { label: 'Kết quả', show: verdict },
+      { label: 'Kết quả', show: verdict, wrap: true },
       {
         label: 'Trạng thái',
         show: ({ status, signedAt }) =>
