@@ -36,3 +36,31 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
   documents.update('eudrDeliveryInstructions/d', { orderId: 'eu' }) // people may not
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
 })
+
+test('no partner opens the gardens of what the company packed by way of its own contract or delivery', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const own = { tollPartnerId: 'p1', origin: 'toll' }
+  const packed = { orderId: 'a', diId: 'd', channel: 'standard', publicTraceGeo: false, ...own }
+  const { documents } = await withBackend(
+    {
+      'categoryPersonnel/clerk': { email: 'clerk@x', department: 'VP' },
+      'eudrOrders/a': { orderCode: 'A', channel: 'standard', ...own },
+      'eudrOrders/b': { orderCode: 'B', channel: 'eudr', ...own },
+      'eudrOrders/c': { orderCode: 'C', channel: 'standard', ...own },
+      'eudrDeliveryInstructions/d': { diCode: 'CT-1', orderId: 'a', ...own },
+      'eudrContainers/company': { containerCode: 'C-1', createdBy: 'clerk@x', ...packed },
+      'eudrContainers/own': { containerCode: 'C-2', ...packed, orderId: 'c', diId: '' },
+    },
+    { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  const change = (path: string, data: object) => updateDoc(doc(db, path), data)
+  const shown = (id: string) => documents.get<{ publicTraceGeo: boolean }>(`eudrContainers/${id}`)!.publicTraceGeo
+  const refused = 'Công ty đã đóng container'
+  await expect(change('eudrContainers/company', { publicTraceGeo: true })).rejects.toThrow(refused)
+  await expect(change('eudrOrders/a', { channel: 'eudr' })).rejects.toThrow(refused)
+  await expect(change('eudrDeliveryInstructions/d', { orderId: 'b' })).rejects.toThrow(refused)
+  expect(shown('company')).toBe(false)
+  await change('eudrOrders/a', { buyerName: 'Bình Tân' })
+  await change('eudrOrders/c', { channel: 'eudr' })
+  expect(shown('own')).toBe(true)
+})

@@ -252,6 +252,23 @@ function keepsOwner(ask: Ask, by: 'orderId' | 'diId') {
   return insist(!other, `Container ${String(other?.containerCode)} đã xếp hàng của bên khác: gỡ hàng ra trước.`)
 }
 
+/**
+ * The job `delivery-contracts` shows or hides the gardens of containers by their contract's channel: a partner would decide so
+ * about what the company packed. `by`: how containers name the record.
+ */
+function leavesGardens(ask: Ask, by: 'orderId' | 'diId') {
+  const { id, next, find, earlier } = ask
+  if (!next || !partnerOf(ask) || !changed(ask).some((name) => name === 'channel' || name === 'orderId')) return true
+  const isShown = channelRuleOf(ask, { orderId: next.orderId as string, [by]: id }).publicTraceGeo !== false
+  const other = (find(CONTAINERS, by, '==', id) as unknown as Container[]).find(
+    (one) =>
+      (one.publicTraceGeo !== false) !== isShown &&
+      !containerSettled(one, earlier) &&
+      !isByPartner({ doc: { ...one }, earlier }),
+  )
+  return insist(!other, `Công ty đã đóng container ${other?.containerCode}: nhờ công ty đổi kênh bán.`)
+}
+
 /** Labels, statements and buyers find a container by its code. */
 const hasCode = ({ doc, next }: Ask) =>
   noted(!next || !hasLeft(next) || (doc && hasLeft(doc)) || next.containerCode, 'it leaves without a code')
@@ -316,6 +333,7 @@ function keepsInstruction(ask: Ask) {
     insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
     keepsSettled(ask, instructionSettled) &&
     keepsOwner(ask, 'diId') &&
+    leavesGardens(ask, 'diId') &&
     keepsNumber(ask)
   )
 }
@@ -347,6 +365,7 @@ const keepsOrder = (ask: Ask) =>
   keepsSettled(ask, orderSettled) &&
   keepsBuyer(ask) &&
   keepsOwner(ask, 'orderId') &&
+  leavesGardens(ask, 'orderId') &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 /** Without one of these no list shows the record, or nothing is in it. */

@@ -86,7 +86,7 @@ export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => 
 })
 
 /** Partners' accounts have a record among the people, too, but no department. */
-export function isByPartner({ doc, earlier }: Ask) {
+export function isByPartner({ doc, earlier }: Pick<Ask, 'doc' | 'earlier'>) {
   if (!doc?.tollPartnerId) return false
   const { createdBy } = doc
   const authors = createdBy
