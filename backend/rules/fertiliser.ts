@@ -174,8 +174,9 @@ function wasThere(ask: Ask) {
   if (ask.doc || loai !== 'dieuchuyen' || admin(ask)) return true
   const isOther = !!tuDoi && tuDoi !== doi && tuDoi === tuDoi.trim().toUpperCase()
   if (!nam || !isOther) return noted(false, 'of no year, of no team, or of its own')
+  const received = ask.find(FERTILISER_RECEIPTS, 'doi', '==', tuDoi) as unknown as FertiliserReceipt[]
+  if (!received.some((voucher) => voucher.nam <= nam + 2)) return true // it does not keep this book
   const book = bookOf(ask, [nam - 1, nam, nam + 1, nam + 2])
-  if (!book.some((voucher) => voucher.doi === tuDoi)) return true // it does not keep this book
   const years = [nam, nam + 1, nam + 2].map((year) =>
     leftOf(
       tuDoi,

@@ -73,6 +73,18 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /đội SV chỉ còn 500 kg/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [900, 0, 0, 0] }),
     ],
+    [
+      'by a voucher of a year for which nobody has received anything yet',
+      /đội SV chỉ còn 0 kg/,
+      () =>
+        setDoc(at('sanluong_bonphan_nhap/a'), {
+          ...receipt,
+          loai: 'dieuchuyen',
+          tuDoi: 'SV',
+          nam: year + 2,
+          kg: [900, 0, 0, 0],
+        }),
+    ],
     ...[{ tuDoi: 'sv' }, { tuDoi: 'VA' }].map((from): [string, RegExp, () => Promise<unknown>] => [
       `fertiliser out of nobody’s balance: ${from.tuDoi}`,
       /permission/,
