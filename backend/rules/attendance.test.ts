@@ -135,7 +135,7 @@ test('a phone that knows a worker by his former code checks him in at once', asy
   expect(documents.get(`${FACES}/nv_CN2`)).toMatchObject(face)
 })
 
-test('a team leader brings no check-in to himself by another spelling, nor back what somebody else has refused', async () => {
+test('a team leader brings no check-in to himself by another spelling or his former code, nor back what somebody else has refused', async () => {
   const checkin = { employeeId: 'nv_CN1', employeeCode: 'CN1', teamLeaderId: 'an', adminVerifiedStatus: 'PENDING' }
   const no = { adminVerifiedStatus: 'REJECTED', verifiedBy: 'head', verifiedAt: new Date(), verifyNote: 'Vắng' }
   const position = { positionName: 'Đội trưởng', positionId: '', departmentId: '', departmentName: '', isPrimary: true }
@@ -143,6 +143,7 @@ test('a team leader brings no check-in to himself by another spelling, nor back 
     {
       [`${COL.workers}/CN1`]: { idnhanvien: 'CN1' },
       [`${COL.workers}/CN9`]: { idnhanvien: 'CN9' },
+      [`${FORMER_CODES}/CN7`]: { idnhanvien: 'CN7', maMoi: 'CN9' },
       [`${CHECKINS}/open`]: checkin,
       [`${CHECKINS}/unnamed`]: { ...checkin, employeeId: '', employeeCode: 'CN9' },
       [`${CHECKINS}/refused`]: { ...checkin, ...no },
@@ -158,7 +159,7 @@ test('a team leader brings no check-in to himself by another spelling, nor back 
       ...more,
     })
   const lookalike = { id: 'nv_CN1', name: '', employeeCode: 'CN1' }
-  for (const employeeId of ['nv_CN9', 'CN9', 'nv_CN777'])
+  for (const employeeId of ['nv_CN9', 'CN9', 'nv_CN777', 'nv_CN7'])
     await expect(approve('open', { employeeId, employeeCode: 'CN9', lookalike }), employeeId).rejects.toMatchObject(
       refused,
     )

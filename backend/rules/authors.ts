@@ -15,16 +15,18 @@ import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { perCommit } from './per-commit'
 import { isNamed, unitsOf } from './rights-of'
-import { workerAt } from './workplace'
+import { personNow, workerAt } from './workplace'
 
 /**
  * Does a record mean the caller, where nobody decides on himself? Some name people by their account, older ones by address or
- * user name, the attendance also by the number among the workers. What people are called is no such name: two may share it.
+ * user name, the attendance also by the number among the workers, or a former one. What people are called is no such name: two
+ * may share it.
  */
 export function isCaller(ask: Ask, name: unknown): boolean {
   const { uid, email } = ask.caller ?? {}
   const person = staff(ask) ?? {}
-  return !!uid && (isNamed(name, uid, person) || isNamed(name, uid, { email }) || isFaceOf(name, uid, person))
+  const face = typeof name === 'string' ? personNow(ask.get, name) : name
+  return !!uid && (isNamed(name, uid, person) || isNamed(name, uid, { email }) || isFaceOf(face, uid, person))
 }
 
 /**
