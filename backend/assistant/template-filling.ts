@@ -2,8 +2,8 @@
 import type { Cell, CellValue, Style, Worksheet } from 'exceljs'
 import type { TemplateDefinition } from '#utils/assistant/protocol'
 import { round, sum } from '#utils/numbers'
-import { notAdded, type Period, type Row } from './report-form'
-import { filledText } from './template-reading'
+import { notAdded, type Row } from './report-form'
+import { filledText, type TitlePeriod } from './template-reading'
 
 type Refer = (row: number, fixed: boolean, place: 'alone' | 'first' | 'last') => number
 
@@ -35,7 +35,7 @@ function keep(sheet: Worksheet, row: number, width: number): Kept {
   return { height, cells }
 }
 
-export interface Filling extends Pick<Period, 'tu' | 'den' | 'doi'> {
+export interface Filling extends TitlePeriod {
   rows: readonly Row[]
   /** Of all that was bought, where the template has a row for it. */
   purchases: Row

@@ -77,8 +77,12 @@ export interface TitlePeriod {
   tu: string
   den: string
   doi: string
+  /** Who fills it, and when: for workbooks that began as one of the system's own reports. */
+  made?: string
 }
-export function filledText(text: string, { tu, den, doi }: TitlePeriod, teams: readonly string[]) {
+const MADE = / lập lúc \d\d\/\d\d\/\d{4}/
+export function filledText(text: string, { tu, den, doi, made }: TitlePeriod, teams: readonly string[]) {
+  if (made && MADE.test(text)) return made
   const shown = (day: string) => day.split('-').reverse().join('/')
   const days = text.match(DATE)?.length ?? 0
   let at = 0
@@ -91,6 +95,9 @@ export function filledText(text: string, { tu, den, doi }: TitlePeriod, teams: r
     })
 }
 const SOME_PERIOD: TitlePeriod = { tu: '1900-01-01', den: '1900-01-02', doi: '' }
+
+/** Not who signs below the table: "Tổng Giám đốc", "Công ty …". */
+const TOTAL = /^(tong(?! giam doc| cong ty)|cong(?! ty| nhan)|thu mua|mu thu mua)\b/
 
 export function readLayout(sheet: Worksheet, name: string, teams: readonly string[]): TemplateDefinition {
   const columns = Array.from({ length: Math.min(COLUMNS, sheet.columnCount) }, (_, at) => at + 1)
@@ -147,7 +154,7 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
   const kindOf = (row: number): TemplateDefinition['dongDacBiet'][number]['loai'] | undefined => {
     const [text = ''] = columns.slice(0, 4).flatMap((column) => {
       const key = fold(textAt(sheet, row, column))
-      return /^(tong|cong|thu mua|mu thu mua)\b/.test(key) ? key : []
+      return TOTAL.test(key) ? key : []
     })
     if (!text) return undefined
     return text.includes('thu mua') ? 'thu_mua' : text.startsWith('tong cong') ? 'tong_cong' : 'tong'

@@ -36,6 +36,7 @@ async function template() {
     [2, '02/10', 5, 6, 7, { formula: 'E7/1000' }],
     ['Tổng', '', 1, 2, 3, { formula: 'SUM(F6:F7)' }],
     ['Đội trưởng ký'],
+    ['Tổng Giám đốc'],
   ])
   for (const range of ['A1:F1', 'A3:A4', 'B3:B4', 'C3:D3', 'E3:E4', 'F3:F4', 'A8:B8', 'A9:F9']) sheet.mergeCells(range)
   return Buffer.from(await workbookBytes(book)).toString('base64')
@@ -111,6 +112,7 @@ test('a workbook is read, kept and filled with the rows that there are', async (
     ['Tổng', null, 1, 600, 660, 'SUM(F6:F8)'],
     ['Đội trưởng ký', null, null, null, null, null],
   ])
+  expect(row(11)).toEqual(['Tổng Giám đốc', null, null, null, null, null])
 
   const one = await hoi<FileResult>({ xuatBaoCao: { mauId: id, ...days, tu: '2026-11-04' } })
   await book.xlsx.load(Buffer.from(one.base64, 'base64') as unknown as ArrayBuffer)
@@ -171,4 +173,6 @@ test('titles follow the period and the team', () => {
     ['Đội trưởng ký', 'Đội trưởng ký'],
   ] as const
   expect(cases.map(([text]) => filledText(text, period, ['Veloa']))).toEqual(cases.map(([, filled]) => filled))
+  const ofSystem = 'Công ty · Bình lập lúc 01/10/2025 08:00'
+  expect(filledText(ofSystem, { ...period, made: 'An, hôm nay' }, [])).toBe('An, hôm nay')
 })

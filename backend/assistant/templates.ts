@@ -219,7 +219,7 @@ export async function exportByTemplate(who: Asking, asked: Data): Promise<FileRe
   const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
   const rows = await reportRows(who, nhomTheo, period)
   const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? await purchasesOf(who, period) : {}
-  const filling = { ...period, rows, purchases, teams: teamNames(who) }
+  const filling = { ...period, made: about(who), rows, purchases, teams: teamNames(who) }
   const print = asked.dang === 'html' ? { title: data.ten, under: about(who) } : undefined
   const made = await opened(data.base64, (base64) => filledBook({ base64, definition: dinhNghia, filling, print }))
   const canhBao = warningFor(who, nhomTheo, period, rows)
