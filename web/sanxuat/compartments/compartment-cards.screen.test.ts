@@ -140,6 +140,24 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
     ],
   })
 
+  // ---- bales of another grade, counted once all trolleys are in lots
+  await setExtra('n1', 0, 'key', '2026-03-10|SX-1')
+  await setExtra('n1', 0, 'grade', 'SVR20')
+  await setExtra('n1', 0, 'count', '3')
+  changePack('n1', { banh: 4 })
+  await pack('n1')
+  expect(said.pop()).toContain('SVR 20 chỉ còn 3 bành')
+  changePack('n1', { banh: 3 })
+  await pack('n1')
+  const late = documents.list<FinishedLot>(FINISHED_LOTS).find(({ data }) => data.product === 'SVR20')
+  expect(late?.data).toMatchObject({
+    totalBales: 3,
+    hoBanh: { n1: 3 },
+    packedTrolleys: [{ recId: 'r', trolleyNo: '2', date: '2026-03-10' }],
+  })
+  drawNow()
+  expect(document.querySelector('[data-ngan=n1]')!.textContent).toContain('Chưa có thùng nào ra lò chờ đóng lô')
+
   // ---- closed on another machine while the bales of its last trolleys are being counted
   for (const id of ['r', 's']) documents.update(`${LINE_RECORDS}/${id}`, { nganClosed: true })
   await vi.waitFor(() => {

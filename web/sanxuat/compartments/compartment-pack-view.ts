@@ -24,7 +24,9 @@ import { drawNow } from '#components/screens'
 import {
   changeExtra,
   changePack,
+  chosenTrolleys,
   isChosen,
+  lateBales,
   type LineHere,
   linesOf,
   type Pack,
@@ -308,10 +310,11 @@ function weights(chosen: readonly CompartmentTrolley[], lines: readonly LineHere
 
 export function packing(key: string, campaigns: readonly LineRecord[], { all }: TrolleysHere) {
   const free = all.filter(({ lot }) => !lot)
-  if (!free.length) return html`<span class="text-secondary">Chưa có thùng nào ra lò chờ đóng lô.</span>`
+  const late = lateBales(key).length > 0
+  if (!free.length && !late) return html`<span class="text-secondary">Chưa có thùng nào ra lò chờ đóng lô.</span>`
   const state = packOf(key)
   const lines = linesOf(key)
-  const chosen = free.filter((trolley) => isChosen(state, trolley))
+  const chosen = chosenTrolleys(key)
   const bales = lines.reduce((sum, { banh }) => sum + banh, 0)
   const end = (name: 'from' | 'to', label: string) =>
     numberInput(name === 'from' ? `npFrom_${key}` : `npTo_${key}`, label, state[name], (text) =>
@@ -327,10 +330,16 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
     ${
       mayPack()
         ? html`<div class="d-grid gap-2 border rounded p-2" data-write @keydown=${onward}>
-            <div class="d-flex flex-wrap gap-2 align-items-center">
-              <b>Chọn dải:</b> từ ${end('from', 'Từ thùng (STT)')} đến ${end('to', 'Đến thùng (STT)')}
-              <span>${chosen.length} thùng${trolleySpan(chosen, showShortDay)}</span>
-            </div>
+            ${
+              late
+                ? html`<span class="text-secondary"
+                    >Các thùng đã vào lô hết: số bành còn lại tính cho${trolleySpan(chosen, showShortDay)}.</span
+                  >`
+                : html`<div class="d-flex flex-wrap gap-2 align-items-center">
+                    <b>Chọn dải:</b> từ ${end('from', 'Từ thùng (STT)')} đến ${end('to', 'Đến thùng (STT)')}
+                    <span>${chosen.length} thùng${trolleySpan(chosen, showShortDay)}</span>
+                  </div>`
+            }
             ${mainLine(key, state, lines[0]!, campaigns)}
             ${state.extras.map((_, at) => extraLine(key, state, lines[at + 1]!, at))}
             <div>
@@ -342,7 +351,7 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
                 + Thêm dòng hạng khác
               </button>
             </div>
-            ${weights(chosen, lines)}
+            ${late ? nothing : weights(chosen, lines)}
             <div>
               ${packButton(
                 key,
@@ -350,7 +359,7 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
                 (tell) => pack(key, tell),
                 !chosen.length || !bales || lines.some(({ taken, banh }) => banh > 0 && taken.length > 0),
               )}
-              ${chosen.length && bales ? nothing : html`<span class="text-secondary">Chọn thùng và nhập số bành.</span>`}
+              ${chosen.length && bales ? nothing : html`<span class="text-secondary">${late ? 'Nhập số bành.' : 'Chọn thùng và nhập số bành.'}</span>`}
             </div>
           </div>`
         : nothing

@@ -3,9 +3,11 @@
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Tank } from '#records/blending'
+import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { allPackLines, balesByTrolley, type PackLine, type PackSettings } from '#sanxuat/bales/core/bales'
+import { balesByGrade, type GradeBales } from '#sanxuat/compartments/core/coagulum-balance'
 import {
   type CompartmentTrolley,
   compartmentTrolleys,
@@ -14,6 +16,7 @@ import {
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import type { PlannedLots } from '#sanxuat/lots/core/lot-planner'
 import { mainCampaign } from '#sanxuat/lines/core/line-days'
+import { getLots, productLabel } from '#sanxuat/lots/factory-lots'
 import { lots } from '#sanxuat/lots/lot-book'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
@@ -86,6 +89,22 @@ export function trolleysOf(key: string, lotOf: ReadonlyMap<string, string> = pac
 }
 const freeTrolleys = (key: string) => trolleysOf(key).all.filter(({ lot }) => !lot)
 
+/**
+ * Bales that were counted after the last trolley had gone into a lot, often those of another grade: they came out of the last
+ * trolley, too. None as long as a trolley waits.
+ */
+export function lateBales(key: string): GradeBales[] {
+  if (key.startsWith('?') || freeTrolleys(key).length) return []
+  return balesByGrade(key, campaignsOfCompartment(key), getLots()).filter(isWaiting)
+}
+const isWaiting = ({ counted, banh }: GradeBales) => counted > banh
+
+/** Those whose bales are packed now. */
+export function chosenTrolleys(key: string): CompartmentTrolley[] {
+  if (lateBales(key).length) return trolleysOf(key).all.slice(-1)
+  return freeTrolleys(key).filter((trolley) => isChosen(packOf(key), trolley))
+}
+
 export const isChosen = ({ from, to }: Pack, { stt, lot }: CompartmentTrolley) => !lot && from <= stt && stt <= to
 
 // ---- the plan
@@ -132,8 +151,9 @@ export function linesOf(key: string): LineHere[] {
   const settings = packOf(key)
   const campaigns = campaignsOfCompartment(key)
   const bt = settings.bt || usualType(campaigns)
-  const days = freeTrolleys(key).flatMap((trolley) => (isChosen(settings, trolley) ? trolley.dateOut || [] : []))
-  return allPackLines({ ...settings, bt }, productOf(campaigns)).map((line) => planned(key, line, days.sort().at(-1)))
+  const days = chosenTrolleys(key).flatMap(({ dateOut }) => dateOut || [])
+  const usual = lateBales(key)[0]?.grade || productOf(campaigns)
+  return allPackLines({ ...settings, bt }, usual).map((line) => planned(key, line, days.sort().at(-1)))
 }
 
 export const weightOf = (lines: readonly PackLine[]) =>
@@ -208,11 +228,30 @@ const checkFree =
     for (const id of records) transaction.update(doc(db, LINE_RECORDS, id), { updatedAt: serverTimestamp() })
   }
 
+/** Another machine may have packed them a moment ago. */
+const checkWaiting =
+  (key: string, { grade, banh }: PackLine, record: string) =>
+  async (transaction: Transaction) => {
+    const place = doc(db, LINE_RECORDS, record)
+    await transaction.get(place)
+    const { docs } = await getDocsFromServer(
+      query(collection(db, FINISHED_LOTS), where('blendingRefs', 'array-contains', key)),
+    )
+    const there = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+    const ofGrade = balesByGrade(key, campaignsOfCompartment(key), there).find(
+      (one) => gradeKey(one.grade) === gradeKey(grade),
+    )
+    const left = ofGrade ? Math.max(0, ofGrade.counted - ofGrade.banh) : 0
+    if (banh > left) throw new Error(`${productLabel(grade)} chỉ còn ${left} bành chưa xếp lô. Xem lại số bành.`)
+    transaction.update(place, { updatedAt: serverTimestamp() })
+  }
+
 /** One grade after the other takes the next trolleys; where one fails, its bales and trolleys stay as they are. */
 export async function pack(key: string, tell?: Tell): Promise<void> {
   if (!SxPerm.guard('donggoi', 'create')) return
   const state = packOf(key)
-  const chosen = freeTrolleys(key).filter((trolley) => isChosen(state, trolley))
+  const late = lateBales(key).length > 0
+  const chosen = chosenTrolleys(key)
   const lines = linesOf(key)
   const wanted = lines.filter(({ banh }) => banh > 0)
   const bales = wanted.reduce((sum, { banh }) => sum + banh, 0)
@@ -221,7 +260,7 @@ export async function pack(key: string, tell?: Tell): Promise<void> {
   if (wanted.some(({ plan }) => !plan?.cap)) return notify('Còn dòng thiếu Hạng hoặc Loại bành.', 'warning')
   if (bales < chosen.length)
     return notify(`${chosen.length} thùng mà chỉ có ${bales} bành: xem lại dải thùng.`, 'warning')
-  if (!(await isMeant(key, chosen, wanted))) return
+  if (!late && !(await isMeant(key, chosen, wanted))) return
 
   const left = shares(chosen, bales)
   const names = namesOf(chosen)
@@ -260,10 +299,12 @@ export async function pack(key: string, tell?: Tell): Promise<void> {
         ...(!key.startsWith('?') && { compartment: key }),
         packedAt,
         tell: (step) => tell?.(own.size ? `Đã tạo ${own.size} lô. ${step}` : step),
-        check: checkFree(
-          run.map(({ trolley }) => trolley),
-          own,
-        ),
+        check: late
+          ? checkWaiting(key, line, chosen[0]!.recId)
+          : checkFree(
+              run.map(({ trolley }) => trolley),
+              own,
+            ),
       },
       told,
     )
