@@ -11,7 +11,7 @@ import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
-import { afterCorrection } from './core/corrected-tank'
+import { afterCorrection, sharedBeside } from './core/corrected-tank'
 import { accumulate } from './froth'
 
 export interface SheetOfStage {
@@ -72,7 +72,9 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
   }
   if (merged.channels && differs(numbers(merged.channels), mine))
     merged.muongRanges = troughRanges(numbers(merged.channels))
-  return merged
+  if (!stored || !merged.channels) return merged
+  const isMine = differs(params.channels, opened.channels)
+  return sharedBeside(merged, frothIn(isMine ? params : stored))
 }
 
 /** By path, for a stored batch; the whole record of a new one. */

@@ -17,16 +17,20 @@ export function dilutedIn(treated: StageParams | undefined): number {
   return kg(treated?.paramKLSauPhaLoang) || (tank > 0 ? tank + kg(treated?.paramNuocPhaLoang) : 0)
 }
 
-/** The coagulation once the latex weighs, or holds, something else after its dilution: each from before, to now. */
+/**
+ * The coagulation once the latex weighs, or holds, something else after its dilution: each from before, to now. `froth`: what
+ * was taken off before the troughs shared the rest.
+ */
 function pouredAnew(
   coagulation: BatchStageData['taodong'],
   [before, now]: [number, number],
   [drcBefore, drcNow]: [number, number] = [0, 0],
+  froth = frothIn(coagulation?.params),
 ): BatchStageData['taodong'] {
   const poured = coagulation?.params
   if (!poured) return coagulation
   const follows = !!now && kg(poured.paramKLPhaLoang_TD) === before
-  const [shared, left] = [before - frothIn(poured), now - frothIn(poured)]
+  const [shared, left] = [before - froth, now - frothIn(poured)]
   const troughs = poured.channels ?? []
   const isShared =
     follows && shared > 0 && left > 0 && Math.abs(sum(troughs.map((one) => kg(one.klTuoi) - added(one))) - shared) < 1 // else they were weighed
@@ -46,6 +50,13 @@ function pouredAnew(
     ...(troughs.length && { channels }),
   }
   return { ...coagulation, params }
+}
+
+/** The troughs share what is left of the latex, also where one person entered them and another one the froth. */
+export function sharedBeside(params: StageParams, froth: number): StageParams {
+  if (froth === frothIn(params)) return params
+  const poured = kg(params.paramKLPhaLoang_TD)
+  return pouredAnew({ params }, [poured, poured], undefined, froth)?.params ?? params
 }
 
 /** The coagulation after somebody corrected the treatment alone; undefined where nothing of it follows. */
