@@ -27,6 +27,7 @@ import {
   copyOfArea,
   corrected,
   hasEnded,
+  isOutdated,
   quantities,
   refusalOf,
 } from '#chatluong/registers/environment/core/environment-rules'
@@ -54,7 +55,8 @@ const namedBy = (sheets: string, field: string): Rule => ({
 
 interface Register<Sheet extends EnvSheet | ControlSheet> {
   subject: (sheet: Sheet) => string
-  ended: (sheet: Sheet, day: string) => boolean
+  /** `next`: the one that begins. */
+  ended: (sheet: Sheet, day: string, next: Sheet) => boolean
   /** What the sheet copies when it begins, and judges all its readings by. */
   terms: (ask: Ask, sheet: Sheet) => Sheet['ts'] | undefined
   /** Why the reading cannot go on the sheet; with the others it was compared where it was typed. */
@@ -72,7 +74,9 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
     const sheet = next as Sheet | null
     if (!sheet || !begins(ask)) return true
     const others = (find(name, 'maPhieu', '>', '') as unknown as Sheet[]).filter((other) => !!other.ts)
-    return !others.some((other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today()))
+    return !others.some(
+      (other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today(), sheet),
+    )
   }
   /** What it is about, and by which limits it is judged: without them no sheet of the register could be shown. */
   const isWhole = ({ doc, next }: Ask) =>
@@ -148,7 +152,7 @@ const isNear = (one: number | null | undefined, other: number | null) =>
 
 const environment: Register<EnvSheet> = {
   subject: ({ ts }) => ts.khuVucId,
-  ended: hasEnded,
+  ended: (sheet, day, next) => hasEnded(sheet, day) || isOutdated(sheet, next.ts),
   terms({ get }, { ts }) {
     const area = get(`${ENV_AREAS}/${ts.khuVucId}`) as EnvArea | null
     const device = area?.thietBiId ? (get(`${LAB_EQUIPMENT}/${area.thietBiId}`) as LabDevice | null) : null

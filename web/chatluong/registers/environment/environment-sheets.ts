@@ -10,6 +10,8 @@ import {
   effectiveRange,
   figure,
   hasEnded,
+  isFollowed,
+  isOutdated,
   type JudgedReading,
   judged,
   momentOf,
@@ -70,7 +72,7 @@ export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
   create: () => createSheet(),
   subject: ['Khu vực', ({ ts }) => ts.tenKhuVuc],
   startOf,
-  hasEnded,
+  hasEnded: (sheet, day) => hasEnded(sheet, day) || isFollowed(sheet, sheets.rows),
   periodOf,
   progress,
   warnings,
@@ -211,7 +213,7 @@ export function createSheet(khuVucId?: string) {
         return envSheets.begin(
           dialog,
           sheet,
-          ({ ts }) => ts.khuVucId === chosen.id,
+          (other) => other.ts.khuVucId === chosen.id && !isOutdated(other, sheet.ts),
           'Khu vực này đang có phiếu mở — mở phiếu đó ra ghi tiếp',
         )
       },

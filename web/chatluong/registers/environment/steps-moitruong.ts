@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import {
+  isFollowed,
   isLimited,
   judged,
   quantities,
@@ -23,7 +24,7 @@ const register = async () => (await import('./environment')).QlclMoiTruong
 
 const graded = judgedOnce(judged)
 const exceeded = (sheet: EnvSheet) => graded(sheet).filter(({ vp }) => vp.length)
-const hasEnded = ({ ts }: EnvSheet) => !!ts.hanHC && ts.hanHC < today()
+const hasEnded = (sheet: EnvSheet) => (!!sheet.ts.hanHC && sheet.ts.hanHC < today()) || isFollowed(sheet, book.rows)
 
 export interface Quarter {
   ma: string
@@ -33,7 +34,7 @@ export interface Quarter {
 export function quyDaQua(sheet: EnvSheet, now = today()): Quarter[] {
   const start = startOf(sheet)
   if (!start) return []
-  const end = hasEnded(sheet) ? sheet.ts.hanHC : now
+  const end = [sheet.ts.hanHC || now, now].sort()[0]!
   const found: Quarter[] = []
   let [year, quarter] = [+start.slice(0, 4), Math.ceil(+start.slice(5, 7) / 3)]
   for (let count = 0; count < 40; count++) {

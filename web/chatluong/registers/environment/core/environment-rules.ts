@@ -146,6 +146,18 @@ export const startOf = ({ ngayBatDau, ky }: EnvSheet) => ngayBatDau || (ky ? `${
 export const endOf = ({ ts, ky }: EnvSheet) => ts.hanHC || (ky ? lastDay(ky) : '')
 export const hasEnded = (sheet: EnvSheet, today: string) => !!endOf(sheet) && endOf(sheet) < today
 
+const conditionsOf = (ts: EnvSheet['ts']) => JSON.stringify([ts.thietBiId || '', ts.hanHC || '', limitsOf(ts)])
+/**
+ * Is the room measured by another instrument by now, or one that was calibrated anew, or judged by other limits? An open sheet
+ * keeps those with which it began, so that a new one takes its place. `now`: what that one copies.
+ */
+export const isOutdated = ({ ts }: EnvSheet, now: EnvSheet['ts']) => conditionsOf(ts) !== conditionsOf(now)
+
+/** Has a later sheet of its room taken its place? */
+export const isFollowed = (sheet: EnvSheet, sheets: readonly EnvSheet[]) =>
+  sheets.some((other) => other.ts.khuVucId === sheet.ts.khuVucId && begunAt(other) > begunAt(sheet))
+const begunAt = (sheet: EnvSheet) => `${startOf(sheet)} ${sheet.createdAt ?? ''}`
+
 /** Readings are ordered by it. */
 export const momentOf = ({ ngay, buoi }: EnvReading) => `${ngay ?? ''} ${buoi ?? ''}`
 
