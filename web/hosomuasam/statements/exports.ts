@@ -47,7 +47,7 @@ function trangBangKe(statement: Statement) {
     tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
     ghiChu: [
       statement.ghi_chu_ty_gia?.trim() ||
-        'Tỷ giá USD - VND lấy từ giá mua USD của ngân hàng vietcombank tại thời điểm thanh toán',
+        `Tỷ giá USD - VND lấy từ giá ${statement.loai_ty_gia === 'ban' ? 'bán' : 'mua'} USD của ngân hàng vietcombank tại thời điểm thanh toán`,
       ...(open.length ? [`Tổng chưa gồm dòng ${open.join(', ')}: chưa có tỷ giá.`] : []), // whoever signs must know
       ...(charged ? ['Dòng không ghi tỷ giá: lấy số tiền thực trừ trên sao kê thẻ.'] : []),
     ],

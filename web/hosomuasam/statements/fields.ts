@@ -14,7 +14,7 @@ import type { Statement } from '#records/payment-statements'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
-import { doiNgayTien, tachDs } from './core/statement'
+import { doiLoaiTyGia, doiNgayTien, tachDs } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
 import { B, henLuuBk } from './statements'
 
@@ -70,6 +70,7 @@ function take(path: string, value: unknown) {
   const line = statement.dong[Number(/^dong\.(\d+)\.(?:ngay_tt|tien_te)$/.exec(path)?.[1])]
   const write = () => ghiVao(statement, path, value)
   if (line) doiNgayTien(statement, line, write)
+  else if (path === 'loai_ty_gia') doiLoaiTyGia(statement, write)
   else write()
   henLuuBk()
   redraw()

@@ -4,7 +4,7 @@ import { boDau } from '#hosomuasam/core/names'
 import { lamTron, so } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
 import { chungTu } from '#hosomuasam/core/paid-twice'
-import { GHI_CHU_TY_GIA } from '#hosomuasam/statements/constants'
+import { ghiChuTyGia } from '#hosomuasam/statements/constants'
 import type { Policy, RateRecord, Statement, StatementLine, Voucher } from '#records/payment-statements'
 
 export const tienTe = ({ tien_te }: Pick<StatementLine, 'tien_te'>) => tien_te?.trim().toUpperCase() || 'USD'
@@ -87,6 +87,7 @@ export function dienGiaiNguoi(
 }
 
 export function bangKeMoi(thang: string, before?: Statement): Statement {
+  const loai_ty_gia = before?.loai_ty_gia ?? 'chuyen_khoan'
   const { ten = '', chu_truong = [], nguoi = [], gop_mot_nguoi = false, nguoi_nhan_gop = '' } = before ?? {}
   return {
     thang,
@@ -97,9 +98,9 @@ export function bangKeMoi(thang: string, before?: Statement): Statement {
     nguoi_nhan_gop,
     dong: [],
     tep: [],
-    loai_ty_gia: before?.loai_ty_gia ?? 'chuyen_khoan',
+    loai_ty_gia,
     vcb: {},
-    ghi_chu_ty_gia: before?.ghi_chu_ty_gia ?? GHI_CHU_TY_GIA,
+    ghi_chu_ty_gia: before?.ghi_chu_ty_gia ?? ghiChuTyGia(loai_ty_gia),
   }
 }
 
@@ -127,6 +128,13 @@ export function doiNgayTien(statement: Statement, line: StatementLine, change: (
   const isOfBank = known > 0 && known === tyGiaGoiY(statement, line)
   change()
   if (isOfBank) line.ty_gia = tyGiaGoiY(statement, line) || ''
+}
+
+/** Another kind of rate: the note below the printed statement names it, unless somebody has written one of his own. */
+export function doiLoaiTyGia(statement: Statement, change: () => void) {
+  const isOwn = statement.ghi_chu_ty_gia !== ghiChuTyGia(statement.loai_ty_gia)
+  change()
+  if (!isOwn) statement.ghi_chu_ty_gia = ghiChuTyGia(statement.loai_ty_gia)
 }
 
 /** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
