@@ -119,6 +119,8 @@ interface Form {
   /** The area that the form itself filled in: it follows the lot. */
   filled: string
   pp: string
+  /** The lot's method, where the form took it over: it follows the lot as well. */
+  filledPp?: string
   ghiChu: string
 }
 let form: Form
@@ -162,19 +164,20 @@ function _nkCheck(): string[] {
   return found
 }
 
+const areaOf = (plan: LotPlan) => (dtBon(plan) > 0 ? typedNumber(round(dtBon(plan), 2), { decimals: 2 }) : '')
+
 /** The lot was chosen, or another application of it. */
 function _nkLo(otherApplication = false, first = false) {
   const plan = planHere()
-  if (plan && !form.row) {
-    if (!first && !otherApplication) {
+  if (plan && !first) {
+    if (!form.row && !otherApplication) {
       const items = hangMuc(chinhThuc(year.cfg, plan))
       const firstOpen = items.includes('vc1') && appliedHere(plan).ha.vc1 < dtBon(plan) - 0.005
       const onlyOrganic = !items.includes('vc1') && !items.includes('vc2') && items.includes('hcvs')
       form.lan = !onlyOrganic && (firstOpen || !items.includes('vc2')) ? 1 : 2
-      if (plan.pp) form.pp = plan.pp
     }
-    if (!first && (!form.dtBon.trim() || form.dtBon === form.filled))
-      form.dtBon = form.filled = dtBon(plan) > 0 ? typedNumber(round(dtBon(plan), 2), { decimals: 2 }) : ''
+    if (!otherApplication && plan.pp && (!form.row || form.pp === form.filledPp)) form.pp = form.filledPp = plan.pp
+    if (!form.dtBon.trim() || form.dtBon === form.filled) form.dtBon = form.filled = areaOf(plan)
   }
   redraw()
 }
@@ -355,6 +358,11 @@ export function moNK(id?: string) {
     filled: '',
     pp: row?.pp ?? '',
     ghiChu: row?.ghiChu ?? '',
+  }
+  const plan = row && planHere()
+  if (plan) {
+    if (areaOf(plan) === form.dtBon) form.filled = form.dtBon
+    if ((plan.pp ?? '') === form.pp) form.filledPp = form.pp
   }
   proof.begin(row)
   const may = !row || mayEditRow(row)
