@@ -8,9 +8,20 @@ import { round, showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
 import { settings } from '#utils/settings'
-import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, plus, some, times } from './calculations'
+import {
+  _arr4,
+  _donGia,
+  chinhThuc,
+  chiPhi,
+  classInCatalog,
+  dtBon,
+  isFertilised,
+  plus,
+  some,
+  times,
+} from './calculations'
 import { BAO, TEN } from './constants'
-import { isAdmin, load, SanluongBonPhan, shown, teamName, year } from './programme'
+import { catalog, codeOf, isAdmin, load, SanluongBonPhan, shown, teamName, year } from './programme'
 
 // ---- the company's plan
 
@@ -110,6 +121,13 @@ function _vbKH(): string {
       const doses = first && second ? `lần 1: ${first}; lần 2: ${second}` : first || second
       return `- Định lượng ${text(cocau)} (kg/ha): ${text(doses)}.`
     })
+  // Whoever signs the sum must know what it lacks.
+  const tapped = new Set(
+    [...catalog().values()].flatMap((lot) => (classInCatalog(lot) === 'KD' ? codeOf(lot.idphongban) : [])),
+  )
+  const lacking = [...tapped].filter((team) => team && !rows.some(({ doi }) => doi === team)).sort()
+  if (lacking.length)
+    notes.push(`- Chưa có kế hoạch, chưa tính vào tổng: ${lacking.map((team) => text(teamName(team))).join(', ')}.`)
   const cost = chiPhi(sumOf(rows).kg, prices)
   notes.push(
     `- Ước tính chi phí phân bón: <b>${kilos(cost)}</b> đồng.`,
