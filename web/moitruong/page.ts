@@ -98,19 +98,25 @@ export const stationSelect = (key: Chooser, changed?: () => unknown) =>
 
 // ---- readings
 
-/** Days that were read a moment ago, all stations: four tabs ask for the same week, and a day is thousands of values. */
+/**
+ * Days that were read a moment ago, by station or of all: four tabs ask for the same week, and a day is thousands of values. A
+ * year of them would fill a phone.
+ */
 const kept = new Map<string, { at: number; days: ReadingDay[] }>()
 const KEPT = 10 * 60_000
+const MOST_KEPT = 62
 /** Days in one answer: a phone takes them in while it answers its owner. */
 const PIECE = 4
 
 /** The readings of these days, of one station or of all. Fails rather than give none for some. */
 export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
   const yesterday = addDays(today(), -1) // it may still be filling up
+  const keeps = to < addDays(from, MOST_KEPT)
+  for (const [key, { at }] of kept) if (Date.now() - at >= KEPT) kept.delete(key)
   const found: ReadingDay[] = []
   for (let day = from; day <= to;) {
-    const known = kept.get(day)
-    if (known && Date.now() - known.at < KEPT) {
+    const known = kept.get(`all ${day}`) ?? kept.get(`${tag} ${day}`)
+    if (known) {
       found.push(...known.days)
       day = addDays(day, 1)
       continue
@@ -119,13 +125,15 @@ export async function loadReadings(from: string, to: string, tag = 'all'): Promi
     const piece = await readMany<ReadingDay>(collection(db, READINGS), [
       ['date', '>=', day],
       ['date', '<=', last],
+      ...(tag === 'all' ? [] : [['tag', '==', tag] as const]),
     ])
     // An older day may lack its readings, or hold an empty one: the other days are read all the same.
     const timed = ({ points }: ReadingDay) => (points ?? []).filter((point) => typeof point?.t === 'string')
     const days = piece.map(({ data }) => ({ ...data, points: timed(data) }))
     found.push(...days)
     for (; day <= last; day = addDays(day, 1))
-      if (day < yesterday) kept.set(day, { at: Date.now(), days: days.filter(({ date }) => date === day) })
+      if (keeps && day < yesterday)
+        kept.set(`${tag} ${day}`, { at: Date.now(), days: days.filter(({ date }) => date === day) })
   }
   await page.settings
   return found.filter((one) => one.tag && (tag === 'all' || one.tag === tag))
