@@ -71,6 +71,19 @@ function stillIn(
     })
 }
 
+/** A trolley that gave bales twice stands once: a lot may have been made smaller, and filled up again out of the same one. */
+function joined(shares: readonly TrolleyShare[]): TrolleyShare[] {
+  const trolleys = new Map<unknown, TrolleyShare>()
+  for (const share of shares) {
+    const { recordId, trolleyNo, soBanh, muongNos } = share
+    const key = recordId ? `${recordId}|${trolleyNo}` : share // numbers begin again every day
+    const same = trolleys.get(key)
+    const all = same && { soBanh: same.soBanh + soBanh, muongNos: [...new Set([...same.muongNos, ...muongNos])] }
+    trolleys.set(key, { ...share, ...all })
+  }
+  return [...trolleys.values()]
+}
+
 /** What makes the packages fit their lot: nothing where they do. */
 async function changesFor(
   lot: FinishedLot,
@@ -89,7 +102,7 @@ async function changesFor(
   function trolleysOf(letter: string, bales: number) {
     const fresh = trolleysIn(letter, cells ?? (added as CrateCell[] | undefined) ?? [])
     const count = fresh.reduce((sum, { soBanh }) => sum + soBanh, 0)
-    return cells ? fresh : [...before(letter, bales - count), ...fresh]
+    return cells ? fresh : joined([...before(letter, bales - count), ...fresh])
   }
   const shared = {
     lotId: lot.id,
