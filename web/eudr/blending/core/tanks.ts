@@ -51,7 +51,10 @@ export function aggregate(fills: readonly Fill[] = []) {
     .map(({ date }) => date)
     .filter(Boolean)
     .sort()
-  const totalWeight = fills.reduce((sum, { freshKg }) => sum + number(freshKg), 0)
+  const totalWeight = round(
+    fills.reduce((sum, { freshKg }) => sum + number(freshKg), 0),
+    2,
+  )
   const inputDryKg = round(
     fills.reduce((sum, { dryKg }) => sum + number(dryKg), 0),
     2,
