@@ -19,6 +19,7 @@ import { answered, collection, db, documentId, getDocs, query, where } from '#ut
 import { daysBetween, daysFrom, instantOf, isDay, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
 import { readMany } from '#utils/whole-collection'
 import { type CompartmentRow, compartmentRows } from './core/compartment-rows'
@@ -58,6 +59,7 @@ export const balance = {
 /** Reports stay for a while: whoever goes back to a range sees it at once. */
 const FRESH = 2 * 60_000
 const cache = new Map<string, { report: Report; until: number }>()
+onChanged('tanks', () => cache.clear())
 const keyOf = (factory: string, from: string, to: string) => `${factory}|${from}|${to}`
 
 const here = () => modules.currentFactory ?? ''
