@@ -15,6 +15,7 @@ import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from '.
 import { VN2000 } from './core/vn2000'
 import { SanluongSoDat } from './land-titles'
 import { doubtsOf, newDraft } from './title-draft'
+import { readWithAi } from './title-reading'
 
 const title = { soHieu: ' CX 1 ', loai: 'gcn', dienTich: '12,345678', loCodes: ['VA-112 007', ' '], thoiHan: '' }
 
@@ -103,6 +104,12 @@ test('the stand-in reads a printed title; a head of a team neither reads with it
   expect(notesOf(data)).toBe('Thời hạn: Lau dai')
   expect(hectaresOf(data.dienTichM2)).toBe(12.3456)
   expect([deviation(10.4, 10), deviation(10.6, 10)].map(({ far }) => far)).toEqual([false, true])
+
+  // What a person has noted stays, however often the paper is read.
+  const form = newDraft({ loCodes: [], ghiChu: 'Bản gốc ở két A', files: [{ url: imageUrl }] } as never)
+  await readWithAi(form)
+  await readWithAi(form)
+  expect(form.texts).toMatchObject({ soHieu: 'HD 7', ghiChu: 'Bản gốc ở két A\nThời hạn: Lau dai' })
 })
 
 test('a boundary whose columns were exchanged is asked about before it is stored', () => {

@@ -61,7 +61,9 @@ function apply(form: TitleDraft, reading: TitleReading) {
   }
   const notes = notesOf(reading)
   if (notes) {
-    fill('ghiChu', notes)
+    // What a person has noted there stands on no paper.
+    const own = texts.ghiChu.trim()
+    fill('ghiChu', own.includes(notes) ? own : [own, notes].filter(Boolean).join('\n'))
     form.entries.push({ field: 'ghiChu', label: 'Ghi chú' })
   }
   const { toaDo, kinhTuyenTruc, muiChieu } = reading
