@@ -161,6 +161,11 @@ function preview() {
           ${list('Nhật ký mới', ss.nkMoi, ofDiary)} ${list('Lô mới', ss.loMoi, ofPlan)}
           ${list('Nhật ký trùng với dòng đội ghi trong app — không nạp', ss.nkTrung, ({ r }) => ofDiary(r))}
           ${list(
+            'Nhật ký khác giữa file và app — app giữ nguyên, file đúng thì sửa trong app',
+            ss.nkKhac,
+            ({ r, app }) => `${ofDiary(r)} (app: ${showDay(app.ngay)} · lần ${app.lan} · ${kindsText(_arr4(app.bao))})`,
+          )}
+          ${list(
             'Lô khác giữa file và app — app giữ nguyên',
             ss.loKhac,
             ({ p, thay }) =>

@@ -65,9 +65,13 @@ test('the year as a workbook and back: nothing new but the applications that a f
     ['VA2', '2026-05-03'],
     ['VA2', '2026-05-03'],
   ])
-  // Sorted anew, and one corrected: still the same lines.
+  // Sorted anew, and one corrected: still the same lines, and the corrected one is named.
   const again = await workbook([rows[2]!, rows[1]!, line('VA1.2010', '4/5/2026', 9, sent)])
-  expect(soSanhBoSung(again, year.plans, first.nkMoi)).toMatchObject({ nkMoi: [], nkDaCo: 3 })
+  expect(soSanhBoSung(again, year.plans, first.nkMoi)).toMatchObject({
+    nkMoi: [],
+    nkDaCo: 3,
+    nkKhac: [{ r: { loKey: 'VA1.2010', ngay: '2026-05-04' }, app: { ngay: '2026-05-03' } }],
+  })
 })
 
 test('a workbook with mistakes: each row is told, and no table with one takes the place of what is stored', () => {

@@ -341,6 +341,8 @@ export interface Comparison {
   nkMoi: ParsedWorkbook['nk']
   nkTrung: { r: DiaryRow; app: DiaryRow }[]
   nkDaCo: number
+  /** Of these, rows that were corrected since, in the file or here. */
+  nkKhac: { r: DiaryRow; app: DiaryRow }[]
   nkDaXoa: number
   loMoi: LotPlan[]
   loKhac: { p: LotPlan; app: LotPlan; thay: HistoryChange[] }[]
@@ -363,14 +365,26 @@ export function soSanhBoSung(
   appDiary: readonly DiaryRow[],
   deleted: Deleted = NONE,
 ): Comparison {
-  const ids = new Set(appDiary.map(({ id }) => id))
+  const stored = new Map(appDiary.map((row) => [row.id, row]))
   const alike = new Map(appDiary.map((row) => [signature(row), row]))
   const known = new Map(appPlans.map((plan) => [plan.loKey, plan]))
-  const found: Comparison = { nkMoi: [], nkTrung: [], nkDaCo: 0, nkDaXoa: 0, loMoi: [], loKhac: [], loDaXoa: 0 }
+  const found: Comparison = {
+    nkMoi: [],
+    nkTrung: [],
+    nkDaCo: 0,
+    nkKhac: [],
+    nkDaXoa: 0,
+    loMoi: [],
+    loKhac: [],
+    loDaXoa: 0,
+  }
   for (const r of nk) {
     const app = alike.get(signature(r))
-    if (ids.has(r.id)) found.nkDaCo++
-    else if (deleted.nk.has(r.id)) found.nkDaXoa++
+    const same = stored.get(r.id)
+    if (same) {
+      found.nkDaCo++
+      if (!app) found.nkKhac.push({ r, app: same })
+    } else if (deleted.nk.has(r.id)) found.nkDaXoa++
     else if (app) found.nkTrung.push({ r, app })
     else found.nkMoi.push(r)
   }
