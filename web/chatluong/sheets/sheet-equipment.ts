@@ -12,6 +12,7 @@ import { publish } from '#utils/modules'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
 import {
   chosen,
+  endsFirst,
   INDICATOR_TIME_EQUIP_CONFIG,
   instrumentsFor,
   instrumentsOf,
@@ -236,6 +237,11 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
         <div style="width:9rem">
           ${dateField({ value: date, label: `${label}, ngày`, change: (value) => set(key, 'date', value) })}
         </div>
+        ${
+          endsFirst(key, { start, end, date })
+            ? html`<span class="text-danger" role="status">Kết thúc trước giờ bắt đầu: qua đêm?</span>`
+            : nothing
+        }
       </div>`
     })}
     <div class="row g-2">

@@ -138,6 +138,10 @@ function _timeRangesOverlap(a: TimeSlot | undefined, b: TimeSlot | undefined) {
   return !!a.start && !!a.end && !!b.start && !!b.end && a.start < b.end && b.start < a.end
 }
 
+/** A time that was mistyped, unless somebody worked over midnight; ovens and furnaces often do. */
+export const endsFirst = (step: string, { start, end }: TimeSlot) =>
+  !!start && !!end && end < start && !['nung', 'say'].includes(step)
+
 /** Runs that need one instrument in the same step at the same time. */
 export function overlaps(indicator: string, runs: readonly EquipmentRun[]): string[] {
   const warnings: string[] = []
