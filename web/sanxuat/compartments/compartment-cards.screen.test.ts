@@ -144,6 +144,8 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
   await setExtra('n1', 0, 'key', '2026-03-10|SX-1')
   await setExtra('n1', 0, 'grade', 'SVR20')
   await setExtra('n1', 0, 'count', '3')
+  drawNow()
+  expect(document.querySelector('[data-ngan=n1]')!.textContent).toContain('Các thùng đã vào lô hết')
   changePack('n1', { banh: 4 })
   await pack('n1')
   expect(said.pop()).toContain('SVR 20 chỉ còn 3 bành')
