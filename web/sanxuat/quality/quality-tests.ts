@@ -16,11 +16,13 @@ import { newestOf, removeOwn, saveOwn, whenSettled } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { answered, collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { answered, collection, db, doc, getDocFromServer, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
+import { refuseUnread } from '#utils/unread'
 
 const MOST_TESTS = 100
 const MOST_BATCHES = 50
@@ -129,10 +131,16 @@ export async function deleteTest(id: string) {
     if (modules.softDelete) {
       await modules.softDelete(QUALITY_TESTS, id)
       showToast('Đã xóa! Có thể khôi phục trong Thùng rác.', 'info')
-    } else await removeOwn(QUALITY_TESTS, id)
+    } else {
+      const shown = tests.find((test) => test.id === id)
+      // Nothing brings it back: a colleague may have corrected it since the list was read.
+      const stored = (await getDocFromServer(doc(db, QUALITY_TESTS, id))).data()
+      if (shown && stored) refuseUnread(shown, stored, { passed: 'kết luận “Đạt”', testResults: 'số đo' })
+      await removeOwn(QUALITY_TESTS, id)
+    }
   } catch (error) {
     console.error('[quality]', error)
-    return showToast('Lỗi xóa dữ liệu', 'error')
+    showToast(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
   }
   await loadTests()
 }
