@@ -31,7 +31,7 @@ const deleteButton = (run: () => unknown) =>
 /** People who are moved into a new department would miss their applications, and nobody see why. */
 async function tellWhatIsClosed(id: string, name: string) {
   const closed = await NhansuServices.closedTo(id).catch(() => [])
-  const text = `Người của ${name} chưa thấy ${closed.join(', ')} ở Trang chủ: quản trị viên thêm phòng ban này ở trang Phân quyền › Cài đặt.`
+  const text = `Người của ${name} chưa thấy ${closed.join(', ')} ở Trang chủ: nhờ quản trị viên thêm phòng ban này ở trang Phân quyền › Cài đặt.`
   if (closed.length) NhansuState.toast(text, 'warning', 0)
 }
 
