@@ -29,11 +29,16 @@ let started = false
 let waits = false
 /** No longer than this, ms. */
 const PATIENCE = 1500
+let hasHelp = false
+/** The products stood there first: until the tab opens again, help with the order comes below them. */
+let isLate = false
 export function open() {
+  isLate = false
   if (started && sessionsRead.done) return
   started = waits = true
   const help = initializeAIFeatures()
   void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
+  void help.then(() => (hasHelp = true))
   void Promise.race([help, new Promise((done) => setTimeout(done, PATIENCE))]).finally(() => {
     waits = false
     redraw()
@@ -92,6 +97,7 @@ function renderProductGrid() {
   const term = fold(typed('productSearch'))
   const found = allProducts.filter(({ name }) => fold(name).includes(term))
   if (!found.length) return empty('Không tìm thấy sản phẩm', nothing, '🔍')
+  isLate ||= !hasHelp
   return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(9rem,1fr))">
     ${more(found, 0, card, 'sản phẩm')}
   </div>`
@@ -160,8 +166,10 @@ formsOpenBy(CART_FORM, () =>
   ),
 )
 
-export const view = () =>
-  html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}
+export function view() {
+  const products = renderProductGrid()
+  const help = html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}`
+  return html`${isLate ? nothing : help}
     <div class="row g-3">
       <section class=${mayWrite() ? 'col-lg-8' : 'col-12'} aria-label="Sản phẩm">
         <div class="k-bar mb-2">
@@ -175,7 +183,7 @@ export const view = () =>
             @input=${redraw}
           />
         </div>
-        ${renderProductGrid()}
+        ${products}
       </section>
       ${
         mayWrite()
@@ -190,7 +198,7 @@ export const view = () =>
           : nothing
       }
     </div>
-    ${myOrdersView()}
+    ${isLate ? html`<div class="mt-3">${help}</div>` : nothing} ${myOrdersView()}
     ${
       mayWrite()
         ? html`<button
@@ -204,3 +212,4 @@ export const view = () =>
           </button>`
         : nothing
     }`
+}
