@@ -120,7 +120,9 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
                   ${lot.partial ? html`<span class="badge text-bg-secondary">${_t('lẻ', 'partial')}</span>` : nothing}
                   ${
                     lot.productionDate
-                      ? html`<small class="text-secondary">${_t('SX', 'Prod.')} ${_day(lot.productionDate)}</small>`
+                      ? html`<small class="text-secondary text-nowrap"
+                          >${_t('SX', 'Prod.')} ${_day(lot.productionDate)}</small
+                        >`
                       : nothing
                   }</span
                 >
@@ -285,29 +287,29 @@ function plotsCard(plots: readonly TracedPlot[]) {
         )}
       </p>
       <div class="k-scroll">
-        <table class="table k-table mb-0">
+        <table class="table k-table k-stack k-led mb-0">
           <thead>
             <tr>
-              ${heads.map((head, at) => html`<th class=${['', '', 'k-num', 'k-num', '', 'k-end'][at]!}>${head}</th>`)}
+              ${heads.map((head, at) => html`<th class=${['ps-0', '', 'k-num', 'k-num', '', 'k-end'][at]!}>${head}</th>`)}
             </tr>
           </thead>
           <tbody>
             ${shown.map((plot) =>
               plot.unknown
                 ? html`<tr class="table-danger">
-                    <td>${plot.code}</td>
+                    <td class="ps-0">${plot.code}</td>
                     <td colspan="4">
                       ⚠ ${_t('Không có trong bản đồ vườn (thiếu tọa độ)', 'Not in garden map (no coordinates)')}
                     </td>
-                    <td class="k-end">${_pill('pending')}</td>
+                    <td class="k-end k-lead">${_pill('pending')}</td>
                   </tr>`
                 : html`<tr>
-                    <td>${plot.code}</td>
+                    <td class="ps-0">${plot.code}</td>
                     <td>${_enName(plot.team) || '—'}</td>
-                    <td class="k-num">${plot.area ? _figure(plot.area, 2) : '—'}</td>
-                    <td class="k-num">${plot.year || '?'}</td>
+                    <td class="k-num" data-label=${heads[2]!}>${plot.area ? _figure(plot.area, 2) : '—'}</td>
+                    <td class="k-num" data-label=${heads[3]!}>${plot.year || '?'}</td>
                     <td>${plot.certificate || '—'}</td>
-                    <td class="k-end">${_pill(plot.status)}</td>
+                    <td class="k-end k-lead">${_pill(plot.status)}</td>
                   </tr>`,
             )}
           </tbody>

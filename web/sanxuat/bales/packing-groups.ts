@@ -101,7 +101,7 @@ export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
     >`
 }
 
-/** Without a type of bales nobody knows how many a lot takes. As a rule it is the usual one, as soon as the types are read. */
+/** Without a type of bales nobody knows how many a lot takes. */
 export const noBaleType = () =>
   html`<div class="alert alert-warning m-0 py-2">
     ${
