@@ -40,7 +40,7 @@ import {
   planId,
   some,
 } from './calculations'
-import { CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
+import { BAO, CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
 import {
   _canLyDo,
   _chanGhi,
@@ -145,6 +145,12 @@ function objectionTo(name: 'dt' | 'dtGiam', value: number, lot: Lot | undefined)
     : undefined
 }
 
+/** More than the lot's own dose on top of it was hardly meant. */
+const beyondDose = (bags: number, dose: number) =>
+  dose > 0 && bags > dose
+    ? { text: `Thêm ${showNumber(bags)} bao, định lượng của lô là ${showNumber(dose)} bao`, unlikely: true as const }
+    : undefined
+
 /** What is typed here must fit the catalogue; what an import brought stays until somebody corrects it. */
 const beyondCatalog = (first: LotPlan, plan: LotPlan, lot = catalog().get(plan.loKey)) =>
   plan.dt === first.dt && plan.vc === first.vc ? '' : khacDanhMuc(plan, lot)
@@ -204,6 +210,8 @@ export function moKH(id: string) {
         }}
       />
     </label>`
+  const reference = (name: 'cd1' | 'cd2', kind: number) =>
+    round(chinhThuc(year.cfg, plan).tk[name === 'cd1' ? 'l1' : 'l2'][kind]! / BAO, 1)
   const adjust = (name: 'cd1' | 'cd2', kind: number) =>
     html`<input
       class="form-control form-control-sm text-end"
@@ -212,7 +220,12 @@ export function moKH(id: string) {
       ?disabled=${!may}
       .defaultValue=${plan[name]![kind] ? String(plan[name]![kind]) : ''}
       @change=${({ target }: Event) => {
-        const typed = settleNumber(target as HTMLInputElement, { decimals: 0, ...bounds(PLANS_HELD, name) }) ?? 0
+        const typed =
+          settleNumber(target as HTMLInputElement, {
+            decimals: 0,
+            ...bounds(PLANS_HELD, name),
+            judge: (bags) => faultOf(PLANS_HELD, name, bags) ?? beyondDose(Number(bags), reference(name, kind)),
+          }) ?? 0
         if (isRefused(target as HTMLInputElement)) return
         set({ [name]: plan[name]!.map((old, at) => (at === kind ? typed : old)) })
       }}
