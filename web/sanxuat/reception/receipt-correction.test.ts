@@ -89,7 +89,8 @@ test('a note that was written down before midnight without a line stays one of i
   const evening = new Date(Date.now() - 8 * 3_600_000)
   await send('evening', evening)
   await send('ahead', new Date(Date.now() + 1e10)) // by a clock that is months ahead
-  const made = (id: string) => Number(instantOf(documents.get<any>(`rubberDeliveries/${id}`).createdAt))
-  expect(made('evening')).toBe(+evening)
-  expect(made('ahead')).toBeLessThan(Date.now() + 1000)
+  const made = (id: string) =>
+    vi.waitFor(() => Number(instantOf(documents.get<any>(`rubberDeliveries/${id}`).createdAt)))
+  expect(await made('evening')).toBe(+evening)
+  expect(await made('ahead')).toBeLessThan(Date.now() + 1000)
 })
