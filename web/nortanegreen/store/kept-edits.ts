@@ -1,5 +1,6 @@
 // A corrected workbook that is imported again replaces its earlier lines: what people changed of these by hand goes on.
 import type { CarbonLogEntry, InventoryLine } from '#records/carbon'
+import { groupsBy } from '#utils/groups'
 import { same, storedJson } from './entries'
 
 type Fields = Record<string, unknown>
@@ -20,8 +21,8 @@ const ofOneProduct = (one: InventoryLine, other: InventoryLine) =>
   !one.san_pham_id || !other.san_pham_id || one.san_pham_id === other.san_pham_id
 
 function groupedBy<One>(all: readonly One[], key: (one: One) => string) {
-  const groups = new Map<string, One[]>()
-  for (const one of all) groups.set(key(one), [...(groups.get(key(one)) ?? []), one])
+  const { groups, add } = groupsBy(key)
+  all.forEach(add)
   return groups
 }
 

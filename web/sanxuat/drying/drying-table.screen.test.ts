@@ -168,7 +168,8 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(locks()).toEqual(['SX-3', 'SX-1', '', ''])
 })
 
-test('the only trolley of a day is taken out, saved, and filled in again from crumbing', async () => {
+/** The table of a day with one trolley. */
+async function openWithOneTrolley() {
   const { documents } = await withBackend({
     'productionLineRecords/own': sheet('2026-03-08', '2026-03-09', { 1: 1 }, [{ trolleyNo: 1, muongNos: [1] }]),
   })
@@ -180,6 +181,11 @@ test('the only trolley of a day is taken out, saved, and filled in again from cr
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('sayTabRec', view)
+  return documents
+}
+
+test('the only trolley of a day is taken out, saved, and filled in again from crumbing', async () => {
+  const documents = await openWithOneTrolley()
   const press = (selector: string) => document.querySelector<HTMLElement>(`#sayTabRec ${selector}`)!.click()
   const stored = () => documents.get<LineRecord>('productionLineRecords/own')!.stageData!.say!.trolleyDrying
 
@@ -196,17 +202,7 @@ test('the only trolley of a day is taken out, saved, and filled in again from cr
 })
 
 test('a list of sheets that ends after its first answer says so, and is read again by its button', async () => {
-  const { documents } = await withBackend({
-    'productionLineRecords/own': sheet('2026-03-08', '2026-03-09', { 1: 1 }, [{ trolleyNo: 1, muongNos: [1] }]),
-  })
-  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } as never })
-  Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
-  for (const list of Object.values(lists)) list?.stop()
-  document.body.innerHTML = '<div id="sayTabRec"></div>'
-  await TabMES.loadLineRecords()
-  await open()
-  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
-  show('sayTabRec', view)
+  const documents = await openWithOneTrolley()
 
   documents.update('categoryPersonnel/tester', { status: 'inactive' })
   await vi.waitFor(() => expect(sheetsRead()).toBe(false))

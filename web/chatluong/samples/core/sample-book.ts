@@ -49,12 +49,8 @@ export function searchedBook(samples: Iterable<SvrSample>) {
     return ofDay.lines
   }
   function linesOfAll() {
-    const days = new Map<string, SvrSample[]>()
-    for (const sample of samples) {
-      const same = days.get(sample.prepDate ?? '')
-      if (same) same.push(sample)
-      else days.set(sample.prepDate ?? '', [sample])
-    }
+    const { groups: days, add } = groupsBy<SvrSample>(({ prepDate }) => `day ${prepDate ?? ''}`) // also without one
+    for (const sample of samples) add(sample)
     return [...days.values()].sort(([one], [other]) => bookOrder(one!, other!)).flatMap(searched)
   }
   return ({ prepDate, sampleDate, status, search }: BookFilter) => {

@@ -1,0 +1,13 @@
+// What is planned and written down for a lot in this year and those to come; former years stay as they were.
+import type { Backend, Data } from '#backend/services'
+import { COL } from '#records/garden'
+import type { Lot } from '#records/lots'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { today } from '#utils/dates'
+
+export const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
+export const catalog = ({ documents }: Backend) => documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
+
+export const isLately = ({ nam }: Data) => Number(nam) >= Number(today().slice(0, 4))
+export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string) =>
+  documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data }) => isLately(data))
