@@ -21,7 +21,6 @@ export function openSites() {
     key: 'sl',
   })
   publish({ __slTruSo: layer })
-  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !keepsPlaces())
 }
 
 mapParts.sites = () =>
@@ -32,7 +31,7 @@ mapParts.sites = () =>
       class="btn btn-outline-secondary"
       id="mlTruSoSua"
       title="Nhập toạ độ trụ sở"
-      hidden
+      ?hidden=${!keepsPlaces()}
       @click=${() => layer?.moBang()}
     >
       ✏ Trụ sở
