@@ -6,6 +6,7 @@ import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
 import type { Employee, FactoryRow } from './core/people'
 import { isInReach, reachOf } from './core/rights'
+import { unitNow, unitTree } from './core/units'
 import { NhansuPerms } from './permissions'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
@@ -45,6 +46,9 @@ async function loadAll() {
     if (mine !== run) return // a later one brings newer rows
     Object.assign(NhansuState, { departments, positions, allTeams, factories: mergedFactories(factories) })
     NhansuState.allPersonnel = seen(people)
+    // Somebody may have renamed or deleted the chosen unit; nobody is to be added to one that is gone.
+    const organisation = { departments, teams: allTeams, factories: NhansuState.factories }
+    NhansuState.selection = unitNow(unitTree(NhansuState.allPersonnel, organisation), NhansuState.selection)
     NhansuState.expanded.add('root')
     loading.state = 'ready'
   } catch (error) {

@@ -4,7 +4,7 @@ import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { tree } from '#components/tree'
 import { publish } from '#utils/modules'
-import { unitTree, WHOLE, withChildren } from './core/units'
+import { unitNow, unitTree, WHOLE, withChildren } from './core/units'
 import { isUnread } from './page'
 import { NhansuState } from './state'
 import { nodeOf } from './unit-node'
@@ -20,8 +20,8 @@ const build = () => {
 function select(id: string) {
   const found = withChildren(build()).find((node) => node.id === id)
   if (!found) return
-  const { type, label, deptId, factoryId, children } = found
-  NhansuState.selection = { type, id, label, ...(deptId && { deptId }), ...(factoryId && { factoryId }) }
+  const { type, children } = found
+  NhansuState.selection = unitNow(found, found)
   if (children.length) NhansuState.expanded.add(id)
   if (narrow.matches && type !== 'root' && type !== 'factory') drawer = false
   redraw()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Personnel } from '#records/personnel'
 import { ageFrom, employeeOf, isFound, orderIn } from './people'
-import { peopleIn, type Unit, type UnitNode, unitTree, withChildren } from './units'
+import { peopleIn, type Unit, type UnitNode, unitNow, unitTree, withChildren } from './units'
 
 const departments = [
   { id: 'lab', name: 'Phòng thí nghiệm', order: 2 },
@@ -41,6 +41,13 @@ test('each unit counts who works there now, and holds its people', () => {
   expect(inside({ type: 'department', id: 'shift' })).toEqual(['chi'])
   expect(inside({ type: 'unteamed', deptId: 'lab' })).toEqual(['binh', 'em', 'gam'])
   expect(inside({ type: 'factory', id: 'A1' })).toEqual(['chi'])
+})
+
+test('in place of a chosen unit that was deleted stands its department, or the company', () => {
+  const renamed = [{ ...departments[0]!, name: 'Phòng KCS' }]
+  const now = unitTree(people, { departments: renamed, teams: [], factories })
+  expect(unitNow(now, { id: 'wet', deptId: 'lab' })).toEqual({ type: 'department', id: 'lab', label: 'Phòng KCS' })
+  expect(unitNow(now, { id: 'shift' }).type).toBe('root')
 })
 
 test('people are found without accents, by any words; ages and orders know their gaps', () => {

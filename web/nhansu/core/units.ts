@@ -130,3 +130,18 @@ export function peopleIn(unit: Unit, people: readonly Employee[], departments: r
 
 /** The unit and all below it. */
 export const withChildren = (node: UnitNode): UnitNode[] => [node, ...node.children.flatMap(withChildren)]
+
+const unitOf = ({ type, id, label, deptId, factoryId }: UnitNode): Unit => ({
+  type,
+  id,
+  label,
+  ...(deptId && { deptId }),
+  ...(factoryId && { factoryId }),
+})
+
+/** A unit as it is now; in place of one that was deleted the department that it belonged to, else the whole company. */
+export function unitNow(root: UnitNode, { id, deptId }: Pick<Unit, 'id' | 'deptId'>): Unit {
+  const all = withChildren(root)
+  const found = all.find((node) => node.id === id) ?? all.find((node) => node.id === deptId)
+  return found ? unitOf(found) : WHOLE
+}
