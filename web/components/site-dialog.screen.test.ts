@@ -47,6 +47,21 @@ test('only what was changed is written; an emptied site loses its place and noth
   expect(documents.get('categoryDepartments/kt')).toEqual({ name: 'Phòng Kỹ thuật', truSo: place })
 })
 
+test('a unit that a colleague deletes meanwhile keeps no other from being saved', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { documents } = await withBackend(records)
+  const onSaved = vi.fn()
+  moBang(db, { onSaved })
+  await type('dv:kt', '11.2105, 106.7790')
+  await type('dv:va', '11.2, 106.7')
+  documents.commit([{ delete: 'categoryDepartments/kt' }])
+  await press('💾 Lưu')
+  await vi.waitFor(() => expect(document.querySelector('[role=alert]')?.textContent).toMatch(/^Phòng Kỹ thuật vừa bị/))
+  await press('💾 Lưu')
+  await vi.waitFor(() => expect(onSaved).toHaveBeenCalled())
+  expect(documents.get('categoryDepartments/va')).toMatchObject({ truSo: { lat: 11.2, lng: 106.7 } })
+})
+
 test('who is no administrator is told so and keeps what was typed', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await withBackend(records, { as: { uid: 'lan', role: 'user' } })

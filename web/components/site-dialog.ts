@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { HEAD_OFFICE } from '#records/sites'
+import { CatalogCache } from '#utils/catalog-cache'
 import { deleteField, doc, type Firestore, serverTimestamp, writeBatch } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { allPlaces, docToaDo, KIEU, list, type Place, type Site } from '#utils/sites'
@@ -131,6 +132,16 @@ export function moBang(db: Firestore, { me, onSaved }: SiteDialogOptions = {}) {
     redraw()
   }
 
+  /** A unit that a colleague has deleted meanwhile would keep all others from being saved. */
+  async function dropGone() {
+    CatalogCache.recheck()
+    const there = new Set((await allPlaces(db).catch(() => [])).map(({ id }) => id))
+    const gone = there.size ? rows!.filter(({ place }) => !there.has(place.id)) : []
+    rows = rows!.filter((row) => !gone.includes(row))
+    const names = gone.map(({ place }) => place.ten).join(', ')
+    return names && `${names} vừa bị xóa ở nơi khác. Bấm Lưu lần nữa để lưu các trụ sở còn lại.`
+  }
+
   async function save(dialog: Dialog) {
     if (!rows) return false
     const changed = rows.filter(({ text, start }) => text.trim() !== start)
@@ -160,9 +171,10 @@ export function moBang(db: Firestore, { me, onSaved }: SiteDialogOptions = {}) {
       await batch.commit()
     } catch (error) {
       console.error(error)
-      dialog.problem = (error as { code?: string }).code?.endsWith('permission-denied')
+      const { code = '' } = error as { code?: string }
+      dialog.problem = code.endsWith('permission-denied')
         ? 'Máy chủ từ chối — chỉ quản trị hệ thống (admin) được sửa toạ độ trụ sở.'
-        : `Lỗi lưu: ${reasonOf(error)}`
+        : (code.endsWith('not-found') && (await dropGone())) || `Lỗi lưu: ${reasonOf(error)}`
       return false
     }
     showToast(`Đã lưu toạ độ ${changed.length} trụ sở`, 'success')
