@@ -8,7 +8,7 @@ import { httpsBefore } from './tls-proxy'
 
 const suite = useSuite()
 
-test('behind a proxy with HTTPS people sign in, read, write, send files and follow live values', async () => {
+test('behind a proxy with HTTPS people sign in, read, write, send files and follow live values, and what is kept opens while the server is away', async () => {
   const { backend } = suite
   const proxy = await httpsBefore(backend.port)
   const { args, ...here } = browserHere()
@@ -65,4 +65,10 @@ test('behind a proxy with HTTPS people sign in, read, write, send files and foll
   await page.goto(`/app-isohoso?docId=${found()!.id}`)
   await page.locator('#detailPdf canvas').first().waitFor()
   expect(elsewhere).toEqual([])
+
+  proxy.serverStops()
+  await page.goto('/')
+  await page.locator('.k-app').first().waitFor()
+  await page.goto('/app-vpp')
+  await page.getByText('Trang này chưa mở được.').waitFor()
 })

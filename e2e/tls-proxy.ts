@@ -35,7 +35,8 @@ function certificateFor(name: string) {
 }
 
 /** Browsers look for every name below `localhost` on their own machine. */
-export async function httpsBefore(port: number, name = 'vanphong.localhost') {
+export async function httpsBefore(server: number, name = 'vanphong.localhost') {
+  let port = server
   const forward = ({ url: path, method, headers, socket }: IncomingMessage) =>
     request({
       port,
@@ -50,7 +51,7 @@ export async function httpsBefore(port: number, name = 'vanphong.localhost') {
       answer.flushHeaders()
       response.pipe(answer)
     })
-    inner.on('error', () => answer.destroy())
+    inner.on('error', () => (answer.headersSent ? answer.destroy() : answer.writeHead(502).end('Bad Gateway')))
     answer.on('close', () => inner.destroy())
     asked.pipe(inner)
   })
@@ -71,6 +72,8 @@ export async function httpsBefore(port: number, name = 'vanphong.localhost') {
   await once(proxy, 'listening')
   return {
     origin: `https://${name}:${(proxy.address() as AddressInfo).port}`,
+    /** As while an update is installed: the proxy alone answers. */
+    serverStops: () => (port = 9),
     close() {
       proxy.close()
       proxy.closeAllConnections()

@@ -27,13 +27,21 @@ async function keep(page: string, response: Response) {
   await cache.put(page, new Response(markup, { headers: { 'content-type': 'text/html; charset=utf-8' } }))
 }
 
+/** The proxy answers in place of a server that is being updated: for the person that is no line. */
+const GATEWAY = [502, 503, 504]
+const reached = (response: Response) => {
+  if (GATEWAY.includes(response.status)) throw new Error(String(response.status))
+  return response
+}
+
 async function openPage(event: FetchEvent, url: URL, fresh: Promise<Response>) {
   const cache = await caches.open(STORE)
   const kept = await cache.match(pageOf(url), ANY)
   if (kept && url.searchParams.get('offline') === 'true') return kept
   try {
+    const served = fresh.then(reached)
     const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
-    return (await (kept ? Promise.race([fresh, late]) : fresh)) ?? kept!
+    return (await (kept ? Promise.race([served, late]) : served)) ?? kept!
   } catch {
     return kept ?? (await cache.match(OFFLINE, ANY)) ?? Response.error()
   }
