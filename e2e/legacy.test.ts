@@ -24,3 +24,21 @@ test('who still has the address of the older page signs in there, sees the peopl
   await page.click('text=Đăng xuất')
   await page.locator('#loginUsername').waitFor()
 })
+
+test('on a shared computer the next person signs in beside an open tab, and nothing of the former one is left', async () => {
+  const page = await suite.open('/app-legacy')
+  await page.click('.k-app:has-text("Nhân sự")')
+  await page.locator('#personnelTableContainer tbody tr').first().waitFor()
+  const tab = await page.context().newPage()
+  await tab.goto('/app-legacy')
+  await tab.click('text=Đăng xuất')
+  for (const one of [page, tab]) await one.locator('#loginUsername').waitFor()
+  const ofAdmin = () =>
+    tab.evaluate(async () => (await indexedDB.databases()).some(({ name }) => name?.includes('/admin/')))
+  await expect.poll(ofAdmin).toBe(false)
+
+  await tab.fill('#loginUsername', 'vanphong')
+  await tab.fill('#loginPassword', PASSWORD)
+  await tab.keyboard.press('Enter')
+  for (const one of [page, tab]) await one.locator('#loggedInName:has-text("Đỗ Thị Văn")').waitFor()
+})

@@ -9,8 +9,12 @@ import { Personnel } from '#legacy/personnel/personnel'
 import { Auth, type Profile } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped } from '#legacy/utilities/validation'
+import { isEmployed, type Personnel as Person } from '#records/personnel'
 import { VISITS } from '#records/sessions'
 import { Toast } from '#components/toast'
+import { deviceText } from '#utils/device-store'
+import { LEFT_DOCUMENTS, leaveDocuments } from '#utils/sign-out'
+import { isForeign, takePage } from '#utils/whose-page'
 
 interface Application {
   /** The id of its panel. */
@@ -143,8 +147,10 @@ function updateUserInfo(profile: Profile | null | undefined) {
 let owner = ''
 
 function onUserLoggedIn({ profile }: { profile: Profile | null }) {
+  if (isForeign()) return location.reload() // somebody else signed in, in another tab
   const account = Auth.currentUser
   owner ||= account?.uid ?? ''
+  if (account && profile && isEmployed(profile as Person)) takePage(account.uid)
   if (account)
     Promise.all([import('#utils/leavers'), import('#utils/partners')])
       .then(([{ watchLeaving }, { keepPartnersOut }]) => {
@@ -158,6 +164,11 @@ function onUserLoggedIn({ profile }: { profile: Profile | null }) {
 }
 
 function onUserLoggedOut() {
+  if (isForeign()) {
+    // The next person begins with a page of his own; this one's documents can go once no page has them open.
+    leaveDocuments(owner)
+    return location.reload()
+  }
   for (const open of document.querySelectorAll<HTMLElement>('.modal-backdrop:not(.hidden)'))
     if (open.id && open.closest('#page')) UI.hideModal(open.id)
     else open.remove()
@@ -259,6 +270,16 @@ function setupGlobalHandlers() {
   })
 }
 
+/** Whoever signs in here does not pass the portal, which takes them away otherwise. */
+async function forgetDocuments() {
+  try {
+    const { forgetLeftDocuments } = await import('#utils/left-documents')
+    await forgetLeftDocuments()
+  } catch (error) {
+    console.warn('[App] documents', error)
+  }
+}
+
 async function init() {
   if (isInitialized || starting) return
   starting = true
@@ -268,7 +289,10 @@ async function init() {
     Auth.onAuthStateChange((event, data) => (event === 'login' ? onUserLoggedIn(data!) : onUserLoggedOut()))
     setupGlobalHandlers()
     if (Auth.isAuthenticated()) onUserLoggedIn({ profile: Auth.userProfile })
-    else showLoginScreen()
+    else {
+      showLoginScreen()
+      if (deviceText(LEFT_DOCUMENTS)) void forgetDocuments()
+    }
     isInitialized = true
   } catch (error) {
     ErrorHandler.handle(error, 'App.init')

@@ -111,6 +111,7 @@ function forget() {
   userProfile = null
   stopSessionCheck()
   clearStoredSession()
+  storage(() => sessionStorage.removeItem(PROFILE_KEY)) // it holds more of him than colleagues may read
 }
 
 function notifyListeners(...told: Parameters<Listener>) {
