@@ -25,9 +25,9 @@ export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string
 }
 
 const kept = new Set(
-  'hoTen phone role department position positionId assignments team factory disabled updatedAt'.split(' '),
+  'hoTen name phone role department position positionId assignments team factory disabled updatedAt'.split(' '),
 )
-const ofLeaders = new Set('hoTen phone position positionId assignments factory disabled updatedAt'.split(' '))
+const ofLeaders = new Set('hoTen name phone position positionId assignments factory disabled updatedAt'.split(' '))
 
 export function keepsUnitPeople(ask: Ask): boolean {
   const [before, next] = [ask.doc, ask.next] as (Person | null)[]

@@ -29,6 +29,7 @@ export async function changePerson(
     const moved = clean.department !== undefined || clean.position !== undefined
     transaction.update(ref, {
       ...clean,
+      ...(clean.hoTen !== undefined && { name: clean.hoTen }), // other pages read the name there
       ...(moved && assignmentsOf({ ...stored, ...clean }, names)),
       updatedAt: serverTimestamp(),
     })

@@ -7,6 +7,7 @@ import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
+import { factoryOnMove } from '#nhansu/core/people'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
 import { Toast } from '#components/toast'
@@ -20,7 +21,7 @@ const ROLES: Record<string, { label: string; color: string; background: string }
 const roleLabel = (role = '') => (Object.hasOwn(ROLES, role) ? ROLES[role]!.label : role)
 
 type Row = Person & { id: string }
-type Named = { id: string; name?: string; level?: number | null; factory?: string }
+type Named = { id: string; name?: string; level?: number | null; factory?: string; department?: string }
 
 let list: Row[] = []
 let filtered: Row[] = []
@@ -242,7 +243,20 @@ function filter() {
 
 const places = ['personnelDept', 'personnelTeam', 'personnelRole'] as const
 
+/** The department that the form shows. */
+let place = ''
+/** Whoever goes to another department leaves the former one's team and factory. */
+function onMove() {
+  const former = place
+  place = valueOf('personnelDept')
+  const [from, to] = [former, place].map((id) => departments.find((one) => one.id === id)?.factory)
+  setValue('personnelFactory', factoryOnMove(valueOf('personnelFactory'), from, to))
+  const team = teams.find(({ id }) => id === valueOf('personnelTeam'))
+  if (team?.department && team.department !== place) setValue('personnelTeam', '')
+}
+
 function openForm(title: string, withPassword: boolean) {
+  place = valueOf('personnelDept')
   say('personnelModalTitle', title)
   const group = document.getElementById('personnelPasswordGroup')
   if (group) group.style.display = withPassword ? 'block' : 'none'
@@ -442,6 +456,8 @@ export const Personnel = {
       const select = field(`personnel${name}Filter`)
       if (select) select.onchange = filter
     }
+    const department = field('personnelDept')
+    if (department) department.onchange = onMove
   },
   loadList,
   filter,

@@ -118,3 +118,22 @@ test('the head of a department sees and keeps his people; what others changed me
   expect(Personnel.filtered.map(({ id }) => id)).toEqual(['an'])
   expect(document.getElementById('personnelStatTotal')!.textContent).toBe('3')
 })
+
+test('whoever goes to another department leaves the team and factory of the former one; every page reads his new name', async () => {
+  const { documents } = await withBackend({
+    'categoryDepartments/shift': { name: 'Ca 1', factory: 'A1' },
+    'categoryDepartments/office': { name: 'Phòng Kỹ thuật' },
+    'categoryFactories/A1': { name: 'Nhà máy Veloa' },
+    'categoryTeams/t': { name: 'Tổ cán', department: 'shift' },
+    'categoryPersonnel/an': { hoTen: 'An', name: 'An', role: 'user', department: 'shift', team: 't', factory: 'A1' },
+  })
+  signedIn({ username: 'tester', role: 'admin' })
+  await Personnel.init()
+  Personnel.edit('an')
+  set('personnelHoTen', 'An Mới')
+  set('personnelDept', 'office')
+  document.getElementById('personnelDept')!.dispatchEvent(new Event('change'))
+  await Personnel.save()
+  const moved = { hoTen: 'An Mới', name: 'An Mới', department: 'office', team: '', factory: '' }
+  expect(documents.get('categoryPersonnel/an')).toMatchObject(moved)
+})

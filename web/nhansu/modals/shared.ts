@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
 import type { Form } from '#components/modal-form'
-import { byName } from '#nhansu/core/people'
+import { byName, factoryOnMove } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuState } from '#nhansu/state'
@@ -51,11 +51,9 @@ const lowest = 999
 export const positionsByLevel = () =>
   [...NhansuState.positions].sort((a, b) => (a.level || lowest) - (b.level || lowest))
 
-/** The factory comes with the department, unless somebody of an office belongs to one by himself. */
-export function factoryAfter(factory = '', from: string | undefined, to: string | undefined): string {
-  const [old, now] = [from, to].map((one) => NhansuState.dept(one)?.factory ?? '')
-  return now || (factory === old ? '' : factory)
-}
+/** `from`, `to`: ids of departments. */
+export const factoryAfter = (factory: string | undefined, from: string | undefined, to: string | undefined) =>
+  factoryOnMove(factory, NhansuState.dept(from)?.factory, NhansuState.dept(to)?.factory)
 
 // ---- choices
 
