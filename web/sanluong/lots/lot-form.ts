@@ -16,7 +16,7 @@ import { loadPc, readNow } from '#sanluong/catalogs'
 import { _loKeyOf, genMaLo, lotId } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
 import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
-import { movePcWithLot } from '#sanluong/panels/panel-life-cycle'
+import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
 import { type Lot, LOTS } from '#records/lots'
 import { changes as changesOf } from '#utils/merged-members'
@@ -350,5 +350,5 @@ async function saveLo(dialog: Dialog) {
     return false
   }
   await reloadLots()
-  if (lot && point && point !== lot.idbophan) void movePcWithLot(code)
+  if (lot && point && point !== lot.idbophan) void movePcWithLots([code])
 }

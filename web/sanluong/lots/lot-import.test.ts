@@ -113,6 +113,26 @@ test('the exported list of lots, whose codes have names, changes nothing when it
   expect(read(others).rows[0]!.changes).toEqual({ loaiVuon: 'KTCB' })
 })
 
+test('a lot that goes to another team leaves the reception point of its former one', () => {
+  ALLDOIS.push({ id: 'S', idphongban: 'S', ten_doi: 'Đội sản xuất Sarvel', prefix: 'SV' })
+  refill(LOS, [{ id: 'VA1', idvc_danhmuc_lo: 'VA1', idphongban: 'V', idbophan: 'V.5' }])
+  const read = (team: string) =>
+    readInventory(
+      [
+        {
+          name: '',
+          rows: [
+            ['Mã lô', 'Đội'],
+            ['VA1', team],
+          ],
+        },
+      ],
+      LOS,
+    ).rows[0]
+  expect(read('Sarvel')).toMatchObject({ changes: { idphongban: 'S', idbophan: '' } })
+  expect(read('Veloa')).toMatchObject({ changes: {} })
+})
+
 test('two lines for one lot are refused, and nothing is held', async () => {
   await expect(SanluongLoImport.parse(await workbook(['VA1'], ['va-1']))).rejects.toThrow('VA1 (dòng 5, 6)')
   expect(SanluongLoImport.parsed()).toBeNull()

@@ -7,7 +7,7 @@ import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
-import { type InventoryFile, readInventory } from './core/lot-inventory'
+import { type InventoryFile, isSame, readInventory } from './core/lot-inventory'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
 
@@ -19,28 +19,31 @@ export interface Inventory extends InventoryFile {
   /** Lots that the catalog does not have, those that change there, and conditions to be written. */
   stat: { moi: number; doi: number; hienTrangSe: number }
   /**
-   * What the period holds: records, the ids of those whose lot is not in the file, and by lot key those under which older
-   * programs stored the others. Null: not read.
+   * What the period holds: records, the ids of those whose lot is not in the file, by lot key those under which older
+   * programs stored the others, and the codes of lots of which it says something else than the file. Null: not read.
    */
-  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string> } | null
+  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string>; khac: string[] } | null
 }
 
 let file: Inventory | null = null
+let sheets: Awaited<ReturnType<typeof readSheets>> = []
 
 async function parse(chosen: Blob): Promise<Inventory> {
   file = null
-  const read = readInventory(await readSheets(chosen, { errors: true, merged: true }), LOS)
-  const changed = read.rows.filter((row) => row.lotId && Object.keys(row.changes).length)
-  file = {
-    ...read,
-    asOf: '',
-    asOfFile: read.asOf,
-    asOfSua: false,
-    nam: null,
-    stat: { moi: read.rows.filter((row) => !row.lotId).length, doi: changed.length, hienTrangSe: 0 },
-    kyDaCo: null,
-  }
-  return setAsOf(read.asOf)!
+  sheets = await readSheets(chosen, { errors: true, merged: true })
+  const { asOf } = compare()
+  return setAsOf(asOf)!
+}
+
+/** Holds the workbook against the catalog, which others may have changed while its screen was open. */
+function compare() {
+  const read = readInventory(sheets, LOS)
+  const moi = read.rows.filter((row) => !row.lotId).length
+  const doi = read.rows.filter((row) => row.lotId && Object.keys(row.changes).length).length
+  const stat = { moi, doi, hienTrangSe: file?.asOf ? read.rows.length : 0 }
+  const { asOf, asOfFile, asOfSua, nam } = file ?? { asOf: read.asOf, asOfFile: read.asOf, asOfSua: false, nam: null }
+  file = { ...read, asOf, asOfFile, asOfSua, nam, stat, kyDaCo: null }
+  return file
 }
 
 /** Another closing day: many files are copied from the last inventory, with its heading. */
@@ -72,7 +75,13 @@ async function scanPeriod() {
     }
     const written = new Set([...lots.values(), ...ids.values()])
     const thua = docs.map(({ id }) => id).filter((id) => !written.has(id))
-    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua, ids }
+    const stored = new Map(docs.map((one) => [one.id, one.data()]))
+    const khac = mine.rows.flatMap(({ ma, condition }) => {
+      const key = _loKeyOf(ma)
+      const held = stored.get(ids.get(key) ?? lots.get(key)!)
+      return held && Object.entries(condition).some(([field, value]) => !isSame(value, held[field])) ? [ma] : []
+    })
+    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua, ids, khac }
   } catch (error) {
     console.warn('[kiểm kê] đọc kỳ', asOf, error)
   }
@@ -144,6 +153,7 @@ export const SanluongLoImport = {
   parse,
   /** The workbook last read. */
   parsed: () => file,
+  compare,
   setAsOf,
   scanPeriod,
   commit,

@@ -8,8 +8,11 @@ import { redraw } from '#components/screens'
 import { loadLo, readNow } from '#sanluong/catalogs'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { changed } from '#utils/news'
-import { type Inventory, SanluongLoImport } from './lot-import'
+import { doiName, toName } from '#sanluong/core/names'
+import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
+import type { InventoryRow } from './core/lot-inventory'
+import { type Inventory, SanluongLoImport } from './lot-import'
 import { showDay, today } from '#utils/dates'
 import { knowsCatalogs } from './lot-audits'
 import { reloadLots } from './lot-store'
@@ -105,8 +108,19 @@ const box = (id: string, key: 'force' | 'replace', label: string, disabled = fal
 
 const some = (list: readonly string[], most = 6) => list.slice(0, most).join(' · ') + (list.length > most ? ' …' : '')
 
-function warnings({ la, loi, ngo, boQua, lechCay }: Inventory) {
+/** Lots of the catalog that the file gives another team or reception point, and where they go. */
+const moved = ({ rows }: Inventory) =>
+  rows.filter(({ lotId, changes }) => lotId && (changes.idphongban ?? changes.idbophan) !== undefined)
+const place = ({ ma, changes }: InventoryRow) => {
+  const places = [doiName(changes.idphongban), toName(changes.idbophan)].filter(Boolean).join(', ')
+  return `${ma} → ${places}${changes.idbophan === '' ? ', chưa có điểm tiếp nhận' : ''}`
+}
+
+function warnings(parsed: Inventory) {
+  const { la, loi, ngo, boQua, lechCay } = parsed
+  const gone = moved(parsed)
   const all = [
+    gone.length && `${gone.length} lô chuyển sang đội hoặc điểm tiếp nhận khác: ${some(gone.map(place))}`,
     la.length && `Cột không được nhập: ${some(la, 20)}`,
     loi.length && `${loi.length} ô không đọc được, bỏ qua: ${some(loi)}`,
     ngo.length && `${ngo.length} số khác thường, xem lại trước khi ghi: ${some(ngo)}`,
@@ -166,17 +180,26 @@ export function hint(parsed: Inventory) {
 const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
 async function commitLoImport(dialog: Dialog) {
-  const parsed = SanluongLoImport.parsed()
-  if (!guardEdit() || !parsed) return false
+  if (!guardEdit() || !SanluongLoImport.parsed()) return false
+  // Teams go on counting and correcting their lots while the file is looked at.
+  await readNow(loadLo)
+  if (!(await knowsCatalogs())) return false
+  let parsed: Inventory
+  try {
+    parsed = SanluongLoImport.compare()
+  } catch (error) {
+    dialog.problem = reasonOf(error)
+    return false
+  }
   const { asOf, asOfSua, asOfFile, rows } = parsed
   const [day, replace] = [showDay(asOf), replaces(parsed)]
-  if (replace) {
-    // Nobody agrees to a deletion whose size is not known.
-    const held = parsed.kyDaCo ?? (await SanluongLoImport.scanPeriod())
-    if (!held) {
-      dialog.problem = `Chưa đọc được kỳ ${day} nên chưa thay thế được. Kiểm tra mạng rồi thử lại.`
-      return false
-    }
+  const held = asOf ? await SanluongLoImport.scanPeriod() : null
+  // Nobody agrees to a deletion whose size is not known.
+  if (asOf && !held) {
+    dialog.problem = `Chưa đọc được kỳ ${day} nên chưa ghi. Kiểm tra mạng rồi thử lại.`
+    return false
+  }
+  if (replace && held) {
     const text = lines(
       `• Ghi đè hoàn toàn ${rows.length} bản kiểm kê — mọi trường không có trong file sẽ MẤT.`,
       !!held.thua.length && `• XOÁ ${held.thua.length} bản kiểm kê của lô không có trong file.`,
@@ -186,9 +209,9 @@ async function commitLoImport(dialog: Dialog) {
     if (!(await ask({ title: `🗑 THAY THẾ NGUYÊN KỲ ${day}`, text, yes: 'Thay thế kỳ này', danger: true }))) return false
   }
   // A workbook copied from the former inventory still bears its day.
-  const held = !replace && asOf ? (parsed.kyDaCo ?? (await SanluongLoImport.scanPeriod())) : null
-  const known = held ? held.tong - held.thua.length : 0
-  const overwritten = `Kỳ ${day} đang có ${known} bản kiểm kê của các lô trong file: số cây và diện tích của chúng sẽ bị GHI ĐÈ, không khôi phục lại được.`
+  const other = (!replace && held?.khac) || []
+  const known = other.length
+  const overwritten = `Kỳ ${day} đang có ${known} bản kiểm kê khác với file (${some(other)}): số cây và diện tích của chúng sẽ bị GHI ĐÈ, không khôi phục lại được.`
   if (asOfSua) {
     const text = lines(
       `Ngày chốt bạn đặt (${day}) KHÁC tiêu đề trong file (${showDay(asOfFile) || '—'}).`,
@@ -223,6 +246,7 @@ async function commitLoImport(dialog: Dialog) {
   changed('lotRecords')
   const { written, hienTrang, xoa } = result
   const period = showDay(result.asOf)
+  const codes = moved(parsed).map(({ ma }) => ma)
   void showAlert(
     lines(
       '✅ Xong.',
@@ -236,5 +260,5 @@ async function commitLoImport(dialog: Dialog) {
           ]
         : ['• Không sinh kỳ kiểm kê (thiếu ngày chốt ở tiêu đề cột diện tích).']),
     ),
-  )
+  ).then(() => (codes.length ? movePcWithLots(codes) : undefined))
 }

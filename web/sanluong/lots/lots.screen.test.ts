@@ -11,6 +11,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { publish } from '#utils/modules'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
 import { openLoForm } from './lot-form'
+import { SanluongLoImport } from './lot-import'
 import { openLoImport } from './lot-inventory-form'
 import { delLo } from './lot-store'
 
@@ -174,9 +175,8 @@ test('a lot is deleted only when nothing refers to it', async () => {
   expect(backend.documents.get('cansanluong_lo/VA1.12020')).toBeNull()
 })
 
-test('the workbook of a new inventory that still bears the day of the former one does not overwrite it unasked', async () => {
-  const former = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-01-01', caykk: 900 }
-  const backend = await withBackend({ ...lots, [`${CONDITIONS}/VA2_2026-01-01`]: former })
+test('an inventory does not overwrite unasked what a team has counted since its workbook was opened', async () => {
+  const backend = await withBackend(lots)
   await loadLo()
   for (const one of ['doi', 'to'] as const) unread.delete(one)
   const book = await newWorkbook()
@@ -187,8 +187,11 @@ test('the workbook of a new inventory that still bears the day of the former one
   addSheet(book, { name: 'KKVC', rows })
   void openLoImport(new File([await workbookBytes(book)], 'kkvc.xlsx'))
   await expect.poll(said).toContain('Sẽ ghi 1 lô danh mục')
+  await expect.poll(() => SanluongLoImport.parsed()?.kyDaCo?.tong).toBe(0)
+  const count = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-01-01', caykk: 900 }
+  backend.documents.set(`${CONDITIONS}/VA2_2026-01-01`, count)
   press('Ghi vào danh mục')
-  await expect.poll(said).toContain('Kỳ 01/01/2026 đang có 1 bản kiểm kê')
+  await expect.poll(said).toContain('Kỳ 01/01/2026 đang có 1 bản kiểm kê khác với file (VA2)')
   press('Xem lại')
   await expect.poll(() => dialogs().length).toBe(1)
   expect(backend.documents.get(`${CONDITIONS}/VA2_2026-01-01`)).toMatchObject({ caykk: 900 })

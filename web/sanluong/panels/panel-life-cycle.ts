@@ -15,7 +15,7 @@ import {
   hasLostTapper,
   isHeld,
   mainPanelBeside,
-  moveToLot,
+  moveToLots,
   purgePanel,
   reopenPanel,
   restorePanel,
@@ -117,29 +117,32 @@ export async function purgePc(id: string) {
     await carryOut(() => purgePanel(id), 'Lỗi xóa', `Đã xóa vĩnh viễn phần cạo "${code}".`)
 }
 
-/** The lot got another reception point: do its panels go with it? */
-export async function movePcWithLot(code: string) {
+/** Lots got another reception point: do their panels go with them? */
+export async function movePcWithLots(codes: readonly string[]) {
   await readNow(loadPc)
-  const stray = strayPanels(LOS, PCS).filter(({ lot }) => (lot.idvc_danhmuc_lo || lot.id) === code)
+  const stray = strayPanels(LOS, PCS).filter(({ lot }) => codes.includes(lot.idvc_danhmuc_lo || lot.id))
   if (!stray.length) return
+  const lots = new Set(stray.map(({ lot }) => lot))
   const { lot } = stray[0]!
   const yes = await ask({
-    title: `Chuyển ${stray.length} phần cạo của lô ${code} sang ${toName(lot.idbophan)}?`,
+    title:
+      lots.size > 1
+        ? `Chuyển ${stray.length} phần cạo của ${lots.size} lô sang điểm tiếp nhận mới của lô?`
+        : `Chuyển ${stray.length} phần cạo của lô ${lot.idvc_danhmuc_lo || lot.id} sang ${toName(lot.idbophan)}?`,
     text: 'Từ hôm nay chúng thuộc điểm tiếp nhận mới, người cạo giữ nguyên. Để lại thì chúng vẫn ở điểm cũ: 🧮 Đối soát ở Danh mục phần cạo liệt kê.',
     yes: 'Chuyển phần cạo',
     no: 'Để lại',
   })
-  const panels = stray.map(({ panel }) => panel)
   if (!yes) return
-  let left: Awaited<ReturnType<typeof moveToLot>> = []
+  let left: Awaited<ReturnType<typeof moveToLots>> = []
   const move = async () => {
-    left = await withProgress(`Đang chuyển ${panels.length} phần cạo…`, () => moveToLot(panels, lot))
+    left = await withProgress(`Đang chuyển ${stray.length} phần cạo…`, () => moveToLots(stray))
   }
   if (!(await carryOut(move, 'Lỗi chuyển phần cạo'))) return
-  const moved = panels.length - left.length
+  const moved = stray.length - left.length
   if (!left.length) return showToast(`Đã chuyển ${moved} phần cạo.`)
   const reasons = left.map(({ panel, reason }) => `• ${panel.idvc_phancao}: ${reason}`).join('\n')
   await showAlert(
-    `Đã chuyển ${moved}/${panels.length} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,
+    `Đã chuyển ${moved}/${stray.length} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,
   )
 }

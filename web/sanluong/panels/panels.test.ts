@@ -12,7 +12,7 @@ import {
   correctDay,
   createPanels,
   mainPanelBeside,
-  moveToLot,
+  moveToLots,
   purgePanel,
   reopenPanel,
   restorePanel,
@@ -81,7 +81,8 @@ test('panels follow their lot to another reception point with their tappers, whe
   await loadPc()
   // One that somebody has put into the trash meanwhile keeps none of the others back.
   const gone = { ...PCS[0]!, id: 'gone', idvc_phancao: 'VA1_Z01' }
-  const left = await moveToLot([gone, ...PCS], { idvc_danhmuc_lo: 'VA1', idphongban: 'J', idbophan: 'J.2' })
+  const lot = { idvc_danhmuc_lo: 'VA1', idphongban: 'J', idbophan: 'J.2' }
+  const left = await moveToLots([gone, ...PCS].map((panel) => ({ panel, lot })))
   expect(left).toMatchObject([{ panel: gone, reason: expect.stringContaining('không còn hiệu lực') }])
   expect(panel(`VA1_A01__${now}`)).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN1', ngay_hethieuluc: null })
   expect(panel('VA1_A01__2026-03-01')).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: addDays(now, -1) })

@@ -292,9 +292,10 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
  * To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. A
  * refused one keeps none of the others back; answers those that stay, with the reason.
  */
-export async function moveToLot(panels: readonly Period[], { idphongban: team = '', idbophan: point = '' }: Lot) {
+export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) {
   const left: { panel: Period; reason: string }[] = []
-  for (const panel of panels) {
+  for (const { panel, lot } of stray) {
+    const { idphongban: team = '', idbophan: point = '' } = lot
     const [since, now] = [heldSince(panel), today()]
     const change = { ...shownOf(panel), team, point, from: since > now ? since : now }
     try {

@@ -223,6 +223,10 @@ export function readInventory(
       if (to) Object.assign(row.condition, { [as ?? f]: value })
     }
     if (!stored) row.lot.idphongban ??= teamOfCode(key)
+    const { idphongban: team, idbophan: point } = row.lot
+    // Another team has points of its own: the lot has none until somebody names it.
+    if (team && !point && stored?.idbophan && team !== stored.idphongban && !isPointOf(team, stored.idbophan))
+      row.lot.idbophan = ''
     row.changes = differing(row.lot, stored)
     const { caykk, slcc = 0, slchuac = 0, slk1 = 0, slk2 = 0 } = row.condition
     if (caykk !== undefined && caykk !== slcc + slchuac + slk1 + slk2) file.lechCay.push(ma)
@@ -257,15 +261,20 @@ function teamNamed(text: string) {
   return unit?.idphongban ?? _findDoiId(text)
 }
 
+const isPointOf = (team: string, point: string) =>
+  TOS.some(({ idbophan, idphongban }) => idbophan === point && idphongban === team)
+
 const teamOfCode = (key: string) =>
   ALLDOIS.find(({ idphongban }) => {
     const prefix = doiPrefix(idphongban)
     return !!prefix && key.startsWith(prefix)
   })?.idphongban ?? ''
 
+/** Does a stored field say what the workbook says? */
+export const isSame = (value: unknown, old: unknown) =>
+  typeof value === 'number' ? readNumber(old) === value : String(old ?? '').trim() === value
+
 function differing(lot: Partial<Lot>, stored?: Lot): Partial<Lot> {
   const before = { ...stored, namTrong: stored && plantingYear(stored) } as Record<string, unknown>
-  const same = (value: unknown, old: unknown) =>
-    typeof value === 'number' ? readNumber(old) === value : String(old ?? '').trim() === value
-  return Object.fromEntries(Object.entries(lot).filter(([field, value]) => !same(value, before[field])))
+  return Object.fromEntries(Object.entries(lot).filter(([field, value]) => !isSame(value, before[field])))
 }
