@@ -3,7 +3,7 @@ import { COL } from '#records/garden'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/batches'
 import { userName } from '#utils/current-user'
-import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
+import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -20,9 +20,10 @@ export interface Inventory extends InventoryFile {
   stat: { moi: number; doi: number; hienTrangSe: number }
   /**
    * What the period holds: records, the ids of those whose lot is not in the file, by lot key those under which older
-   * programs stored the others, and the codes of lots of which it says something else than the file. Null: not read.
+   * programs stored the others, the codes of lots of which it says something else than the file, and the newest inventory
+   * since, or ''. Null: not read.
    */
-  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string>; khac: string[] } | null
+  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string>; khac: string[]; sau: string } | null
 }
 
 let file: Inventory | null = null
@@ -65,7 +66,12 @@ async function scanPeriod() {
   mine.kyDaCo = null
   if (!asOf) return null
   try {
-    const { docs } = await getDocsFromServer(query(collection(db, CONDITIONS), where('asOf', '==', asOf)))
+    const all = collection(db, CONDITIONS)
+    const since = query(all, where('asOf', '>', asOf), where('asOf', '<=', today()), orderBy('asOf', 'desc'), limit(1))
+    const [{ docs }, newest] = await Promise.all([
+      getDocsFromServer(query(all, where('asOf', '==', asOf))),
+      getDocsFromServer(since),
+    ])
     const there = new Set(docs.map(({ id }) => id))
     const lots = new Map(mine.rows.map((row) => [_loKeyOf(row.ma), _hid(row.ma, asOf)]))
     const ids = new Map<string, string>()
@@ -81,7 +87,10 @@ async function scanPeriod() {
       const held = stored.get(ids.get(key) ?? lots.get(key)!)
       return held && Object.entries(condition).some(([field, value]) => !isSame(value, held[field])) ? [ma] : []
     })
-    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua, ids, khac }
+    if (mine.asOf === asOf) {
+      const sau = String(newest.docs[0]?.get('asOf') ?? '')
+      mine.kyDaCo = { tong: docs.length, thua, ids, khac, sau }
+    }
   } catch (error) {
     console.warn('[kiểm kê] đọc kỳ', asOf, error)
   }

@@ -86,6 +86,14 @@ function body() {
         ${box('loImpReplace', 'replace', 'Thay thế nguyên kỳ kiểm kê này', !asOf)}
       </div>
     </div>
+    ${
+      parsed.kyDaCo?.sau && lotsToWrite(parsed)
+        ? html`<p class="alert alert-danger mt-3 mb-0">
+            Đã có kỳ kiểm kê mới hơn, ngày ${showDay(parsed.kyDaCo.sau)}: ${lotsToWrite(parsed)} lô trong danh mục sẽ
+            trở lại số liệu cũ của file này.
+          </p>`
+        : nothing
+    }
     <div id="loImpReplaceNote">${replaceNote(parsed)}</div>
     <p class="mt-3 mb-0" id="loImpHint" role="status">${hint(parsed)}</p>`
 }
