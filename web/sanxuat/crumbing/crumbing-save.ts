@@ -10,6 +10,7 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
+import { giveUpGone } from '#sanxuat/processing/day-entries'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
@@ -152,9 +153,13 @@ export async function saveCrumbing(): Promise<void> {
 
   leave([
     ...read.flatMap(({ said, open }) => [...said, ...open.values()]),
-    ...gone.map((place) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
+    ...gone.map(
+      (place) =>
+        `Chưa lưu số thùng của mương ${place.split('|').at(-1)} (đã nhập ${sent.get(place)!.thung}): giờ cán không còn.`,
+    ),
     ...both,
   ])
+  giveUpGone(typed, gone)
   // A count that the oven forbids comes back as it was.
   const refused = new Set(read.flatMap((line) => [...line.refused]))
   const open = new Set([...read.flatMap((line) => [...line.open.keys()]), ...gone])

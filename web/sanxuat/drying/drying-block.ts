@@ -89,7 +89,8 @@ export function blockRows(line: string): Row[] {
         })
   const rows = trolleys.map((trolley) => {
     const { stored } = trolley
-    const place = trolley.place ?? `${line}|${trolley.key}`
+    // Another machine may give the number to another trough meanwhile: times typed for the one are not the other's.
+    const place = trolley.place ?? [line, trolley.key, ...trolley.load.troughs].join('|')
     const value = (column: string, time: string | undefined) => String(typed().value(place, column, time ?? ''))
     const from = stored?.transferred
       ? { record: stored.fromRecordId ?? '', line: stored.fromDCLine ?? '' }
@@ -117,6 +118,9 @@ export function blockRows(line: string): Row[] {
     }
   })
 }
+
+export const timeLabel = (column: 'in' | 'out', trolleyNo: number) =>
+  `${column === 'in' ? 'Giờ vào lò' : 'Giờ ra lò'}, thùng ${trolleyNo}`
 
 /** Minutes in the oven; null while it is inside. */
 export const dryingTime = ({ minutes: { entry, exit } }: Pick<Row, 'minutes'>) =>

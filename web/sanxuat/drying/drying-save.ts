@@ -12,7 +12,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
-import { holdSheets } from '#sanxuat/processing/day-entries'
+import { giveUpGone, holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-saving'
 import { whenSent } from '#utils/line'
 import { whileThere } from '#utils/outbox'
@@ -354,10 +354,18 @@ export async function saveDrying(): Promise<void> {
   }
   const plans = await Promise.all(dryingBlocks().map(planBlock))
   const open = new Map(plans.flatMap((plan) => [...plan.open]))
-  const places = new Set(dryingBlocks().flatMap(({ rows }) => rows.map(({ place }) => place)))
-  for (const [place, cells] of sent)
-    if (('in' in cells || 'out' in cells) && !places.has(place))
-      open.set(place, `thùng ${place.split('|').at(-1)}: không còn trong bảng này`)
+  const rows = dryingBlocks().flatMap((block) => block.rows)
+  const places = new Set(rows.map(({ place }) => place))
+  const gone = [...sent].flatMap(([place, cells]) =>
+    ('in' in cells || 'out' in cells) && !places.has(place) ? place : [],
+  )
+  for (const place of gone) {
+    const [, record, number] = place.split('|')
+    const now = rows.find(({ key }) => key === `${record}|${number}`)
+    const why = now ? `nay chứa mương ${now.load.troughs.join(', ')}` : 'không còn trong bảng này'
+    open.set(place, `thùng ${number}: ${why} (đã nhập ${Object.values(sent.get(place)!).join('–')})`)
+  }
+  giveUpGone(typed, gone)
   leave([
     ...returned.map((trolleyNo) => `Không gỡ thùng ${trolleyNo}: máy khác vừa ghi giờ của thùng này.`),
     ...[...open.values()].map((what) => `Chưa lưu ${what}.`),

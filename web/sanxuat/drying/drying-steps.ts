@@ -22,6 +22,7 @@ import {
   logRows,
   type Row,
   storedTimes,
+  timeLabel,
   typed,
 } from './drying-block'
 
@@ -88,8 +89,11 @@ export async function removeTrolley(row: Row) {
 
 // ---- times
 
-const putTime = ({ place, stored }: Row, column: 'in' | 'out', time: string) =>
-  typed().put(place, column, time, column === 'in' ? stored?.timeIn : stored?.timeOut, { kind: 'time' })
+const putTime = ({ place, stored, trolleyNo }: Row, column: 'in' | 'out', time: string) =>
+  typed().put(place, column, time, column === 'in' ? stored?.timeIn : stored?.timeOut, {
+    kind: 'time',
+    label: timeLabel(column, trolleyNo),
+  })
 
 /** The first trolley enters when the oven is at its temperature. */
 const firstEntry = ({ line, oven }: Block) =>

@@ -2,12 +2,12 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
-import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
-import { givenNumbers } from './drying-block'
+import { givenNumbers, typed } from './drying-block'
 import { saveDrying } from './drying-save'
 import { loadMyShift, lockedBy } from './drying-table-shifts'
 import { autoAll } from './drying-steps'
@@ -199,6 +199,25 @@ test('the only trolley of a day is taken out, saved, and filled in again from cr
   })
   drawNow()
   expect(document.querySelector('[data-trolley="1"]')).toBeTruthy()
+})
+
+test('times typed for a trolley are not stored for another trough that has got its number meanwhile', async () => {
+  const documents = await openWithOneTrolley()
+  type('syIn_MN1_0', '0700')
+
+  const { taohat } = sheet('2026-03-08', '2026-03-09', { 1: 2 }).stageData
+  documents.update('productionLineRecords/own', { 'stageData.taohat': taohat })
+  await vi.waitFor(() => {
+    takeOthers()
+    drawNow()
+    expect(document.querySelector('[data-trolley="1"]')!.textContent).toContain('M2')
+  })
+  await saveDrying()
+  drawNow()
+  expect(document.body.textContent).toContain('thùng 1: nay chứa mương 2 (đã nhập 07:00)')
+
+  expect(JSON.stringify(documents.get('productionLineRecords/own'))).not.toContain('07:00')
+  expect(typed().count).toBe(0) // no cell is left in which somebody could empty it
 })
 
 test('a list of sheets that ends after its first answer says so, and is read again by its button', async () => {

@@ -31,6 +31,7 @@ import {
   ovenPlace,
   ovenTimes,
   type Row,
+  timeLabel,
   typed,
 } from './drying-block'
 import { lineName, openCrossPicker } from './drying-cross'
@@ -149,7 +150,7 @@ function trolleyRow(line: string, row: Row, at: number) {
     const early = entry && !carried && enteredBefore(timeIn, load.filledAt) > 0
     return typed().cell(place, column, (entry ? stored?.timeIn : stored?.timeOut) ?? '', {
       kind: 'time',
-      label: `${entry ? 'Giờ vào lò' : 'Giờ ra lò'}, thùng ${trolleyNo}`,
+      label: timeLabel(column, trolleyNo),
       id: id(entry ? 'syIn' : 'syOut'),
       readonly: readonly || !!lock || !!shown,
       mark: early || (!entry && odd) ? 'other' : undefined,

@@ -14,6 +14,7 @@ import { newCode } from '#utils/codes'
 import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { showWaiting } from '#utils/live-list'
+import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/outbox'
@@ -194,6 +195,16 @@ function show() {
 
 const refusedOf = ({ key }: DayEntries, day: string) =>
   waitingSheets().filter((entry) => entry.problem && sheetsOf(entry).table === key && sheetsOf(entry).day === day)
+
+/**
+ * Cells whose row another machine took away: nobody can empty them, and once told they go. Those of a refused entry stay with
+ * it, until the person has decided about it.
+ */
+export function giveUpGone(typed: DayEntries, places: readonly string[]) {
+  if (lineIsAway()) return // the device may have an older list
+  const back = new Set(refusedOf(typed, typed.day()).flatMap((entry) => sheetsOf(entry).cells.map(([row]) => row)))
+  for (const place of places) if (!back.has(place)) typed().dropRow(place)
+}
 
 /** Why cells of the day in view have come back. */
 export const refusals = (typed: DayEntries) =>
