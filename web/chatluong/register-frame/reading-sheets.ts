@@ -13,7 +13,7 @@ import { judgedOnce } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { whenSent } from '#utils/line'
-import { compareText } from '#utils/text'
+import { compareText, freeName } from '#utils/text'
 import type { RecordBook, Stored } from './register-book'
 import { type draft, type Field, registerFields } from './register-form'
 import { type ListOwner, registerList } from './register-list'
@@ -275,10 +275,12 @@ export function readingSheets<
       return false
     }
     if (isTaken()) return refused()
+    // A device may begin sheets with two samples on one day, a room one with another instrument.
+    const maPhieu = freeName(sheet.maPhieu, (name) => book.rows.some((other) => other.maPhieu === name))
     try {
-      const { entry } = await book.save(sheet)
+      const { entry } = await book.save({ ...sheet, maPhieu })
       dialog.close()
-      showToast(`Đã tạo phiếu ${sheet.maPhieu}`)
+      showToast(`Đã tạo phiếu ${maPhieu}`)
       created = entry.id
       openSheet(entry.id)
     } catch (error) {

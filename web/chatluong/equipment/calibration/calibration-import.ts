@@ -24,7 +24,9 @@ export async function importDeviceList() {
     const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
     if (!news.length)
       return showToast(
-        found.length ? 'Danh mục đã có mọi thiết bị trong tệp' : 'Không tìm thấy thiết bị nào trong tệp',
+        found.length
+          ? 'Danh mục đã có mọi thiết bị trong tệp'
+          : ['Không tìm thấy thiết bị nào trong tệp', ...sheets.flatMap((one) => one.notes).slice(0, 1)].join('. '),
         'warning',
       )
     const skipped = found.length - news.length

@@ -29,6 +29,7 @@ test('a sheet takes the readings of several devices, and opens its next steps on
   const [now, due] = [today(), addDays(today(), 30)]
   const backend = await withBackend({
     [`${LAB_EQUIPMENT}/NA-01`]: { code: 'NA-01', name: 'Nhiệt ẩm kế', nextCalibDate: due },
+    [`${LAB_EQUIPMENT}/NA-02`]: { code: 'NA-02', name: 'Nhiệt ẩm kế', nextCalibDate: due },
     [`${ENV_AREAS}/k`]: { ten: 'Phòng cân', tMin: 25, tMax: 29, shcNhiet: -0.3, uNhiet: 0.5, thietBiId: 'NA-01' },
   })
   const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
@@ -92,6 +93,9 @@ test('a sheet takes the readings of several devices, and opens its next steps on
   QlclMoiTruong.taoPhieu()
   await press('Tạo phiếu')
   await expect.poll(() => said()).toContain('đang có phiếu mở')
+  backend.documents.update(`${ENV_AREAS}/k`, { thietBiId: 'NA-02' })
+  await press('Tạo phiếu')
+  await expect.poll(() => new Set(QlclMoiTruong.dsPhieu().map(({ maPhieu }) => maPhieu)).size).toBe(2)
   await QlclMoiTruong.xoaKv('k')
   expect(backend.documents.get(`${ENV_AREAS}/k`)).toBeTruthy()
 
