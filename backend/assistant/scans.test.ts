@@ -20,7 +20,13 @@ test('each scan finds what is wrong, in lines that the page can read', async () 
     'cansanluong_to/V1': { idbophan: 'V1', idphongban: 'V', ten_to: 'Tổ SX 1_Veloa' },
     'cansanluong_to/V2': { idbophan: 'V2', idphongban: 'V', ten_to: 'Tổ SX 2_Veloa' },
     'cansanluong_workers/CN1': { idnhanvien: 'CN1', ten_nhanvien: 'An' },
-    'cansanluong_workers/CN2': { idnhanvien: 'CN2', ten_nhanvien: 'Bê' },
+    'cansanluong_workers/CN2': {
+      idnhanvien: 'CN2',
+      ten_nhanvien: 'Bê',
+      idphongban: 'V',
+      idbophan: 'V2', // he moved
+      ngay_nghi_viec: day(-30),
+    },
     'cansanluong_workers/CN3': { idnhanvien: 'CN3', ten_nhanvien: 'Chi', ngay_nghi_viec: two },
     'cansanluong_weighings/1': weighing,
     'cansanluong_weighings/2': { ...weighing, nuoc_tsc: '3,5' },
@@ -49,7 +55,7 @@ test('each scan finds what is wrong, in lines that the page can read', async () 
     'tsc_sai|V': [`${dm(one)} · An · TSC 3,5`],
     'tsc_thieu|V': [`${dm(one)}: 1 lượt, 100 kg`],
     'phan_cao_trong|V': ['VA1_A01 · Tổ SX 1_Veloa'],
-    'phan_cao_het_han|V': [`Bê · Tổ SX 1_Veloa · hết hiệu lực ${dm(two)}`],
+    'phan_cao_het_han|V': [`Bê · Tổ SX 2_Veloa · hết hiệu lực ${dm(two)}`],
     'gn_chua_giao|V': [`${dm(one)} · Tổ SX 2_Veloa · cân 600 kg · KHÔNG có phiếu giao nào`],
     'lo_chua_nhap|A1': [`Lô 3K · SVR 10 · ${dm(two)}`],
     'ngay_sx_lech|A1': [`Lô 2K · SVR 10 · QLCL ${dm(two)} ≠ app ${dm(one)}`],

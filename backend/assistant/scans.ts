@@ -13,7 +13,7 @@ import type { Panel } from '#records/panels'
 import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
 import { _pcDateStr, _pcLoai, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
 import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
@@ -154,11 +154,13 @@ function scanPanels(documents: Reader, now: string): Finding[] {
   }
   const expired = documents.list<Worker>(COL.workers).flatMap(({ id, data }): Wrong[] => {
     const panel = ended.get(data.idnhanvien || id)
-    if (!panel || data.la_archived || data.la_daidien || data.ngay_nghi_viec) return []
-    const place = names.point(panel.idbophan)
+    if (!panel || data.la_daidien || hasLeft(data, now)) return []
+    // Whoever moved since gets the new panel from the team that has him now.
+    const { idphongban: unit, idbophan } = data.idphongban ? data : panel
+    const place = names.point(idbophan)
     const day = endOf(panel)
     const line = `${data.ten_nhanvien || id} · ${place} · hết hiệu lực ${showShortDay(day)}`
-    return [{ unit: panel.idphongban ?? '', day, line, place }]
+    return [{ unit: unit ?? '', day, line, place }]
   })
   const order = byText(({ place = '', line }: Wrong) => `${place} ${line}`)
   return [
