@@ -18,7 +18,7 @@ import { VAN_BAN, VAN_BAN_CHI_DINH } from './document-sets'
 import { boDau, docSo, gonDaySo, tenThuong, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
 import { cauTienDo, lyDoMacDinh } from './package'
-import { chiaDotHieuLuc, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
+import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
 import { lyDoPhatSinh, namKeHoach } from './procedure'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
 import { choKy, docCho, dsSuDung } from './signers'
@@ -194,7 +194,7 @@ export function duLieuVanBan(pack: Goi) {
   const { estimate, price, ...prices } = goods(pack)
   const { ncc, tm, hd, nt, pl } = pack
   const parts = chiaDotHieuLuc(price, hd)
-  const advance = parts.find((one) => one.so === so(pack.tu?.dot || 1)) ?? parts[0]
+  const advance = dotTamUng(parts, pack)
   const quoted = quotations(pack)
   const ncc_ten = upper(trimmed(ncc.ten))
   const base = {
@@ -402,7 +402,7 @@ export function dongGiayThanhToan(pack: Goi): { tamUng: PaymentPart | null; than
     return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
   }
   const parts = chiaDotHieuLuc(gia, pack.hd)
-  const advance = parts.find((one) => one.so === so(pack.tu?.dot || 1)) ?? parts[0]
+  const advance = dotTamUng(parts, pack)
   const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
   const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
   const back = advance &&

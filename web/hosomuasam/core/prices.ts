@@ -88,3 +88,7 @@ export function chiaDotHieuLuc(price: number, hd: Pick<Goi['hd'], 'dot' | 'buoc_
   const last = parts.at(-1)
   return chiaDot(price, last && rest > 0 ? [...before, { ...last, pct: rest }] : before, hd?.buoc_dot)
 }
+
+/** The instalment that is paid in advance. */
+export const dotTamUng = <Part extends { so: number }>(parts: readonly Part[], { tu }: Pick<Goi, 'tu'>) =>
+  parts.find((one) => one.so === so(tu?.dot || 1)) ?? parts[0]

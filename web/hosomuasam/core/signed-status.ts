@@ -10,7 +10,7 @@ import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-d
 import { moiVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
 import { dinhDangSo } from './numbers'
-import { duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
+import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
 import { chuanHoaDaKy } from './signed-reading'
 
 /** Null for none, and for packages that were only marked as signed. */
@@ -154,16 +154,30 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
 /** Who gets the money, and where. */
 const PAYEE = ['ncc.ten', 'ncc.tk', 'ncc.nh']
 
+/** A signed document of the kind that it should be, as it was read. */
+function readSigned(pack: Goi, code: string) {
+  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === code)
+  const copy = paper && banKyCua(pack, paper.khuon)
+  const reading = copy?.ai && docDuKy(copy.ai)
+  return reading && khopLoaiVb(paper!, reading) ? { paper: paper!, reading } : undefined
+}
+
+/** The advance by the signed contract's price, in dong; 0 where none was read. */
+export function tamUngDaKy(pack: Goi): number {
+  const price = readSigned(pack, 'hd')?.reading.tong_tien
+  return price ? (dotTamUng(chiaDotHieuLuc(price, pack.hd), pack)?.tien ?? 0) : 0
+}
+
 /** Money goes by the signed contract: a sum, a name or an account that the package states otherwise by now. */
 export function kiemHopDongDaKy(pack: Goi): Finding[] {
-  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === 'hd')
-  const copy = paper && banKyCua(pack, paper.khuon)
-  if (!copy?.ai || !khopLoaiVb(paper!, docDuKy(copy.ai))) return []
+  const signed = readSigned(pack, 'hd')
+  if (!signed) return []
+  const { paper, reading } = signed
   // It is asked at each key: all other printed values take longer than all checks together.
   const hd_gia = duGiaNhaThau(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : SO_TRONG
-  const found = doiChieuDaKy(pack, paper!, docDuKy(copy.ai), { hd_gia })
+  const found = doiChieuDaKy(pack, paper, reading, { hd_gia })
   const changes = found.filter(({ muc }) => muc === 'khac')
-  if (changes.length && banSauDaDoi(pack, paper!, changes)) return []
+  if (changes.length && banSauDaDoi(pack, paper, changes)) return []
   const paid = found.filter(({ nhom, path = '' }) => nhom === 'Tiền' || PAYEE.includes(path))
   if (!paid.length) return []
   const what = paid.map(
@@ -175,13 +189,11 @@ export function kiemHopDongDaKy(pack: Goi): Finding[] {
 
 /** What was approved is what was signed: quotations that are changed afterwards move the package's own estimate. */
 export function kiemDuToanDaKy(pack: Goi): Finding[] {
-  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === 'qddt')
-  const copy = paper && banKyCua(pack, paper.khuon)
-  if (!copy?.ai || !khopLoaiVb(paper!, docDuKy(copy.ai)) || !duGiaNhaThau(pack)) return []
-  const approved = copy.ai.tong_tien ?? 0
+  const approved = readSigned(pack, 'qddt')?.reading.tong_tien
+  if (!approved || !duGiaNhaThau(pack)) return []
   const { gia } = tinhHopDong(pack.items, pack.vat_pct)
   // Above both, it is told by the package's own prices.
-  if (!approved || gia <= approved + 0.5 || gia > tinhDuToan(pack.items, pack.vat_pct).tc) return []
+  if (gia <= approved + 0.5 || gia > tinhDuToan(pack.items, pack.vat_pct).tc) return []
   const noi = `Giá hợp đồng ${dinhDangSo(gia)} đ vượt giá dự toán đã ký duyệt ${dinhDangSo(approved)} đ — báo giá đã đổi sau khi duyệt: thương thảo lại hoặc trình điều chỉnh dự toán.`
   return [{ muc: 'loi', nhom: 'Tiền', noi }]
 }

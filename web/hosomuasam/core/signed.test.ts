@@ -11,7 +11,15 @@ import { duLieuTapDuot } from './practice'
 import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
 import { oCuaLoi } from './findings'
-import { kiemDuToanDaKy, kiemHanBanKy, kiemHopDongDaKy, kiemSoDaKy, nguoiPhaiKy, trangThaiBanKy } from './signed-status'
+import {
+  kiemDuToanDaKy,
+  kiemHanBanKy,
+  kiemHopDongDaKy,
+  kiemSoDaKy,
+  nguoiPhaiKy,
+  tamUngDaKy,
+  trangThaiBanKy,
+} from './signed-status'
 import { xepSuaDoi } from './wording'
 
 const pack = (more: Partial<Goi> = {}): Goi => {
@@ -153,6 +161,8 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   const [found] = kiemHopDongDaKy(purchase)
   expect(found).toMatchObject({ muc: 'loi', noi: expect.stringContaining(dinhDangSo(total)) })
   expect(found!.noi).toContain('00110022, app ghi 0099')
+  purchase.items[0]!.sl = 1 // the others went back, but half of the whole price was paid
+  expect(tamUngDaKy(purchase)).toBe(Math.round(total / 2000) * 1000)
 })
 
 test('quotations changed after the approval do not raise what was approved', () => {

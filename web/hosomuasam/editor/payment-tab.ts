@@ -4,8 +4,9 @@ import { redraw } from '#components/screens'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
 import { soDot } from '#hosomuasam/core/document-sets'
 import { kiemHoaDon } from '#hosomuasam/core/independence'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
+import { tamUngDaKy } from '#hosomuasam/core/signed-status'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -58,7 +59,7 @@ export function veTabThanhToan(pack: Goi) {
       ${againstContract(pack)}
       ${isPriced ? nothing : html`<p class="text-secondary">Số tiền hiện ra khi mọi dòng hàng có đơn giá.</p>`}
       ${advance ? part(advance, isPriced) : nothing} ${part(request.thanhToan, isPriced)}
-      ${advance && isPriced ? notDeducted(pack, request.thanhToan) : nothing}
+      ${advance && isPriced ? [notDeducted(pack, request.thanhToan), paidOtherwise(pack, request.thanhToan, advance)] : nothing}
     </div>
   </div>`
 }
@@ -73,13 +74,23 @@ const againstContract = (pack: Goi) =>
 /** The request gives back one advance alone; what else was paid before the last instalment would be paid again. */
 function notDeducted(pack: Goi, { cong }: PaymentPart) {
   const all = chiaDotHieuLuc(tinhHopDong(pack.items, pack.vat_pct).gia, pack.hd)
-  const advance = all.find((one) => one.so === so(pack.tu?.dot)) ?? all[0]
+  const advance = dotTamUng(all, pack)
   const earlier = all.slice(0, -1).filter((one) => one !== advance)
   if (!earlier.length) return nothing
   const paid = earlier.reduce((sum, { tien }) => sum + tien, 0)
   return html`<p class="text-danger">
     Số trên chưa trừ đợt ${earlier.map((one) => one.so).join(', ')} (${dinhDangSo(paid)} đ). Nếu đã trả thì chỉ còn phải
     trả <b>${dinhDangSo(cong - paid)} đ</b>.
+  </p>`
+}
+
+/** Goods that went back lower the price, not what was paid in advance by the signed contract. */
+function paidOtherwise(pack: Goi, { cong }: PaymentPart, advance: PaymentPart) {
+  const paid = tamUngDaKy(pack)
+  if (!paid || paid === advance.cong) return nothing
+  return html`<p class="text-danger">
+    Tạm ứng theo hợp đồng đã ký là ${dinhDangSo(paid)} đ, không phải ${dinhDangSo(advance.cong)} đ. Nếu đã trả số đó thì
+    chỉ còn phải trả <b>${dinhDangSo(cong + advance.cong - paid)} đ</b>.
   </p>`
 }
 
