@@ -78,8 +78,9 @@ export async function exportBienDong() {
       one.thayDoi.map((change) => [
         ...lot(one, 'Thay đổi'),
         change.n,
-        conditionValue(change.k, change.cu, change.dec),
-        conditionValue(change.k, change.moi, change.dec),
+        ...[change.cu, change.moi].map((value) =>
+          typeof value === 'number' ? round(value, change.dec) : conditionValue(change.k, value),
+        ),
         change.delta === null ? null : round(change.delta, change.dec),
       ]),
     ),
