@@ -110,6 +110,7 @@ export async function check(force = false): Promise<string> {
 /** Looks at the opening, now and then, when the page comes to the front or goes behind, and when the network returns. */
 export function watchBuild() {
   pageBuild.stamp = undefined // other pages leave it to the person
+  document.getElementById('outdated')?.remove() // told already, before this page came so far
   const look = () => void check()
   look()
   setInterval(look, EVERY)
