@@ -108,6 +108,7 @@ async function install(release: Release, installed: InstalledBuild, mandatory: b
     })
     const { path } = await shell().download({ url: new URL(release.url, settings.releaseSite).href })
     progress.close()
+    if (mandatory) keepOnDevice(CHECKED, undefined) // who declines in Android's own question is asked again on his return
     await shell().install({ path })
   } catch (error) {
     dialog?.close()
