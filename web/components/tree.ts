@@ -1,15 +1,16 @@
 // A tree that opens branch by branch: `tree({ nodes, open, chosen, pick, redraw })`. `open` holds the ids of the open
 // branches; it belongs to the screen.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from './screens'
+import { items } from './unroll'
 
 export interface TreeNode {
   id: string
   label: unknown
   /** At the right end: a count, a status, buttons. */
   extra?: unknown
-  children?: readonly TreeNode[]
+  /** A function is asked when the branch is opened: for what has thousands below it. */
+  children?: readonly TreeNode[] | (() => readonly TreeNode[])
 }
 
 export interface Tree {
@@ -53,11 +54,11 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây', steady, turn: 
       aria-label=${level ? nothing : label}
       @keydown=${level ? nothing : keys}
     >
-      ${repeat(
+      ${items(
         list,
-        ({ id }) => id,
         ({ id, label: text, extra, children }) => {
-          const parent = Boolean(children?.length)
+          const below = typeof children === 'function' ? children : () => children ?? []
+          const parent = typeof children === 'function' || Boolean(children?.length)
           const opened = parent && open.has(id)
           return html`<li role="none">
             <div class="k-branch" style="padding-left:${level * 1.4}rem">
@@ -79,9 +80,10 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây', steady, turn: 
                 <span class="k-twig" aria-hidden="true">${parent ? (opened ? '▾' : '▸') : ''}</span>${text}</button
               >${extra}
             </div>
-            ${opened ? branch(children!, level + 1) : nothing}
+            ${opened ? branch(below(), level + 1) : nothing}
           </li>`
         },
+        ({ id }) => id,
       )}
     </ul>`
   return branch(nodes, 0)

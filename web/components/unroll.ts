@@ -18,6 +18,8 @@ export type Unrolled = ReturnType<typeof unroll>
 const STEP = narrow.matches ? 20 : 30
 /** The first time this part of them: two cards, to which those that fill the screen come in the next frames, or fifteen lines. */
 const FIRST = narrow.matches ? 10 : 2
+/** A line of a tree takes less than a card. */
+const LINES = 10 * STEP
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
 /** Until they have come, nothing that stands below the list is where a finger finds it and loses it again. */
@@ -83,7 +85,7 @@ export function unroll(step = STEP, byId = true) {
 
   const content = <Row>(
     rows: readonly Row[],
-    columns: number,
+    columns: number | 'li',
     row: (row: Row, place: number) => unknown,
     unit: string | ((rest: number) => string) = 'dòng',
     key?: (row: Row) => unknown,
@@ -104,11 +106,13 @@ export function unroll(step = STEP, byId = true) {
     ${
       rest <= 0
         ? last
-        : columns
-          ? html`<tr ${end}>
-              <td colspan=${columns} data-label="" style=${room || nothing}>${further()}</td>
-            </tr>`
-          : html`<div ${end} style="grid-column:1/-1;${room}">${further()}</div>`
+        : columns === 'li'
+          ? html`<li role="none" ${end} style=${room || nothing}>${further()}</li>`
+          : columns
+            ? html`<tr ${end}>
+                <td colspan=${columns} data-label="" style=${room || nothing}>${further()}</td>
+              </tr>`
+            : html`<div ${end} style="grid-column:1/-1;${room}">${further()}</div>`
     }`
   }
   const body = <Row>(...list: Parameters<typeof content<Row>>) => own.part(() => content(...list))
@@ -118,7 +122,7 @@ export function unroll(step = STEP, byId = true) {
 type Row = unknown
 type Listed = [
   rows: readonly Row[],
-  columns: number,
+  columns: number | 'li',
   row: (row: Row, place: number) => unknown,
   key: ((row: Row) => unknown) | undefined,
   all: number,
@@ -129,11 +133,15 @@ class Gradually extends Directive {
   private more: Unrolled | undefined
   render(...[rows, columns, row, key, all, last]: Listed) {
     // Thirty columns take as long to draw as three tables. Not by their ids: a computed list may name one record twice.
-    const more = (this.more ??= unroll(columns > 20 ? STEP / 2 : STEP, false))
+    const more = (this.more ??= unroll(columns === 'li' ? LINES : columns > 20 ? STEP / 2 : STEP, false))
     return more(rows, columns, row, (rest) => `… và ${rest + all - rows.length} dòng nữa`, key, last)
   }
 }
 const gradually = directive(Gradually)
+
+/** The items of a `ul` that may be long. */
+export const items = <Row>(rows: readonly Row[], item: (row: Row) => unknown, key: (row: Row) => unknown) =>
+  gradually(rows, 'li', item as Listed[2], key as Listed[3], rows.length, nothing)
 
 /**
  * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`; on paper all of them.

@@ -1,11 +1,13 @@
 // People, departments, standards and levels as the screens of the management system name them.
+import { redraw } from '#components/screens'
 import type { Department } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { STANDARDS, TYPE_LEVEL } from './constants'
 import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, personOf } from './page'
-import { reckoned } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/reckoned'
+import { sorting } from '#utils/slices'
 import { byText } from '#utils/text'
 
 export { _cleanPersonName, personLabel } from './core/person-name'
@@ -31,11 +33,16 @@ export function getDeptName(id: string | null | undefined): string {
 }
 
 export const getActiveDocs = () => allDocs.filter(({ status }) => status === 'active')
-/** All documents in the order of their codes: to compare thousands of them takes a phone a tenth of a second. */
-export const docsByCode = reckoned(
+/** All documents in the order of their codes; nothing while thousands of them are put in it, and a redraw then. */
+export const docsByCode = reckonedInTurns(
   [allDocs],
   () => [],
-  () => [...allDocs].sort(byText(({ docCode }) => docCode)),
+  () =>
+    sorting(
+      [...allDocs],
+      byText(({ docCode }) => docCode),
+    ),
+  redraw,
 )
 export const getDocLevel = ({ level, type = '' }: Pick<IsoDocument, 'level' | 'type'>) => level || TYPE_LEVEL[type] || 0
 /** Empty for a record without any: its document tells. */

@@ -27,6 +27,34 @@ export function inTurns() {
   }
 }
 
+/** So many are put in order between two stops. */
+const RUN = 250
+
+/** `[...all].sort(compare)` with stops, for who works in turns: thousands of names hold a phone up. */
+export function* sorting<One>(all: readonly One[], compare: (a: One, b: One) => number): Generator<void, One[]> {
+  let runs: One[][] = []
+  for (let at = 0; at < all.length; at += RUN) {
+    runs.push(all.slice(at, at + RUN).sort(compare))
+    yield
+  }
+  while (runs.length > 1) {
+    const longer: One[][] = []
+    for (let at = 0; at < runs.length; at += 2) longer.push(yield* merging(runs[at]!, runs[at + 1] ?? [], compare))
+    runs = longer
+  }
+  return runs[0] ?? []
+}
+
+function* merging<One>(one: readonly One[], other: readonly One[], compare: (a: One, b: One) => number) {
+  const merged: One[] = []
+  for (let [a, b] = [0, 0]; a < one.length || b < other.length;) {
+    const isFirst = b >= other.length || (a < one.length && compare(one[a]!, other[b]!) <= 0)
+    merged.push(isFirst ? one[a++]! : other[b++]!)
+    if (merged.length % RUN === 0) yield
+  }
+  return merged
+}
+
 /** `all.map(work)`, in slices. */
 export async function mapInSlices<One, Made>(all: readonly One[], work: (one: One) => Made): Promise<Made[]> {
   const made: Made[] = []

@@ -28,6 +28,9 @@ export function fold(text: unknown) {
   return plain
 }
 
+/** Several texts as one to search in; what is missing leaves nothing. */
+export const foldAll = (texts: readonly unknown[]) => fold(texts.map((text) => text ?? '').join(' '))
+
 /** The same with nothing but letters, digits and single blanks: "Cty TNHH An-Phát" → "cty tnhh an phat". */
 export const foldWords = (text: unknown) =>
   fold(text)
@@ -110,7 +113,7 @@ export const plainLetters = (value: unknown) =>
 export function matches(query: string, ...texts: unknown[]): boolean {
   const words = fold(query)
   if (!words) return true
-  const hay = fold(texts.map((text) => text ?? '').join(' '))
+  const hay = foldAll(texts)
   return words.split(' ').every((word) => hay.includes(word))
 }
 

@@ -12,7 +12,8 @@ import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
-import { isSearchable } from './core/filter'
+import { sorting } from '#utils/slices'
+import { recordTexts } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
 import { _filterRecords, mainFilters, moreFilters } from './list/filters'
@@ -79,7 +80,7 @@ const newestFirst = reckonedInTurns(
       made.set(record, madeAt(record))
       yield
     }
-    return [...made].sort(([, a], [, b]) => b - a).map(([record]) => record)
+    return (yield* sorting([...made], ([, a], [, b]) => b - a)).map(([record]) => record)
   },
   redraw,
 )
@@ -98,9 +99,9 @@ function list() {
   if (!loaded.has('records') && !allRecords.length) return html`<div class="card">${skeleton()}</div>`
   if (loaded.has('records') && !isReady) {
     isReady = true
-    void whenIdle(1000).then(() => isSearchable(allRecords, redraw))
+    void whenIdle(1000).then(() => recordTexts.ready(allRecords, redraw))
   }
-  if (typed('searchRecords') && !isSearchable(allRecords, redraw))
+  if (typed('searchRecords') && !recordTexts.ready(allRecords, redraw))
     return html`<div class="card">${skeleton('Đang tìm…')}</div>`
   const inOrder = newestFirst()
   if (!inOrder) return html`<div class="card">${skeleton()}</div>`

@@ -3,23 +3,20 @@ import { typed } from '#components/screens'
 import { docsByCode, getDocAttachments, getDocLevel, getDocStandards, isForAll } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
+import { ofEach } from '#utils/of-each'
+import { fold, foldAll } from '#utils/text'
 
-const _docHayCache = new Map<string, { stamp: string; hay: string }>()
-
-/** What the search looks in, folded once per change of the document. */
-export function _docHaystack(doc: IsoDocument): string {
-  const { updatedAt } = doc
-  const seconds = (updatedAt as { seconds?: number } | undefined)?.seconds
-  const stamp = `${seconds ?? (updatedAt as string | undefined) ?? ''}|${doc.attachments?.length ?? 0}`
-  const kept = _docHayCache.get(doc.id)
-  if (kept?.stamp === stamp) return kept.hay
-  const annexes = getDocAttachments(doc).map(({ code, name }) => `${code ?? ''} ${name ?? ''}`)
-  const texts = [doc.docCode, doc.title, doc.description, ...(doc.keywords ?? []), doc.owner, ...annexes]
-  const hay = fold(texts.map((text) => text ?? '').join(' '))
-  _docHayCache.set(doc.id, { stamp, hay })
-  return hay
-}
+/** What the search looks in. */
+export const docTexts = ofEach((doc: IsoDocument) =>
+  foldAll([
+    doc.docCode,
+    doc.title,
+    doc.description,
+    ...(doc.keywords ?? []),
+    doc.owner,
+    ...getDocAttachments(doc).flatMap(({ code, name }) => [code, name]),
+  ]),
+)
 
 export const chosen = () => ({
   search: fold(typed('searchActive')),
@@ -36,12 +33,13 @@ export function isShown(doc: IsoDocument, { search, standard, department, level 
   if (department && doc.department !== department) return false
   const codes = getDocStandards(doc)
   if (standard === 'ims' ? !isForAll(codes) : standard && !codes.includes(standard)) return false
-  return !search || _docHaystack(doc).includes(search)
+  return !search || docTexts.of(doc).includes(search)
 }
 
-export function getFilteredActiveDocs(): IsoDocument[] {
+/** Nothing while thousands of documents are put in order. */
+export function getFilteredActiveDocs(): IsoDocument[] | undefined {
   const choice = chosen()
-  return docsByCode().filter((doc) => doc.status === 'active' && isShown(doc, choice))
+  return docsByCode()?.filter((doc) => doc.status === 'active' && isShown(doc, choice))
 }
 
 publish({ getFilteredActiveDocs })

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
-import { empty, redraw } from '#components/screens'
+import { empty, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
@@ -12,12 +12,13 @@ import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
 import { getActiveDocs } from '#iso/names'
-import { allDocs, readOnly } from '#iso/page'
+import { allDocs, loaded, readOnly } from '#iso/page'
 import { departmentItems } from '#iso/pickers/people'
 import { deviceText, keepOnDevice } from '#utils/device-store'
+import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { exportActiveListExcel, exportAllRegistry } from './exports'
-import { chosen, getFilteredActiveDocs, isSearching } from './filters'
+import { chosen, docTexts, getFilteredActiveDocs, isSearching } from './filters'
 import { downloadImportTemplate, openImportExcelModal } from './import-dialog'
 import { tableView } from './table'
 import { expandAllTree, treeView } from './tree'
@@ -117,8 +118,16 @@ function withoutFiles() {
   </details>`
 }
 
+let isReady = false
 function list() {
+  if (loaded.has('docs') && !isReady) {
+    isReady = true
+    void whenIdle(1000).then(() => docTexts.ready(getActiveDocs(), redraw)) // before the first letter needs them
+  }
+  if (typed('searchActive') && !docTexts.ready(getActiveDocs(), redraw))
+    return html`<div class="card">${skeleton('Đang tìm…')}</div>`
   const docs = getFilteredActiveDocs()
+  if (!docs) return html`<div class="card">${skeleton()}</div>`
   if (currentViewMode === 'tree' && (docs.length || !isSearching()))
     return html`<div class="card p-2">${treeView(docs)}</div>`
   if (docs.length) return html`<div class="card">${tableView(docs, !chosen().level)}</div>`

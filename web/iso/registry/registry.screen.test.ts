@@ -8,7 +8,7 @@ import { Permissions } from '#utils/permissions'
 import { byParent, codePrefix, nameProblem } from './core/folders'
 import { documentIn, problemsOf, rowsOf } from './core/import'
 import { activeColumns, sheetOf } from './exports'
-import { _docHaystack, isShown } from './filters'
+import { docTexts, isShown } from './filters'
 import { addFolder, deleteFolder, fileByPrefix, fileDocument, folderOf, moveFolder, nameFolder } from './folders'
 import { importRows } from './import-dialog'
 import { _docGroupLabel } from './table'
@@ -113,7 +113,7 @@ test('the registry is searched without accents, also by annexes, and exported wh
   expect(shown('bm-07 so')).toEqual(['1'])
   expect(shown('', 'ims')).toEqual(['1', '3'])
   expect(shown('', '17025')).toEqual(['1', '3'])
-  expect(_docHaystack({ ...docs[0]!, title: 'Khác', attachments: [] })).toContain('khac')
+  expect(docTexts.of({ ...docs[0]!, title: 'Khác', attachments: [] })).toContain('khac')
   expect(docs.map((doc) => _docGroupLabel(doc).label)).toEqual(['Kế hoạch', 'Khác', 'Kế hoạch'])
   expect(sheetOf(docs.slice(1, 2), activeColumns)[1]).toEqual([
     'Cấp 3',

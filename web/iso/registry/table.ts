@@ -25,10 +25,10 @@ export function _docGroupLabel({ folderId, docCode }: IsoDocument) {
 }
 
 type Group = ReturnType<typeof _docGroupLabel> & { docs: IsoDocument[] }
-/** Folders first, then the letters of the codes, what has neither last. */
+/** Of documents in the order of their codes. Folders first, then the letters of the codes, what has neither last. */
 export function grouped(docs: readonly IsoDocument[]): Group[] {
   const groups = new Map<string, Group>()
-  for (const doc of [...docs].sort(byText(({ docCode }) => docCode))) {
+  for (const doc of docs) {
     const group = _docGroupLabel(doc)
     const known = groups.get(group.key)
     if (known) known.docs.push(doc)

@@ -8,6 +8,7 @@ import { getDocAttachments } from '#iso/names'
 import { openDocDetail } from '#iso/operations'
 import { allFolders } from '#iso/page'
 import type { Annex, IsoDocument, IsoFolder } from '#records/iso-documents'
+import { groupsBy } from '#utils/groups'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -120,19 +121,20 @@ function documentBranch(doc: IsoDocument): TreeNode {
   }
 }
 
+/** Where documents without a folder are kept: no folder has this id. */
+const TOP = '/'
 /** The folders of a branch with their documents, then those that lie in none. `open` gets what a search opens. */
 function branchNodes(branch: Branch, docs: readonly IsoDocument[], open: Set<string>): TreeNode[] {
   const folders = foldersIn(allFolders, branch)
   const places = byParent(folders)
   const ids = new Set(folders.map(({ id }) => id))
-  const inside = new Map<string, IsoDocument[]>()
-  for (const doc of docs) {
-    const place = doc.folderId && ids.has(doc.folderId) ? doc.folderId : ''
-    inside.set(place, [...(inside.get(place) ?? []), doc])
-  }
+  const { groups: inside, add } = groupsBy<IsoDocument>(({ folderId }) =>
+    folderId && ids.has(folderId) ? folderId : TOP,
+  )
+  docs.forEach(add)
   const searching = isSearching()
   const contents = (place: string): { nodes: TreeNode[]; count: number } => {
-    const own = inside.get(place) ?? []
+    const own = inside.get(place || TOP) ?? []
     let count = own.length
     const nodes: TreeNode[] = []
     for (const folder of places.get(place) ?? []) {
@@ -156,24 +158,21 @@ function branchNodes(branch: Branch, docs: readonly IsoDocument[], open: Set<str
 }
 
 function departments(level: number, docs: readonly IsoDocument[], open: Set<string>): TreeNode[] {
-  const byKey = new Map<string, IsoDocument[]>()
-  for (const doc of docs) {
-    const key = deptKeyOf(level, doc.department)
-    byKey.set(key, [...(byKey.get(key) ?? []), doc])
-  }
-  return [...byKey].sort(byText(([key]) => departmentLabel(key))).map(([deptKey, own]) => {
+  const { groups, add } = groupsBy<IsoDocument>(({ department }) => deptKeyOf(level, department))
+  docs.forEach(add)
+  return [...groups].sort(byText(([key]) => departmentLabel(key))).map(([deptKey, own]) => {
     const branch = { level, deptKey }
     return {
       id: departmentNode(level, deptKey),
       label: html`🏢 ${departmentLabel(deptKey)}`,
       extra: actions(branchActions(branch), own.length),
-      children: hasFolders(level) ? branchNodes(branch, own, open) : own.map(documentBranch),
+      children: () => (hasFolders(level) ? branchNodes(branch, own, open) : own.map(documentBranch)),
     }
   })
 }
 
-export function treeView(shown: readonly IsoDocument[]) {
-  const docs = [...shown].sort(byText(({ docCode }) => docCode))
+/** Of documents in the order of their codes. */
+export function treeView(docs: readonly IsoDocument[]) {
   const open = new Set(treeExpandedNodes)
   const level = Number(chosen().level)
   const nodes = LEVELS.flatMap((one): TreeNode[] => {
@@ -201,7 +200,9 @@ export function expandAllTree() {
   treeExpandedNodes.clear()
   openNodes([
     ...LEVELS.map(levelNode),
-    ...getFilteredActiveDocs().map((doc) => departmentNode(levelOf(doc), deptKeyOf(levelOf(doc), doc.department))),
+    ...(getFilteredActiveDocs() ?? []).map((doc) =>
+      departmentNode(levelOf(doc), deptKeyOf(levelOf(doc), doc.department)),
+    ),
     ...allFolders.map(({ id }) => folderNode(id)),
   ])
 }

@@ -3,9 +3,9 @@ import { getDocStandards } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf } from '#utils/dates'
+import { ofEach } from '#utils/of-each'
 import { rightNow } from '#utils/server-clock'
-import { mapInSlices } from '#utils/slices'
-import { fold } from '#utils/text'
+import { fold, foldAll } from '#utils/text'
 import { _recordStatus } from './retention'
 import { ownsRecord } from './rights'
 
@@ -25,35 +25,13 @@ export interface RecordChoice {
 
 export const fillerOf = ({ filledBy, createdBy }: IsoRecord) => filledBy || createdBy || ''
 
-const hays = new WeakMap<IsoRecord, string>()
-/** What the search looks in, folded once. The rows of tables are left out. */
-function hayOf(record: IsoRecord) {
-  let hay = hays.get(record)
-  if (hay === undefined) {
-    const { recordCode, title, remarks, fileName, attachmentCode, attachmentName, formData = {} } = record
+/** What the search looks in. The rows of tables are left out. */
+export const recordTexts = ofEach(
+  ({ recordCode, title, remarks, fileName, attachmentCode, attachmentName, formData = {} }: IsoRecord) => {
     const values = Object.values(formData).filter((value) => typeof value !== 'object')
-    const texts = [recordCode, title, remarks, fileName, attachmentCode, attachmentName, ...values]
-    hays.set(record, (hay = fold(texts.map((text) => text ?? '').join(' '))))
-  }
-  return hay
-}
-
-/** So many are folded at once without anybody noticing. */
-const FEW = 200
-let folding: Promise<void> | undefined
-/**
- * Can a search look through these without keeping the person waiting? Thousands that have just come are folded in slices
- * first; `ready` is called then.
- */
-export function isSearchable(records: readonly IsoRecord[], ready: () => void) {
-  const late = records.filter((record) => !hays.has(record))
-  if (late.length <= FEW) return true
-  folding ??= mapInSlices(late, hayOf).then(() => {
-    folding = undefined
-    ready()
-  })
-  return false
-}
+    return foldAll([recordCode, title, remarks, fileName, attachmentCode, attachmentName, ...values])
+  },
+)
 
 export function filterRecords(
   records: readonly IsoRecord[],
@@ -87,6 +65,6 @@ export function filterRecords(
       const day = dayOf(record.createdAt)
       if (!day || (from && day < from) || (to && day > to)) return false
     }
-    return !search || `${hayOf(record)} ${parent ? parentHay(parent) : ''}`.includes(search)
+    return !search || `${recordTexts.of(record)} ${parent ? parentHay(parent) : ''}`.includes(search)
   })
 }

@@ -71,9 +71,9 @@ let openedFrom = ''
 /** Documents in force, and the one from which the dialog was opened. */
 const documentItems = reckoned(
   [allDocs],
-  () => [openedFrom],
+  () => [openedFrom, docsByCode()],
   (): Item[] =>
-    docsByCode()
+    (docsByCode() ?? [])
       .filter(({ id, status }) => status === 'active' || id === openedFrom)
       .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` })),
 )

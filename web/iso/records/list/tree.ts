@@ -1,7 +1,7 @@
 // Records as a tree: year and month in which they were made, document, annex.
 import { html } from 'lit-html'
 import { narrow } from '#components/narrow'
-import { redraw } from '#components/screens'
+import { redraw, skeleton } from '#components/screens'
 import { tree, type TreeNode } from '#components/tree'
 import { openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'
@@ -9,7 +9,9 @@ import { _statusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf, showMonth, today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { groupsBy } from '#utils/groups'
 import { publish } from '#utils/modules'
+import { ofEach } from '#utils/of-each'
 import { _renderRecordActions } from './actions'
 import { _filterRecords } from './filters'
 
@@ -22,26 +24,31 @@ const keep = () => {
   redraw()
 }
 
-/** Keys of the branches that hold a record, from the year down. */
-function treeKeys({ createdAt, documentId, attachmentId }: IsoRecord): [string, string, string, string] {
-  const day = dayOf(createdAt) || today()
-  const year = `rec::y::${day.slice(0, 4)}`
-  const month = `${year}::${day.slice(5, 7)}`
-  const doc = `${month}::${documentId || '__no_doc__'}`
-  return [year, month, doc, `${doc}::${attachmentId || '__no_att__'}`]
+const months = ofEach(({ createdAt }: IsoRecord) => (dayOf(createdAt) || today()).slice(0, 7))
+const monthOf = months.of
+
+/** The parts of the keys of the branches that hold a record, from the year down. */
+const steps: readonly ((record: IsoRecord) => string)[] = [
+  (record) => monthOf(record).slice(0, 4),
+  (record) => monthOf(record).slice(5),
+  ({ documentId }) => documentId || '__no_doc__',
+  ({ attachmentId }) => attachmentId || '__no_att__',
+]
+const treeKeys = (record: IsoRecord) => {
+  let key = 'rec::y'
+  return steps.map((step) => (key += `::${step(record)}`))
 }
 
-function labels(record: IsoRecord) {
-  const month = (dayOf(record.createdAt) || today()).slice(0, 7)
-  const parent = docOf(record.documentId)
-  const { attachmentId, attachmentCode = '', attachmentName = '' } = record
-  return [
-    html`<b>Năm ${month.slice(0, 4)}</b>`,
-    showMonth(month),
-    parent ? html`📄 <b>${parent.docCode}</b> — ${parent.title}` : 'Không có tài liệu chủ',
+const labels: readonly ((record: IsoRecord) => unknown)[] = [
+  (record) => html`<b>Năm ${monthOf(record).slice(0, 4)}</b>`,
+  (record) => showMonth(monthOf(record)),
+  ({ documentId }) => {
+    const parent = docOf(documentId)
+    return parent ? html`📄 <b>${parent.docCode}</b> — ${parent.title}` : 'Không có tài liệu chủ'
+  },
+  ({ attachmentId, attachmentCode = '', attachmentName = '' }) =>
     attachmentId ? html`📎 <b>${attachmentCode}</b> ${attachmentName}` : 'Không theo mẫu',
-  ]
-}
+]
 
 const leaf = (record: IsoRecord): TreeNode => ({
   id: record.id,
@@ -49,30 +56,26 @@ const leaf = (record: IsoRecord): TreeNode => ({
   extra: html`${_statusBadge(record)}${narrow.matches ? '' : _renderRecordActions(record)}`,
 })
 
-interface Branch extends TreeNode {
-  children: TreeNode[]
-  count: number
+/** In the order in which they come. */
+function branches(records: readonly IsoRecord[], key = 'rec::y', depth = 0): TreeNode[] {
+  const step = steps[depth]
+  if (!step) return records.map(leaf)
+  const { groups, add } = groupsBy(step)
+  records.forEach(add)
+  return [...groups].map(([part, own]) => ({
+    id: `${key}::${part}`,
+    label: labels[depth]!(own[0]!),
+    extra: html`<span class="badge text-bg-light border" title="Số hồ sơ">${own.length}</span>`,
+    children: () => branches(own, `${key}::${part}`, depth + 1),
+  }))
 }
 
-/** In the order in which they come. */
+/** A tree in which somebody reads does not make way for new records. */
+let hasStood = false
 export function _renderRecordsTree(records: readonly IsoRecord[]) {
-  const nodes: TreeNode[] = []
-  const branches = new Map<string, Branch>()
-  for (const record of records) {
-    let into = nodes
-    const names = labels(record)
-    treeKeys(record).forEach((id, at) => {
-      let branch = branches.get(id)
-      if (!branch) branches.set(id, (branch = { id, label: names[at], children: [], count: 0 }))
-      if (!branch.count++) into.push(branch)
-      into = branch.children
-    })
-    into.push(leaf(record))
-  }
-  for (const branch of branches.values())
-    branch.extra = html`<span class="badge text-bg-light border" title="Số hồ sơ">${branch.count}</span>`
+  if (!(hasStood ||= months.ready(records, redraw))) return skeleton()
   return tree({
-    nodes,
+    nodes: branches(records),
     open: recordsTreeExpanded,
     label: 'Hồ sơ theo thời gian, tài liệu và mẫu',
     turn: (id) => {
