@@ -5,6 +5,7 @@
 //   export const plans = Object.assign(body, { save })
 //   await plans.load()   // `plans.rows` is filled; a failure stands in `plans.problem`
 import { reasonOf } from '#utils/reason'
+import { sortInSlices } from '#utils/slices'
 import { redraw } from './screens'
 
 export interface ServerList<Row extends { id: string }> {
@@ -49,6 +50,9 @@ export interface ServerListOptions<Row> {
   renewed?: () => void
 }
 
+/** A phone puts fewer in order at once. */
+const MANY = 500
+
 export function serverList<Row extends { id: string }>(
   name: string,
   { rows = [], read, copy, arrived, order, only = () => true, renewed }: ServerListOptions<Row>,
@@ -68,6 +72,24 @@ export function serverList<Row extends { id: string }>(
     const there = rows[places.get(id) ?? -1]
     return there?.id === id ? there : rows.find((row) => row.id === id)
   }
+  /**
+   * Thousands of rows where none stood are put in order in slices. Later ones are shown at once, so that no change made here
+   * falls into the meantime: they begin with the order that stands, which leaves little to do.
+   */
+  const waits = (found: Row[]) => !!order && !rows.length && found.length > MANY
+  function asBefore(next: readonly Row[]) {
+    if (!rows.length) return next
+    const known = new Map(rows.map(({ id }, at) => [id, at]))
+    const old = Array<Row | undefined>(rows.length)
+    const [added, doubles]: Row[][] = [[], []]
+    for (const row of next) {
+      const at = known.get(row.id)
+      if (at === undefined) added!.push(row)
+      else if (old[at]) doubles!.push(row)
+      else old[at] = row
+    }
+    return [...added!, ...old.filter((row) => !!row), ...doubles!]
+  }
   function changed() {
     places = undefined
     renewed?.()
@@ -76,7 +98,8 @@ export function serverList<Row extends { id: string }>(
   async function readOn(earlier: Promise<unknown>) {
     const turn = ++begun
     try {
-      const found = await read()
+      let found = await read()
+      if (found && waits(found)) found = await sortInSlices(found, order!)
       // Nothing new beside what an earlier reading has found: its rows may still be put in order.
       if (!found) await Promise.all([list.showCopy(), earlier])
       if (turn < shown) return // a later reading was faster
@@ -108,9 +131,11 @@ export function serverList<Row extends { id: string }>(
       copied = Promise.resolve()
       const found = copy?.()
       if (found instanceof Promise)
-        copied = found.then((rows) => {
-          if (!shown) list.fill(rows)
-        })
+        copied = found
+          .then((copy) => (waits(copy) ? sortInSlices(copy, order!) : copy))
+          .then((copy) => {
+            if (!shown) list.fill(copy)
+          })
       else if (found) list.fill(found)
       return copied
     },
@@ -127,7 +152,7 @@ export function serverList<Row extends { id: string }>(
       return renewing
     },
     fill(next) {
-      const shown = next.filter(only)
+      const shown = (order ? asBefore(next) : next).filter(only)
       if (order) shown.sort(order)
       rows.length = 0
       for (const row of shown) rows.push(row) // a call with thousands of arguments may fail

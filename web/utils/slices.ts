@@ -55,6 +55,15 @@ function* merging<One>(one: readonly One[], other: readonly One[], compare: (a: 
   return merged
 }
 
+/** The same in slices. */
+export async function sortInSlices<One>(all: readonly One[], compare: (a: One, b: One) => number) {
+  const pause = inTurns()
+  for (const steps = sorting(all, compare); ; await pause()) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
 /** `all.map(work)`, in slices. */
 export async function mapInSlices<One, Made>(all: readonly One[], work: (one: One) => Made): Promise<Made[]> {
   const made: Made[] = []

@@ -54,6 +54,7 @@ export const capacityOfLot = (lot: Pick<FinishedLot, 'balesPerPackage' | 'packag
   wholeNumber(lot.balesPerPackage) * wholeNumber(lot.packagesPerLot)
 
 const within = (value: unknown, from: string, to: string) => {
+  if (!from && !to) return true
   const [number, least, most] = [Number(value) || 0, parseFloat(from), parseFloat(to)]
   return !(number < least) && !(number > most)
 }
