@@ -39,7 +39,6 @@ Object.assign(tabViews, {
 export function veGoi() {
   const pack = S.goi!
   const status = saveStatus()
-  const findings = parts.kiemGoi?.(pack)
   return keyed(
     pack, // another package, or the same read anew: new fields
     html`<div class="k-bar align-items-start mb-3">
@@ -50,34 +49,40 @@ export function veGoi() {
         </div>
         <div class="k-push d-flex gap-2">${chiXem() ? nothing : copyButton} ${wholeSetButton()} ${removeButton()}</div>
       </div>
-      ${parts.veCanhDinhKy?.()}
-      ${
-        pack.thanh_toan?.xong
-          ? html`<p class="alert alert-info py-2">
-              🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng, hoá đơn và ngày thanh toán giữ nguyên. Cần sửa
-              thì bỏ dấu ở thẻ Thanh toán; sau ${TAKEN_BACK_WITHIN} ngày, nhờ quản trị viên bỏ dấu.
-            </p>`
-          : nothing
-      }
-      <div class="mb-3">${veKpi(pack, findings)}</div>
-      ${veBuoc(pack)}
-      <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">
-        ${vePill(pack)}
-        ${TAB.filter(([key]) => tabViews[key]).map(
-          ([key, label]) =>
-            html`<button
-              type="button"
-              class=${key === shownTab() ? 'nav-link active' : 'nav-link'}
-              aria-current=${key === shownTab() ? 'true' : nothing}
-              data-tab=${key}
-            >
-              ${label} ${key === 'kt' && findings ? badge(findings) : nothing}
-            </button>`,
-        )}
-      </nav>
-      ${vePopBuoc(pack)}
-      <section class="card card-body" id="thanTab">${tabContent(pack)}</section>`,
+      ${inTurn(() => about(pack))}`,
   )
+}
+
+/** Figures, steps and tabs under the package's name. */
+function about(pack: Goi) {
+  const findings = parts.kiemGoi?.(pack)
+  return html`${parts.veCanhDinhKy?.()}
+    ${
+      pack.thanh_toan?.xong
+        ? html`<p class="alert alert-info py-2">
+            🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng, hoá đơn và ngày thanh toán giữ nguyên. Cần sửa thì
+            bỏ dấu ở thẻ Thanh toán; sau ${TAKEN_BACK_WITHIN} ngày, nhờ quản trị viên bỏ dấu.
+          </p>`
+        : nothing
+    }
+    <div class="mb-3">${veKpi(pack, findings)}</div>
+    ${veBuoc(pack)}
+    <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">
+      ${vePill(pack)}
+      ${TAB.filter(([key]) => tabViews[key]).map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            class=${key === shownTab() ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === shownTab() ? 'true' : nothing}
+            data-tab=${key}
+          >
+            ${label} ${key === 'kt' && findings ? badge(findings) : nothing}
+          </button>`,
+      )}
+    </nav>
+    ${vePopBuoc(pack)}
+    <section class="card card-body" id="thanTab">${inTurn(() => veTab(pack))}</section>`
 }
 
 const shownTab = () => (tabViews[S.tab] ? S.tab : 'chung')
@@ -98,8 +103,8 @@ const veTab = (pack: Goi) => {
   drawn = S.goiId
   return keyed(shownTab(), tabViews[shownTab()]!(pack))
 }
-/** A frame after the head of a package that is opened; one that is read anew stays where it is. */
-const tabContent = (pack: Goi) => behind(() => veTab(pack), drawn === S.goiId)
+/** A frame after what stands above it in a package that is opened; one that is read anew stays where it is. */
+const inTurn = (view: () => unknown) => behind(view, drawn === S.goiId)
 
 const copyButton = html`<button
   type="button"
