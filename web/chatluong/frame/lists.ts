@@ -69,6 +69,8 @@ export interface LabListOptions<Row extends LabRow> extends Pick<ServerListOptio
   ascending?: boolean
   /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
   followed?: true | ((before: Row[], now: Row[]) => void)
+  /** What the page makes of all rows, in slices: the frame that shows them would halt a phone for it. */
+  ahead?: (rows: readonly Row[]) => Promise<unknown>
   /** Of records that were made without a network, when they reach the server. */
   arriving?: Arriving<Row>
 }
@@ -136,7 +138,7 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: FollowedName, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, arriving } = options
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, ahead, arriving } = options
   if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
@@ -152,7 +154,9 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     const here = new Set(own.length ? all.map(({ id }) => id) : [])
     const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
     await pause() // what the page makes of ten years of rows takes as long again
-    return [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
+    const rows = [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
+    await ahead?.(rows)
+    return rows
   }
 
   const body = serverList<Row>(name, {

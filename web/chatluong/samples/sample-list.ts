@@ -13,9 +13,10 @@ import { unroll } from '#components/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
-import { doubled, liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
+import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { loadSamples, sampleList, samples } from './samples'
+import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -34,20 +35,16 @@ export const mayWriteBook = () => !modules.__RO_ACTIVE__
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
 let find: ReturnType<typeof searchedBook> | undefined
-let twice: { day: string; all: ReadonlySet<SvrSample> } | undefined
-onChanged('samples', () => (find = twice = undefined))
+onChanged('samples', () => (find = undefined))
 /** What the four filters leave, hidden samples too, in the order of the book. */
 export const _getFilteredSamples = () => (find ??= searchedBook(samples))(filter)
 
-/** Not by the book of lots: the page opens with a day, and ten years of lots take long to enter. */
-function isDouble(sample: SvrSample) {
-  const day = filter.prepDate
-  if (twice?.day !== day) {
-    const those = day ? samples.filter(({ prepDate }) => prepDate === day) : samples
-    twice = { day, all: doubled(those, samples) }
-  }
-  return twice.all.has(sample)
-}
+const isDouble = (sample: SvrSample) =>
+  !sample.deletedAt &&
+  !!sample.batchPKN &&
+  lots()
+    .all(lotKey(sample))
+    .filter(({ deletedAt }) => !deletedAt).length > 1
 
 /** The list follows by itself; others say that something has changed. */
 const _applyAllSampleFilters = () => redraw()

@@ -20,7 +20,7 @@ import {
 } from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
-import { lots, sampleList, samples } from './samples'
+import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
@@ -43,10 +43,10 @@ export const loadReceiveLog = () => deliveries.load()
 let factories: string[] = []
 let lines: ReceiveLine[] | undefined
 /** What they were made of. */
-let madeOf: { book?: object; shown?: string } = {}
+let madeOf: { book?: number; shown?: string } = {}
 function linesShown() {
   const { factory: chosen, from, to } = received
-  const [book, shown] = [lots(), [chosen, from, to].join('|')]
+  const [book, shown] = [bookTurn(), [chosen, from, to].join('|')]
   if (!lines || madeOf.book !== book) factories = factoriesReceived(samples)
   const factory = factories.includes(chosen) ? chosen : (factories[0] ?? '')
   if (!lines || madeOf.book !== book || madeOf.shown !== shown)

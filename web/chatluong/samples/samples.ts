@@ -3,16 +3,28 @@ import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { LotBook, type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { mapInSlices } from '#utils/slices'
+import { LotBook, type LotKey } from '#chatluong/terms/core/lot-identity'
 import { labList } from '#chatluong/frame/lists'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 
 let book: LotBook<SvrSample> | undefined
+/** The book of rows that are shown in this very turn. */
+let next: { book: LotBook<SvrSample>; rows: readonly SvrSample[] } | undefined
+let turn = 0
+/** Another number: what was made of the sample book is old. */
+export const bookTurn = () => turn
 let latexByNumber: Map<string, LatexSample> | undefined
 
 export const sampleList = labList<SvrSample>(SAMPLES, {
   renewed: () => _invalidateSampleByPknIdx(),
   followed: true,
+  async ahead(rows) {
+    const [before, made] = [turn, new LotBook<SvrSample>()]
+    await mapInSlices(rows, (sample) => made.add(sample))
+    if (before === turn) next = { book: made, rows }
+    setTimeout(() => (next = undefined)) // samples may change where they stand
+  },
   arriving: async (...arrived) => (await import('./sample-numbers')).numbersOnArrival(...arrived),
 })
 export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
@@ -44,27 +56,29 @@ export function latexSampleOf(number: unknown) {
   return latexByNumber.get(String(number ?? ''))
 }
 
-let grades: Map<LotKey, string> | undefined
+let grades = new Map<LotKey, string>()
 
 /** The grade that the living samples of a lot agree on; '' when there is none, or two. */
 export function gradeOfLot(key: LotKey): string {
-  if (!grades) {
-    grades = new Map()
-    for (const sample of samples) {
-      const { batchPKN, grade, deletedAt } = sample
-      if (!batchPKN || !grade || deletedAt) continue
-      const own = lotKey(sample)
-      grades.set(own, (grades.get(own) ?? grade) === grade ? grade : '')
-    }
+  let grade = grades.get(key)
+  if (grade === undefined) {
+    const living = lots()
+      .all(key)
+      .filter((one) => one.grade && !one.deletedAt)
+    grade = living.every((one) => one.grade === living[0]!.grade) ? (living[0]?.grade ?? '') : ''
+    grades.set(key, grade)
   }
-  return grades.get(key) ?? ''
+  return grade
 }
 /** That of the lot to which a row belongs. */
 export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
 
 function _invalidateSampleByPknIdx() {
-  book = undefined
-  grades = undefined
+  const isNext = next?.rows.length === samples.length && next.rows.every((row, at) => row === samples[at])
+  book = isNext ? next!.book : undefined
+  next = undefined
+  grades = new Map()
+  turn++
   changed('samples')
 }
 

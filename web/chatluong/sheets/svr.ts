@@ -22,7 +22,7 @@ import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
 import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
 import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { lots, samples } from '#chatluong/samples/samples'
+import { bookTurn, lots, samples } from '#chatluong/samples/samples'
 import { getSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { keepRefused } from './sheet-changes'
 import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
@@ -53,10 +53,10 @@ export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submit
 
 const isAsked = (sample: SvrSample, key: SvrIndicator) =>
   sample[flagOf(key)] === true && getSampleQty(sample.grade, flagOf(key)) > 0
-let ofDay: { book: object; day: string; samples: SvrSample[]; byLot: Map<string, SvrSample> } | undefined
+let ofDay: { book: number; day: string; samples: SvrSample[]; byLot: Map<string, SvrSample> } | undefined
 /** Found once for each day: every cell asks. */
 function samplesOfDay() {
-  const [book, now] = [lots(), `${day.by} ${day.date}`]
+  const [book, now] = [bookTurn(), `${day.by} ${day.date}`]
   if (ofDay?.book !== book || ofDay.day !== now) {
     const found = samplesOf('SVR', samples, day.by, day.date)
     ofDay = { book, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }

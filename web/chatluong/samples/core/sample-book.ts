@@ -1,7 +1,7 @@
 // The sample book of block rubber: numbers, filters and counts. Nothing is read here.
 import type { LatexSample, SampleStatus, SvrSample } from '#records/laboratory-samples'
 import { addDays, addMonths, monthRange, weekStart } from '#utils/dates'
-import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { groupsBy } from '#utils/groups'
 
@@ -65,20 +65,6 @@ export function searchedBook(samples: Iterable<SvrSample>) {
       )
       .map(({ sample }) => sample)
   }
-}
-
-/** Which of these samples have the number of another living one of their year. */
-export function doubled(those: readonly SvrSample[], samples: Iterable<SvrSample>): ReadonlySet<SvrSample> {
-  const numbers = new Set(those.map(({ batchPKN }) => String(batchPKN ?? '')))
-  const years = [...new Set(those.map(productionYear))]
-  const { groups, add } = groupsBy<SvrSample>(lotKey)
-  for (const sample of samples) {
-    // The year first: it leaves few numbers to be looked up.
-    const day = String(sample.sampleDate || sample.prepDate || '')
-    if (!years.some((year) => day.includes(year)) || sample.deletedAt || !sample.batchPKN) continue
-    if (numbers.has(String(sample.batchPKN))) add(sample)
-  }
-  return new Set([...groups.values()].filter(({ length }) => length > 1).flat())
 }
 
 export const statusTexts: Record<SampleStatus, string> = {

@@ -58,21 +58,20 @@ export class LotBook<Sample extends Numbered> {
   private last: { day: string; lot: unknown; sample?: Sample; key?: LotKey } = { day: '', lot: undefined }
 
   /** Hidden samples belong to it: their rows are still theirs. */
-  constructor(samples: Iterable<Sample>) {
-    const shared = new Set<Sample[]>()
-    for (const sample of samples) {
-      const number = String(sample.batchPKN ?? '')
-      if (!number) continue
-      const same = this.byNumber.get(number)
-      if (!same) this.byNumber.set(number, sample)
-      else if (Array.isArray(same)) same.push(sample)
-      else {
-        const both = [same, sample]
-        shared.add(both)
-        this.byNumber.set(number, both)
-      }
-    }
-    for (const same of shared) same.sort((a, b) => Number(!!a.deletedAt) - Number(!!b.deletedAt)) // living ones first
+  constructor(samples: Iterable<Sample> = []) {
+    for (const sample of samples) this.add(sample)
+  }
+  /** Only while the book is being made: it remembers its answers. */
+  add(sample: Sample) {
+    const number = String(sample.batchPKN ?? '')
+    if (!number) return
+    const same = this.byNumber.get(number)
+    if (!same) return void this.byNumber.set(number, sample)
+    const all = Array.isArray(same) ? same : [same]
+    if (all !== same) this.byNumber.set(number, all)
+    // Living ones first.
+    const hidden = sample.deletedAt ? -1 : all.findIndex(({ deletedAt }) => deletedAt)
+    all.splice(hidden < 0 ? all.length : hidden, 0, sample)
   }
   private numbered(number: string): Sample[] {
     const same = this.byNumber.get(number) ?? []
