@@ -28,10 +28,11 @@ interface Application {
 }
 
 /** The whole company's faces are for directors and those who keep the attendance; a position without its name may be theirs. */
-function seesRoll({ role, position, assignments = [], appRolesCache }: Profile) {
+function seesRoll({ role, _realRole, position, assignments = [], appRolesCache }: Profile & { _realRole?: string }) {
+  if (_realRole) return false // auditors see no faces
   const names = assignments.map(({ positionName }) => positionName)
   if (position && !names.some(Boolean)) return true
-  const known = { admin: role === 'admin' || role === 'auditor', roles: appRolesCache?.diemdanh?.roles }
+  const known = { admin: role === 'admin', roles: appRolesCache?.diemdanh?.roles }
   return ['', ...names].some((positionName) => seesEverybody({ ...known, positionName }))
 }
 
@@ -146,13 +147,15 @@ function updateUserInfo(profile: Profile | null | undefined) {
 /** Whose documents this page keeps: the SDK has one store per page, and each person a store of his own. */
 let owner = ''
 
+const unsent = () => import('#utils/unsent')
+
 function onUserLoggedIn({ profile }: { profile: Profile | null }) {
   if (isForeign()) return location.reload() // somebody else signed in, in another tab
   const account = Auth.currentUser
   owner ||= account?.uid ?? ''
   if (account && profile && isEmployed(profile as Person)) takePage(account.uid)
   if (account)
-    Promise.all([import('#utils/leavers'), import('#utils/partners')])
+    Promise.all([import('#utils/leavers'), import('#utils/partners'), unsent()]) // the last for `logout` without a line
       .then(([{ watchLeaving }, { keepPartnersOut }]) => {
         watchLeaving(account.uid, Auth.logout)
         return keepPartnersOut(account)
@@ -244,6 +247,11 @@ async function login() {
 }
 
 async function logout() {
+  const waiting = await unsent()
+    .then(({ unsentWords }) => unsentWords())
+    .catch(() => '')
+  const sure = { title: 'Đăng xuất khỏi máy này?', confirmText: 'Đăng xuất' }
+  if (waiting && !(await UI.confirm(waiting, sure))) return
   if (!(await Auth.logout())) Toast.error('Chưa đăng xuất được. Vui lòng thử lại.')
 }
 
