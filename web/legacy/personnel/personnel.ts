@@ -11,7 +11,7 @@ import { factoryOnMove } from '#nhansu/core/people'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
 import { Toast } from '#components/toast'
-import { keeperOf, mayKeep, type Person } from './rights'
+import { keeperOf, mayKeep, type Person, withRole } from './rights'
 
 const ROLES: Record<string, { label: string; color: string; background: string }> = {
   admin: { label: 'Admin', color: 'var(--k-bad)', background: 'var(--k-bad-soft)' },
@@ -131,7 +131,7 @@ async function readPeople(): Promise<Row[]> {
   const person = me()
   if (!person || (person.role !== 'admin' && !person.department)) return []
   const department = person.role === 'admin' ? undefined : person.department
-  const people = (await readWhole(PERSONNEL, personnelQuery({ department }))) as Row[]
+  const people = ((await readWhole(PERSONNEL, personnelQuery({ department }))) as Row[]).map(withRole)
   return keeper() === 'leader' ? people.filter(({ team }) => managedTeams.includes(team ?? '')) : people
 }
 

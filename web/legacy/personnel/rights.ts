@@ -15,6 +15,10 @@ export function keeperOf(me: Person | null | undefined, teams: readonly string[]
   return teams.length ? 'leader' : null
 }
 
+/** Some older records have the administrators' role as a mark of its own, beside another one. */
+export const withRole = <Someone extends Person>(person: Someone): Someone =>
+  roleOf(person) === 'admin' ? { ...person, role: 'admin' } : person
+
 /** Only administrators touch these accounts, and make new ones. */
 export const isHigher = (person: Person) => ['admin', 'auditor'].includes(roleOf(person))
 

@@ -119,13 +119,14 @@ test('the head of a department sees and keeps his people; what others changed me
   expect(document.getElementById('personnelStatTotal')!.textContent).toBe('3')
 })
 
-test('whoever goes to another department leaves the team and factory of the former one; every page reads his new name', async () => {
+test('whoever goes to another department leaves the team and factory of the former one; every page reads his new name, and administrators of older days can be relieved', async () => {
   const { documents } = await withBackend({
     'categoryDepartments/shift': { name: 'Ca 1', factory: 'A1' },
     'categoryDepartments/office': { name: 'Phòng Kỹ thuật' },
     'categoryFactories/A1': { name: 'Nhà máy Veloa' },
     'categoryTeams/t': { name: 'Tổ cán', department: 'shift' },
     'categoryPersonnel/an': { hoTen: 'An', name: 'An', role: 'user', department: 'shift', team: 't', factory: 'A1' },
+    'categoryPersonnel/old': { hoTen: 'Old', role: 'user', isAdmin: true },
   })
   signedIn({ username: 'tester', role: 'admin' })
   await Personnel.init()
@@ -136,4 +137,10 @@ test('whoever goes to another department leaves the team and factory of the form
   await Personnel.save()
   const moved = { hoTen: 'An Mới', name: 'An Mới', department: 'office', team: '', factory: '' }
   expect(documents.get('categoryPersonnel/an')).toMatchObject(moved)
+
+  Personnel.edit('old') // an administrator by his older mark
+  expect((document.getElementById('personnelRole') as HTMLSelectElement).value).toBe('admin')
+  set('personnelRole', 'vpp')
+  await Personnel.save()
+  expect(documents.get('categoryPersonnel/old')).toMatchObject({ role: 'vpp', isAdmin: false })
 })
