@@ -118,10 +118,13 @@ export async function loadDashboardData() {
 
 async function loadRecent() {
   try {
-    if (xemTatCaDD()) state.recent = await read(...ofMyPeople(), orderBy('createdAt', 'desc'), limit(10))
+    // Entries of the older page's roll have no such day, and are no check-ins.
+    if (xemTatCaDD())
+      state.recent = await read(...ofMyPeople(), where('checkinDate', '>', ''), orderBy('createdAt', 'desc'), limit(10))
     else {
       const time = ({ createdAt }: Row) => instantOf(createdAt)?.getTime() ?? 0
-      state.recent = [...(await _ckCuaToi())].sort((a, b) => time(b) - time(a)).slice(0, 10)
+      const mine = (await _ckCuaToi()).filter(({ checkinDate }) => checkinDate)
+      state.recent = mine.sort((a, b) => time(b) - time(a)).slice(0, 10)
     }
     state.recentProblem = navigator.onLine ? '' : 'mất mạng, danh sách có thể đã cũ'
   } catch (error) {
