@@ -55,6 +55,23 @@ test('a name in capitals signs in; the session is noted beside its token, and en
   expect(sessionStorage.getItem('legacySession')).toBe(null)
 })
 
+test('work in another tab is not ended by this one; a page left open in front is', async () => {
+  await company()
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  await Auth.login('lan', 'latex <1>')
+  const behind = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const afterHours = () => {
+    vi.setSystemTime(Date.now() + 13 * 3_600_000)
+    vi.advanceTimersByTime(60_000)
+  }
+  afterHours()
+  expect(Auth.isSessionValid()).toBe(true)
+  behind.mockReturnValue(false)
+  afterHours()
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(Auth.isAuthenticated()).toBe(false))
+})
+
 test('who is remembered is known in a new tab, too', async () => {
   await company()
   await Auth.login('lan@dorvan.example', 'latex <1>', true)

@@ -97,6 +97,7 @@ function stopSessionCheck() {
 function startSessionCheck() {
   stopSessionCheck()
   checking = setInterval(() => {
+    if (document.hidden) return extendSession() // the person may be at work in another tab, which would be signed out, too
     if (!storedSession() || isSessionValid()) return
     stopSessionCheck()
     modules.Toast?.warning('Phiên làm việc đã hết hạn. Vui lòng đăng nhập lại.')
