@@ -41,7 +41,10 @@ export function startMonitoring() {
     AuditLogger.setUser(uid, sessionId)
     Analytics.setUser(uid)
     if (uid) HealthCheck.start()
-    else HealthCheck.stop() // strangers may read nothing: every check would fail
+    else {
+      HealthCheck.stop() // strangers may read nothing: every check would fail
+      CacheManager.invalidateByPattern('') // what one person may read is not the next one's
+    }
   })
   setInterval(() => {
     if (auth.currentUser && navigator.onLine) void AuditLogger.sync()
