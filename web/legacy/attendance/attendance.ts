@@ -9,7 +9,7 @@ import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { Toast } from '#components/toast'
-import { dayOf, thisMoment } from '#utils/dates'
+import { dayOf, thisMoment, today } from '#utils/dates'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
@@ -29,6 +29,8 @@ type Checkin = RollEntry & { id: string }
 let employees: Employee[] = []
 let checkins: Checkin[] = []
 let currentDate = thisMoment()
+/** The day on which that one was chosen. */
+let chosenOn = today()
 let stream: MediaStream | null = null
 /** A list that never came is not an empty one. */
 const known = { employees: false, checkins: false }
@@ -155,9 +157,13 @@ function draw() {
 
 // ---- the day
 
+/** The page shows a "today" that is over: it was left open at night. */
+const isOvertaken = () => dayOf(currentDate) === chosenOn && chosenOn !== today()
+
 async function setCurrentDate(date: Date) {
   const another = +Helpers.getStartOf(date) !== +Helpers.getStartOf(currentDate)
   currentDate = new Date(date)
+  chosenOn = today()
   say('attendanceCurrentDate', Helpers.formatDate(currentDate))
   const uncover = UI.showLoading('Đang tải điểm danh...', LIST)
   if (another) {
@@ -217,6 +223,10 @@ async function checkIn({ id, name }: Employee, date: Date) {
 }
 
 async function manualCheckin(id: string) {
+  if (isOvertaken()) {
+    await setCurrentDate(thisMoment())
+    return void Toast.warning('Đã sang ngày mới: đây là danh sách của hôm nay. Hãy bấm lại.')
+  }
   const employee = employees.find((one) => one.id === id)
   if (!employee) return void Toast.error('Không tìm thấy nhân viên')
   const date = currentDate
@@ -363,6 +373,7 @@ async function exportReport() {
 export const Attendance = {
   async init() {
     currentDate = thisMoment()
+    chosenOn = today()
     say('attendanceCurrentDate', Helpers.formatDate(currentDate))
     // Somebody else may have been here before.
     Object.assign(known, { employees: false, checkins: false })
@@ -378,6 +389,7 @@ export const Attendance = {
   nextDay,
   goToToday: () => setCurrentDate(thisMoment()),
   setCurrentDate,
+  refresh: () => setCurrentDate(isOvertaken() ? thisMoment() : currentDate),
   manualCheckin,
   editCheckin,
   openFaceIdCamera,

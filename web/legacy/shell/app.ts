@@ -46,7 +46,7 @@ const APPS: Record<string, Application> = {
     icon: '📷',
     name: 'Điểm danh',
     init: () => Attendance.init(),
-    refresh: () => Attendance.setCurrentDate(Attendance.currentDate),
+    refresh: Attendance.refresh,
     serves: seesRoll,
   },
 }

@@ -61,6 +61,12 @@ test('the roll: on time until eight o’clock, corrected, and kept by those who 
   await vi.waitFor(() => expect(Attendance.checkins).toMatchObject([{ status: 'leave', updatedBy: 'tester' }]))
   expect(Attendance.employees).toEqual([{ id: 'an', name: 'An' }])
 
+  await Attendance.goToToday()
+  vi.setSystemTime('2026-02-12T07:00:00+07:00') // the page was left open overnight
+  await Attendance.manualCheckin('an')
+  const day = document.getElementById('attendanceCurrentDate')!.textContent
+  expect([day, Attendance.checkins]).toEqual(['12/02/2026', []])
+
   const entry = backend.documents.get(`diemdanh_checkins/${id}`)!
   await withBackend(
     { 'diemdanh_employees/an': { name: 'An' }, [`diemdanh_checkins/${id}`]: entry },
