@@ -311,7 +311,7 @@ function edit(id: string) {
   setValue('personnelUsername', person.username)
   for (const [name, element] of Object.entries(fields)) setValue(element, person[name as keyof typeof fields])
   if (!person.role) setValue('personnelRole', 'user')
-  editing = { id, shown: typedFields() }
+  editing = { id, shown: { ...typedFields(), username: valueOf('personnelUsername').trim() } }
   if (keeper() === 'leader') lock(true, ...places)
   else if (keeper() !== 'admin') lock(true, 'personnelDept')
   openForm('Cập nhật nhân sự', false)
@@ -353,7 +353,10 @@ async function save() {
     role: ['required'],
     ...(!open && { password: ['required', { length: { min: SHORTEST_PASSWORD } }] }),
   }
-  const { valid, errors } = Validation.validateForm({ ...person, username, password }, rules)
+  const typed: Record<string, string> = { ...person, username, password }
+  // What stood there before may be longer or written otherwise than this page would take it.
+  const judged = Object.entries(rules).filter(([name]) => typed[name] !== open?.shown[name])
+  const { valid, errors } = Validation.validateForm(typed, Object.fromEntries(judged))
   if (!valid) return void Toast.error(Object.values(errors)[0])
 
   UI.setButtonLoading(saveButton(), true)

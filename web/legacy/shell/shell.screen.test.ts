@@ -132,7 +132,7 @@ test('whoever goes to another department leaves the team and factory of the form
     'categoryFactories/A1': { name: 'Nhà máy Veloa' },
     'categoryTeams/t': { name: 'Tổ cán', department: 'shift' },
     'categoryPersonnel/an': { hoTen: 'An', name: 'An', role: 'user', department: 'shift', team: 't', factory: 'A1' },
-    'categoryPersonnel/old': { hoTen: 'Old', role: 'user', isAdmin: true },
+    'categoryPersonnel/old': { hoTen: 'Old', role: 'user', isAdmin: true, phone: '0900 000 101 / 0911 222 333' },
   })
   signedIn({ username: 'tester', role: 'admin' })
   await Personnel.init()
@@ -144,7 +144,7 @@ test('whoever goes to another department leaves the team and factory of the form
   const moved = { hoTen: 'An Mới', name: 'An Mới', department: 'office', team: '', factory: '' }
   expect(documents.get('categoryPersonnel/an')).toMatchObject(moved)
 
-  Personnel.edit('old') // an administrator by his older mark
+  Personnel.edit('old') // an administrator by his older mark, with two numbers
   expect((document.getElementById('personnelRole') as HTMLSelectElement).value).toBe('admin')
   set('personnelRole', 'vpp')
   await Personnel.save()
