@@ -10,7 +10,7 @@ import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { factoryOnMove } from '#nhansu/core/people'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
-import { Toast } from '#components/toast'
+import { showToast, Toast } from '#components/toast'
 import { keeperOf, mayKeep, type Person, withRole } from './rights'
 
 const ROLES: Record<string, { label: string; color: string; background: string }> = {
@@ -21,7 +21,15 @@ const ROLES: Record<string, { label: string; color: string; background: string }
 const roleLabel = (role = '') => (Object.hasOwn(ROLES, role) ? ROLES[role]!.label : role)
 
 type Row = Person & { id: string }
-type Named = { id: string; name?: string; level?: number | null; factory?: string; department?: string }
+type Stored = Parameters<typeof import('#nhansu/what-stays').whatStays>[0]
+type Named = {
+  id: string
+  name?: string
+  level?: number | null
+  factory?: string
+  department?: string
+  managerId?: string
+}
 
 let list: Row[] = []
 let filtered: Row[] = []
@@ -338,6 +346,15 @@ async function update({ id, shown }: NonNullable<typeof editing>, changes: objec
   }
 }
 
+/** `department`: the new one, none for somebody who may no longer sign in. */
+async function tellWhatStays(id: string, department?: string) {
+  const person = list.find((one) => one.id === id)
+  if (!person) return
+  const { whatStays } = await import('#nhansu/what-stays')
+  const kept = await whatStays(person as Stored, teams, department)
+  if (kept) showToast(kept, 'warning', 0)
+}
+
 const saveButton = () => document.querySelector<HTMLButtonElement>('#personnelModal .save-btn')
 
 async function save() {
@@ -368,6 +385,7 @@ async function save() {
       : await API.createPersonnel({ ...person, username, password })
     if (!success) return void Toast.error(error || (open ? 'Cập nhật thất bại' : 'Thêm nhân sự thất bại'))
     Toast.success(open ? 'Cập nhật nhân sự thành công' : 'Thêm nhân sự thành công')
+    if (open && 'department' in changes) void tellWhatStays(open.id, person.department).catch(console.warn)
     closeModal()
     UI.setButtonLoading(saveButton(), false) // the new list may take long
     await loadList()
@@ -399,6 +417,7 @@ async function toggleStatus(id: string) {
     const result = await API.updateDoc(PERSONNEL, id, { disabled: !person.disabled, ...back })
     if (!result.success) return void Toast.error(result.error)
     saySaved(result, `Đã ${action} nhân sự`)
+    if (!person.disabled) void tellWhatStays(id).catch(console.warn)
     await loadList()
   } catch (error) {
     ErrorHandler.handle(error, 'Personnel.toggleStatus')

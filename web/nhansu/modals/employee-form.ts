@@ -9,6 +9,7 @@ import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
+import { whatStays } from '#nhansu/what-stays'
 import {
   type GlobalRole,
   isEmployed,
@@ -18,7 +19,6 @@ import {
   type PersonnelPrivate,
   roleOf,
 } from '#records/personnel'
-import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/both-told'
 import { codeIn, faultsOf } from '#utils/declared'
@@ -229,26 +229,6 @@ const account: FormField[] = [
   },
 ]
 
-/** Applications in which somebody was given rights for single units: these do not move with him. */
-const boundToUnits = ({ appRolesCache }: Employee) =>
-  applications.flatMap(({ id, name }) => {
-    const { teams = [], departments = [] } = appRolesCache?.[id]?.scopes ?? {}
-    return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
-  })
-
-/** Of somebody who goes to another department, or leaves: his teams have no leader of their own any more. */
-async function tellWhatStays(person: Employee, department?: string) {
-  const led = NhansuState.allTeams.filter((team) => team.managerId === person.id && team.department !== department)
-  const apps = department === undefined ? [] : boundToUnits(person)
-  const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
-  const kept = [
-    led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
-    apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
-    charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
-  ].filter(Boolean)
-  if (kept.length) NhansuState.toast([`${person.hoTen} vẫn còn`, ...kept].join('\n• '), 'warning', 0)
-}
-
 async function save(
   data: Record<string, unknown>,
   shown: Record<string, string>,
@@ -293,8 +273,10 @@ async function save(
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
     if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
     const hasLeft = 'status' in changed && changed.status !== 'active'
-    if (saved && (hasLeft || 'department' in changed))
-      await tellWhatStays(person, hasLeft ? undefined : changed.department)
+    if (saved && (hasLeft || 'department' in changed)) {
+      const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : changed.department)
+      if (kept) NhansuState.toast(kept, 'warning', 0)
+    }
     return saved
   }
 

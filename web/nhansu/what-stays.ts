@@ -1,0 +1,27 @@
+// What somebody keeps who goes to another department, or leaves: whoever moves him hears what others have to change.
+import type { Team } from '#records/departments'
+import type { Personnel } from '#records/personnel'
+import { applications } from '#utils/applications'
+import { userName } from '#utils/current-user'
+import type { Row } from './core/people'
+import { NhansuServices } from './services'
+
+/** Applications in which somebody was given rights for single units: these do not move with him. */
+const boundToUnits = ({ appRolesCache }: Personnel) =>
+  applications.flatMap(({ id, name }) => {
+    const { teams = [], departments = [] } = appRolesCache?.[id]?.scopes ?? {}
+    return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
+  })
+
+/** Empty for most. `department`: the new one, none for somebody who leaves. */
+export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team>[], department?: string) {
+  const led = teams.filter((team) => team.managerId === person.id && team.department !== department)
+  const apps = department === undefined ? [] : boundToUnits(person)
+  const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
+  const kept = [
+    led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
+    apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
+    charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
+  ].filter(Boolean)
+  return kept.length ? [`${userName(person)} vẫn còn`, ...kept].join('\n• ') : ''
+}
