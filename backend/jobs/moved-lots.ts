@@ -1,9 +1,12 @@
-// A lot that goes to another team or reception point takes its farming tasks along: its people of now go on with them.
+// A lot that goes to another team or reception point takes its farming tasks along: its people of now go on with them. Who had
+// it is noted: their telephones may hold work of before.
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Backend } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { COL } from '#records/garden'
-import type { Lot } from '#records/lots'
+import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
+import { lotId } from '#sanluong/core/lot-key'
+import { today } from '#utils/dates'
 import { catalog, keyOf, yearsOf } from './lot-years'
 import { daily, onWrite } from './index'
 
@@ -15,10 +18,20 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
       documents.update(path, { idphongban, idbophan })
 }
 
+function noteFormer({ documents }: Backend, id: string, { idvc_danhmuc_lo, idphongban = '', idbophan = '' }: Lot) {
+  const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo || id)}`
+  const noi = documents.get<FormerPlaces>(path)?.noi ?? []
+  const den = today()
+  // Where it is moved on the same day again, the first place had it until then.
+  if (noi.at(-1)?.den !== den) documents.set(path, { noi: [...noi.slice(-9), { idphongban, idbophan, den }] })
+}
+
 onWrite(COL.lo, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as unknown as (Lot | null)[]
-  if (was && is && (was.idphongban !== is.idphongban || (was.idbophan ?? '') !== (is.idbophan ?? '')))
-    takeTasks(backend, id, is)
+  if (!was) return
+  const isMoved = was.idphongban !== is?.idphongban || (was.idbophan ?? '') !== (is?.idbophan ?? '')
+  if (isMoved) noteFormer(backend, id, was) // with another code it is another document, too
+  if (is && isMoved) takeTasks(backend, id, is)
 })
 
 /** Lots that went to another team before their tasks followed. */

@@ -138,7 +138,8 @@ export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   )
 }
 
-const LATE = 31
+/** Days for which work of before may still arrive. */
+export const LATE = 31
 /** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
 export function ledThen(ask: Ask, team: unknown, day: unknown): boolean {
   const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>

@@ -9,11 +9,11 @@ import {
   type FarmingTemplate,
 } from '#records/farming-calendar'
 import { faultOfReport, isByArea } from '#sanluong/farming/core/tasks'
-import { addDays, today } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { lotOf } from './lot-records'
+import { hadLotThen, lotOf } from './lot-records'
 import { staff } from './people'
 import { insist } from './refusal'
 
@@ -34,6 +34,16 @@ const tasksOf = (record: object) => (record as { viec?: FarmingTask[] }).viec ??
 /** Of the lot, where the work is counted in hectares. */
 const areaFor = (ask: Ask, { ma }: FarmingTask) =>
   isByArea(ask.get(`${FARMING_TEMPLATES}/${ma}`) as FarmingTemplate | null) && lotOf(ask, ask.doc!.loCode)?.dienTich
+
+/** Are they of days before the lot went to another team? */
+function isOfThen(ask: Ask) {
+  const before = tasksOf(ask.doc!)
+  const days = tasksOf(ask.next!).flatMap(({ baoXong, hoan }, at) => [
+    ...(isDeepStrictEqual(baoXong, before[at]!.baoXong) ? [] : [baoXong?.ngay]),
+    ...(isDeepStrictEqual(hoan, before[at]!.hoan) ? [] : [hoan && dayOf(hoan.at)]),
+  ])
+  return days.some(Boolean) && days.every((day) => !day || hadLotThen(ask, ask.doc!.loCode, day))
+}
 
 /** The plan stays as it was, but for what the caller himself says of its tasks. */
 function onlyReports(ask: Ask) {
@@ -59,6 +69,7 @@ export const rules: Rules = {
   [FARMING_PLANS]: {
     read,
     write: (ask) =>
-      admin(ask) || (!!staff(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc)) && onlyReports(ask)),
+      admin(ask) ||
+      (!!staff(ask) && onlyReports(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc) || isOfThen(ask))),
   },
 }

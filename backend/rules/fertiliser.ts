@@ -24,7 +24,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { ledThen, signs } from './authors'
 import { chargesOf, inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { fertilisedLot, keepsAuthor, lotOf } from './lot-records'
+import { fertilisedLot, hadLotThen, keepsAuthor, lotOf } from './lot-records'
 import { changed, isNotAhead, staff } from './people'
 import { insist, noted } from './refusal'
 
@@ -57,7 +57,7 @@ function isHonest(ask: Ask) {
     teamCode(ask, next.idphongban) === next.doi &&
     isOfPoint(ask, next) &&
     (!next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
-    (!lot || inCharge(ask, lot))
+    (!lot || inCharge(ask, lot) || hadLotThen(ask, next.loCode, next.ngay))
   )
 }
 

@@ -34,7 +34,7 @@ const company = {
 const leader = { uid: 'an', role: 'user', hoTen: 'Trần An' } as const
 
 test('what a team leader writes of his lots is signed by himself, within the catalogue, and possible', async () => {
-  const { documents } = await withBackend(company, { as: leader })
+  const { documents, settled } = await withBackend(company, { as: leader })
   const diary = { ...place, ...mine, nam: year, doi: 'VA', ngay: day, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 }
   const receipt = { ...mine, nam: year, loai: 'nhap', doi: 'VA', idphongban: 'V', ngay: day, kg: [60_000, 0, 0, 0] }
   const say = (baoXong: object) => updateDoc(at(calendarPath), { viec: [{ ...task, baoXong }] })
@@ -149,9 +149,20 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await say(done)
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 
-  // The team has a new leader before his telephone finds a line: days of his own time arrive, later ones do not.
-  documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
+  // The lot has gone to another team before his telephone finds a line: days of before arrive, later ones do not.
   const late = { ...diary, lan: 2, dtBon: 1 }
+  const lotPath = `cansanluong_lo/${place.loCode}`
+  documents.update(lotPath, { idphongban: 'S', idbophan: '' })
+  await settled()
+  await setDoc(at('sanluong_bonphan_nk/moved'), late)
+  await say({ ...done, ghiChu: 'xong sớm' })
+  documents.set(`cansanluong_lo_cu/${place.loCode}`, { noi: [{ idphongban: 'V', den: addDays(day, -1) }] })
+  await expect(setDoc(at('sanluong_bonphan_nk/since'), late)).rejects.toThrow(/permission/)
+  await expect(say(done)).rejects.toThrow(/permission/)
+  documents.update(lotPath, { idphongban: 'V', idbophan: place.idbophan })
+
+  // The team has a new leader: the same.
+  documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
   await setDoc(at('sanluong_bonphan_nk/late'), late)
   documents.set('cansanluong_doi_cu/an', { doi: { V: { den: addDays(day, -1), phuTrach: true } } })
   await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)

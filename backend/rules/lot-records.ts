@@ -7,12 +7,15 @@ import { LAND_TITLES, TITLES } from '#records/land-titles'
 import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
+import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
-import { isOwnWork, NOT_OWN_WORK, signs, WAS_OWN_WORK, wasOfTeam } from './authors'
+import { addDays, today } from '#utils/dates'
+import { byText } from '#utils/text'
+import { isOwnWork, LATE, NOT_OWN_WORK, signs, WAS_OWN_WORK, wasOfTeam } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
@@ -45,11 +48,22 @@ export function fertilisedLot(
   return lot || plan ? { area: lot?.dienTich || plan?.dt } : undefined
 }
 
+/** What a telephone without a line kept, of days on which the lot was still in its owner's charge. */
+export function hadLotThen(ask: Ask, code: unknown, day: unknown): boolean {
+  const lot = lotOf(ask, code) as Lot | null
+  const places = [lot?.idvc_danhmuc_lo || code, ...(lot?.maCu ?? [])].flatMap(
+    (one) => (ask.get(`${FORMER_PLACES}/${lotId(one)}`) as FormerPlaces | null)?.noi ?? [],
+  )
+  const then = places.sort(byText(({ den }) => den)).find(({ den }) => den >= String(day))
+  return !!then && then.den >= addDays(today(), -LATE) && inCharge(ask, then)
+}
+
 /** The lot decides, not what the record says of its team; and the record is found under no other lot. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   !record ||
   ask.may('garden.edit') ||
-  (record.loKey === _loKeyOf(record.loCode) && inCharge(ask, lotOf(ask, record.loCode)))
+  (record.loKey === _loKeyOf(record.loCode) &&
+    (inCharge(ask, lotOf(ask, record.loCode)) || hadLotThen(ask, record.loCode, record.ngay ?? record.asOf)))
 
 /** In one's own name; a correction leaves it to whoever wrote the record. */
 export const keepsAuthor = (ask: Ask) =>

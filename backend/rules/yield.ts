@@ -5,6 +5,7 @@ import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
+import { FORMER_PLACES } from '#records/lots'
 import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
@@ -159,6 +160,7 @@ export const rules: Rules = {
   [TAPPING_PLANS]: outside,
   [FORMER_CODES]: outside,
   [FORMER_TEAMS]: outside,
+  [FORMER_PLACES]: outside,
   [ATTENDANCE_MONTHS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,

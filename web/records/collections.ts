@@ -91,7 +91,7 @@ import type { LineRecord } from './line-records'
 import type { LotCondition } from './lot-conditions'
 import type { LotDocument } from './lot-documents'
 import type { LotVisit } from './lot-visits'
-import type { Lot } from './lots'
+import type { FormerPlaces, Lot } from './lots'
 import type { MaterialReceipt } from './material-receipts'
 import type { MaterialSource } from './material-sources'
 import type { SettledMonth } from './materials-settlement'
@@ -167,6 +167,7 @@ export interface Collections {
   cansanluong_kehoach: TappingPlan
   cansanluong_kichthich_lo: StimulantApplication
   cansanluong_lo: Lot
+  cansanluong_lo_cu: FormerPlaces
   cansanluong_luanchuyen: TransferRecord
   cansanluong_ma_cu: FormerCode
   cansanluong_phancao: Panel

@@ -59,6 +59,12 @@ export interface Lot {
   source?: string
 }
 
+/** By lot code: the teams and reception points that had the lot lately, each with its last day. */
+export const FORMER_PLACES = 'cansanluong_lo_cu'
+export interface FormerPlaces {
+  noi: { idphongban: string; idbophan: string; den: string }[]
+}
+
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const
 
 export const LOTS: Declaration<Lot> = {
