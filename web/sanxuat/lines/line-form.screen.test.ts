@@ -181,6 +181,25 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
   })
 })
 
+test('a night sheet that is corrected to another line keeps its shift and its day', async () => {
+  // The rolling table stores the night under the day on which it began.
+  const night = { ...record, shift: 'SX-3', shiftStartDate: day, recordCode: 'MN1-SX3-20260306' }
+  const { documents } = await withBackend({
+    'shiftSchedules/A1_2026-03-06': plan,
+    'productionBatches/b1': {},
+    'productionLineRecords/r': night,
+  })
+  modules._invalidateSchedDoc!()
+  batches.push(poured('b1', 'H01/01', 1, 2))
+  lineRecords.push({ ...night, id: 'r' } as LineRecord)
+  await modules.editLineRecordAtStage!('r', 'canmu')
+  choose('lineRecordDCLine', 'MN2')
+  await vi.waitFor(() => expect(text('lineRecordShift')).toBe('SX-3@@2026-03-06'))
+  choose('lineRecordShift', 'SX-3@@2026-03-06')
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject({ date: day, recordCode: 'MN2-SX3-20260306' })
+})
+
 test('two who tick troughs of one sheet at the same time both keep theirs', async () => {
   const links = (...muongs: number[]) => ({
     muongNumbers: muongs,

@@ -95,7 +95,7 @@ async function readLots() {
 follow({
   lineRecordShift: onLineRecordShiftChange,
   lineRecordDCLine: () => {
-    void _populateLineRecordShifts(null)
+    void _populateLineRecordShifts(null, chosenShift()?.value)
     void fillCompartments()
   },
   lineRecordTaodongDate: () => void _onLineRecordTaodongChange(),
@@ -110,11 +110,14 @@ export async function onLineRecordDateChange() {
   await Promise.all([fillCompartments(), _populateLineRecordShifts(null), _ensureScheduleThenResolveTrolleys()])
 }
 
-/** A shift counts for the day on which it ends. */
+/** A shift counts for the day on which it ends; a stored sheet keeps its day as long as it keeps its shift. */
 export function onLineRecordShiftChange() {
   const shift = chosenShift()
   if (!shift) return
-  const { startDate, endDate, code } = shift
+  const { startDate, code } = shift
+  const { record } = sheet
+  const isKept = record?.shift === code && record.shiftStartDate === startDate
+  const endDate = (isKept && record.date) || shift.endDate
   put('lineRecordShiftStartDate', startDate)
   if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
   if (text('lineRecordProductionDate') !== endDate) {

@@ -83,8 +83,11 @@ const usualShifts = (day: string) =>
   })
 
 let asked = 0
-/** Fills the list of shifts for the line and days in the form, and chooses `code`; null chooses none. */
-export async function _populateLineRecordShifts(code: string | null = null) {
+/**
+ * Fills the list of shifts for the line and days in the form, and chooses `code`; null chooses none, or that of `chosen`, where
+ * the list still has it.
+ */
+export async function _populateLineRecordShifts(code: string | null = null, chosen?: string) {
   const mine = ++asked
   const [line, coagulated, day] = ['lineRecordDCLine', 'lineRecordTaodongDate', 'lineRecordProductionDate'].map(text)
   await shiftDefinitions()
@@ -98,7 +101,8 @@ export async function _populateLineRecordShifts(code: string | null = null) {
     list.push({ ...kept, endDate: day || kept.endDate })
   }
   putList('lineRecordShifts', list)
-  put('lineRecordShift', code ? shiftValue(code, started || day!) : '')
+  const kept = list.some(({ value }) => value === chosen) ? chosen : ''
+  put('lineRecordShift', code ? shiftValue(code, started || day!) : kept)
   redraw()
 }
 
