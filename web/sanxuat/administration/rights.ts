@@ -24,6 +24,7 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { notify } from '#utils/notify'
+import { matches } from '#utils/text'
 import { _guardAdmin, _isSxAdmin, failed, mayAdminister, me } from './shared'
 
 type Person = Personnel & { id: string }
@@ -99,7 +100,9 @@ export async function savePerm(id: string) {
   if (!_guardAdmin('Chỉ admin được cấp quyền')) return
   try {
     await SxPerm.saveUser(id, pruned(copyOf(id)), begun.get(id))
+    const hasFactory = SxPerm.getUser(id)?.factories?.length || organisation.managers[id]?.length
     settled(id, 'Đã lưu phân quyền.')
+    if (!hasFactory) notify('Người này chưa được tích nhà máy nào. Bấm ⚙ Cấu hình để tích.', 'warning')
   } catch (error) {
     failed('Lỗi lưu phân quyền: ', error)
   }
@@ -144,11 +147,8 @@ export const _permBadge = (person: Person) => {
 }
 
 function found(): Person[] {
-  const search = typed(SEARCH).toLowerCase()
-  if (search)
-    return users
-      .filter((one) => `${nameOf(one)} ${one.email ?? ''} ${one.id}`.toLowerCase().includes(search))
-      .slice(0, MOST)
+  const search = typed(SEARCH)
+  if (search) return users.filter((one) => matches(search, nameOf(one), one.email, one.id)).slice(0, MOST)
   return users.filter(
     (one) => SxPerm.getUser(one.id) || organisation.managers[one.id]?.length || SxPerm.isSuperAdminUser(one),
   )

@@ -2,7 +2,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { drawNow, forget } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { modules, publish } from '#utils/modules'
-import { applyTabPermissions, initFactorySelector, showTab, startFrame, switchFactory } from './frame'
+import { applyTabPermissions, followRights, initFactorySelector, showTab, startFrame, switchFactory } from './frame'
 
 const open = vi.fn()
 const keys = ['giaonhan', 'mes', 'kcs', 'donggoi', 'quantri', 'lytam', 'vattu']
@@ -50,6 +50,16 @@ test('tabs follow the rights and the kind of the factory', async () => {
   expect(await showTab('quantri')).toBe(false)
   await switchFactory('B9')
   expect(modules.currentFactory).toBe('A2')
+})
+
+test('a form that is open keeps its factory until it is closed, also when the person loses that factory', async () => {
+  await be({ tabs: { mes: work }, factories: ['A1'] })
+  document.body.insertAdjacentHTML('beforeend', '<div role="dialog"><input type="hidden" id="batchProduct" /></div>')
+  vi.spyOn(SxPerm, 'getUser').mockReturnValue({ tabs: { mes: work }, factories: ['A4'] })
+  await followRights()
+  expect(modules.currentFactory).toBe('A1')
+  document.querySelector('[role=dialog]')!.remove()
+  await vi.waitFor(() => expect(modules.currentFactory).toBe('A4'), 3000)
 })
 
 test('a link opens its tab at its factory, once, and only what the person may open', async () => {

@@ -107,8 +107,8 @@ function updateFactoryUI() {
 /** The batch form offers what is made here. */
 function filterProductsByFactory() {
   const made: readonly string[] = getFactoryProducts()
-  const list = document.getElementById('batchProduct') as HTMLSelectElement | null
-  if (!list || !made.length) return
+  const list = document.getElementById('batchProduct') // of a line record it is a hidden field
+  if (!(list instanceof HTMLSelectElement) || !made.length) return
   for (const option of list.options) if (option.value) option.hidden = option.disabled = !made.includes(option.value)
 }
 
@@ -147,13 +147,19 @@ export async function applyTabPermissions() {
   if (!/^\d+$/.test(wanted) || !(await showTab(+wanted))) await reopen()
 }
 
+let whenClosed: ReturnType<typeof setTimeout> | undefined
+
 /** Rights that were changed while the page is open hold at once. */
 export async function followRights() {
+  clearTimeout(whenClosed)
   _showMonitorBanner()
   const now = factoriesOfUser()
+  const leaves = !now.includes(modules.currentFactory ?? '')
+  // What was typed for one factory would be stored for the next.
+  if (leaves && document.querySelector('[role=dialog]')) return void (whenClosed = setTimeout(followRights, 1000))
   const same = now.join() === offered.join()
   offered = now
-  if (!same && !now.includes(modules.currentFactory ?? '')) return switchFactory(now[0]!)
+  if (!same && leaves) return switchFactory(now[0]!)
   await applyTabPermissions()
 }
 
