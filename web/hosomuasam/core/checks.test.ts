@@ -52,6 +52,11 @@ test('progress: the state follows the nearest deadline, the acceptance and the p
       { trangThai: 'cho_tt', ghiChu: 'Nghiệm thu 30/09/2026 — chưa thanh toán (20 ngày) — QUÁ hạn thanh toán' },
     ],
     [
+      'to be accepted',
+      signed({ hd: '2026-10-01', nt: '2026-10-21' }),
+      { trangThai: 'qua_han', hanGan: { con: -4 }, ghiChu: '' },
+    ],
+    [
       'paid',
       { ...tm('2026-10-19'), thanh_toan: { xong: true, ngay: now } },
       { trangThai: 'xong', ghiChu: 'Đã thanh toán 20/10/2026' },

@@ -57,11 +57,12 @@ export function tienDoGoi(
   if (dates.tm && none('bb', 'ttdt', 'yc')) add('Hạn nhận báo giá', tm?.han)
   if (dates.yc && none('cg', 'bbtt'))
     add(pack.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', pack.yc_han)
-  const contract = dates.nt ? null : hanHopDong(pack)
+  const accepted = dates.nt && dates.nt <= now ? dates.nt : '' // its minutes are often drawn up before the goods are there
+  const contract = accepted ? null : hanHopDong(pack)
   if (contract) add(contract.loai, contract.ngay)
   const isPaid = !!thanh_toan?.xong
-  const waits = !isPaid && !!dates.nt
-  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(dates.nt, so(hd.tt_han)))
+  const waits = !isPaid && !!accepted
+  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(accepted, so(hd.tt_han)))
   deadlines.sort((a, b) => a.con - b.con)
 
   const nearest = deadlines[0] ?? null
@@ -87,7 +88,7 @@ export function tienDoGoi(
   function note() {
     if (isPaid) return `Đã thanh toán ${ddmm(thanh_toan.ngay)}`.trim()
     if (!waits) return ''
-    const days = daysBetween(dates.nt!, now)
-    return `Nghiệm thu ${ddmm(dates.nt)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
+    const days = daysBetween(accepted, now)
+    return `Nghiệm thu ${ddmm(accepted)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
   }
 }
