@@ -101,6 +101,14 @@ export const isProposed = (pack: Goi, paper: PackageDocument, difference: Differ
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 
+/** Whose signature the copy lacks. */
+export const chuaKy = ({ nguoi_ky, o_ky_trong }: SignedReading, names: readonly string[]) =>
+  names.filter(
+    (name) =>
+      !nguoi_ky.some(({ ten }) => cungNguoi(ten, name)) ||
+      o_ky_trong.some((place) => tenChuan(place).includes(tenChuan(name))),
+  )
+
 /** `printed`: the package's document data, for callers that ask for many documents. */
 export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () => duLieuVanBan(pack)): SignedStatus {
   const copy = banKyCua(pack, paper.khuon)
@@ -111,20 +119,18 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
   if (!reading.co_chu_ky) return { ma: 'thieu_ky', nhan: 'Không thấy chữ ký trên bản tải lên', thieu: [] }
 
   const data = printed()
-  const hasSigned = (name: string) => reading.nguoi_ky.some(({ ten }) => cungNguoi(ten, name))
   let approval = ''
   let missing: string[]
   if (paper.ngay === 'dn' && !reading.khop_loai) {
-    missing = data.pb_tp && !hasSigned(data.pb_tp) ? [data.pb_tp] : []
+    const hasSigned = reading.nguoi_ky.some(({ ten }) => cungNguoi(ten, data.pb_tp))
+    missing = data.pb_tp && !hasSigned ? [data.pb_tp] : []
     if (!reading.nguoi_ky.some(({ chuc_danh }) => /giam doc|duyet/.test(boDau(chuc_danh)))) {
       approval = duyetEoffice(pack, copy)
       if (!approval) missing.push(LEADERSHIP)
     }
   } else {
-    const leftEmpty = (name: string) => reading.o_ky_trong.some((place) => tenChuan(place).includes(tenChuan(name)))
-    const lacks = (name: string) => !hasSigned(name) || leftEmpty(name)
-    const wasComplete = !!copy.phai_ky?.length && !copy.phai_ky.some(lacks)
-    missing = wasComplete ? [] : nguoiPhaiKy(pack, paper, data).filter(lacks)
+    const wasComplete = !!copy.phai_ky?.length && !chuaKy(reading, copy.phai_ky).length
+    missing = wasComplete ? [] : chuaKy(reading, nguoiPhaiKy(pack, paper, data))
     if (paper.ngay === 'dn' && missing.includes(data.tgd)) {
       approval = duyetEoffice(pack, copy)
       if (approval) missing = missing.filter((name) => name !== data.tgd)

@@ -12,7 +12,7 @@ import { banSao } from '#hosomuasam/core/package'
 import { isSettled } from '#hosomuasam/core/settled'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
-import { banKyCua, isProposed, khopLoaiVb, nguoiPhaiKy, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { banKyCua, chuaKy, isProposed, khopLoaiVb, nguoiPhaiKy, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
@@ -97,7 +97,8 @@ interface Comparison {
 function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed, words, auto }: Comparison) {
   const copy = banKyCua(pack, paper.khuon)!
   copy.ai = read
-  copy.phai_ky = nguoiPhaiKy(pack, paper)
+  // Read again, it stays signed by those who had to sign it then.
+  if (!copy.phai_ky?.length || chuaKy(read, copy.phai_ky).length) copy.phai_ky = nguoiPhaiKy(pack, paper)
   // A paper of another kind says nothing about this one.
   if (khopLoaiVb(paper, read)) {
     const differences = doiChieuDaKy(pack, paper, read).filter(({ muc }) => muc === 'khac')

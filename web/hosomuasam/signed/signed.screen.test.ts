@@ -99,6 +99,7 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   const change = { path: 'tm.han', nhan: '', app: '', ky: '', gt: '2026-10-20', cu: null }
   S.goi!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
   S.goi!.tm.han = '2026-10-20'
+  S.goi!.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm' // signs what follows
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
   expect([S.goi!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
   delete S.goi!.da_ky[hd]
