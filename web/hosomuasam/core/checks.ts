@@ -12,6 +12,7 @@ import { ngayCuaGoi } from './package'
 import { kiemDongHang, lyDoPhatSinh, namKeHoach, quyTrinhGoi } from './procedure'
 import { hanHopDong } from './progress'
 import { kiemYcKyThuat } from './requirement-wording'
+import { duToanDaKy } from './signed-status'
 import { choKy, docCho } from './signers'
 import { buocHienTai, cacBuoc } from './steps'
 
@@ -88,7 +89,8 @@ function kiemHinhThuc(pack: Goi, add: Add) {
   }
 }
 
-function kiemTien({ items, vat_pct }: Goi, add: Add) {
+function kiemTien(pack: Goi, add: Add) {
+  const { items, vat_pct } = pack
   if (!items.some(({ dg }) => so(dg) > 0)) return
   for (const [at, { ten, dg, g }] of items.entries()) {
     const label = `Mục ${at + 1} (${trimmed(ten) || '…'})`
@@ -102,11 +104,13 @@ function kiemTien({ items, vat_pct }: Goi, add: Add) {
       )
   }
   const [estimate, contract] = [tinhDuToan(items, vat_pct).tc, tinhHopDong(items, vat_pct).gia]
-  if (duGiaNhaThau({ items }) && estimate && contract > estimate)
+  // A quotation that is lowered after the approval lowers the estimate here, not what was approved.
+  const approved = duToanDaKy(pack)
+  if (duGiaNhaThau({ items }) && estimate && contract > Math.max(estimate, approved))
     add(
       'loi',
       'Tiền',
-      `Giá hợp đồng ${dinhDangSo(contract)} đ vượt giá dự toán được duyệt ${dinhDangSo(estimate)} đ — thương thảo lại hoặc trình điều chỉnh dự toán.`,
+      `Giá hợp đồng ${dinhDangSo(contract)} đ vượt giá dự toán được duyệt ${dinhDangSo(approved || estimate)} đ — thương thảo lại hoặc trình điều chỉnh dự toán.`,
     )
 }
 

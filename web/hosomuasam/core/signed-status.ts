@@ -174,6 +174,9 @@ export function tamUngDaKy(pack: Goi): number {
   return price ? (dotTamUng(chiaDotHieuLuc(price, pack.hd), pack)?.tien ?? 0) : 0
 }
 
+/** The estimate that was approved, in dong; 0 where no signed approval was read. */
+export const duToanDaKy = (pack: Goi): number => readSigned(pack, 'qddt')?.reading.tong_tien ?? 0
+
 /** Money goes by the signed contract: a sum, a name or an account that the package states otherwise by now. */
 export function kiemHopDongDaKy(pack: Goi): Finding[] {
   const signed = readSigned(pack, 'hd')
@@ -195,7 +198,7 @@ export function kiemHopDongDaKy(pack: Goi): Finding[] {
 
 /** What was approved is what was signed: quotations that are changed afterwards move the package's own estimate. */
 export function kiemDuToanDaKy(pack: Goi): Finding[] {
-  const approved = readSigned(pack, 'qddt')?.reading.tong_tien
+  const approved = duToanDaKy(pack)
   if (!approved || !duGiaNhaThau(pack)) return []
   const { gia } = tinhHopDong(pack.items, pack.vat_pct)
   // Above both, it is told by the package's own prices.

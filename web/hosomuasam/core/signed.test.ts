@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { Goi, LessonRecord, SignedCopy, SignedReading } from '#records/procurement'
+import { kiemTra } from './checks'
 import { chuanGio, cungNguoi, type Difference, doiChieuDaKy, ghepDongKy } from './collation'
 import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from './corrections'
 import { duLieuVanBan } from './document-data'
@@ -173,6 +174,14 @@ test('quotations changed after the approval do not raise what was approved', () 
   for (const line of purchase.items) line.g = [9_000_000, 9_000_000, 9_000_000]
   purchase.items[0]!.dg = 2_000_000
   expect(kiemDuToanDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(contract)) }])
+  // Nor do they lower it.
+  for (const line of purchase.items) line.g = [1, 1, 1]
+  purchase.items[0]!.dg = 1
+  const tooDear = () =>
+    kiemTra(purchase, { id: 'a', chiMuc: [], now: '2026-10-20' }).some(({ noi }) => noi.includes('vượt giá dự toán'))
+  expect(tooDear()).toBe(false)
+  purchase.da_ky = {}
+  expect(tooDear()).toBe(true)
 })
 
 test('a package that takes another procedure does not print the number of a signed paper again', () => {
