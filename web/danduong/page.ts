@@ -35,8 +35,6 @@ export const page = {
   /** By lot id. */
   lotAlerts: {} as Record<string, LotAlerts>,
   showAlertsOnly: false,
-  /** The lot layers stand on the map's present style. */
-  lotsLayerInitialized: false,
   /** Removed at every redraw of the lots. */
   lotMarkers: [] as Marker[],
   allFarms: new Set<string>(),

@@ -1,11 +1,12 @@
 // The lots on the map, coloured by team; the filter by farm, the legend, and the lots with open alerts.
-import type { ExpressionSpecification, GeoJSONSource } from 'maplibre-gl'
+import type { ExpressionSpecification, GeoJSONSource, Map as MapView } from 'maplibre-gl'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { publish } from '#utils/modules'
+import { breathe } from '#utils/slices'
 import { alertTypesOf } from './alerts'
 import {
   _lotCenter,
@@ -40,10 +41,9 @@ export function renderGeoJson(farm = '') {
   const kept = geoJsonData.features.filter(
     (feature) => passesFarm(feature, farm) && (!alertsOnly || alertTypesOf(feature).length),
   )
-  for (const name of farmsOf(geoJsonData.features)) page.allFarms.add(name)
   if (!map) return
   // A style counts as loaded only with all its pictures: the lots do not wait for those.
-  if (map.getStyle()?.layers?.length) renderGeoJsonLayers(kept)
+  if (map.getStyle()?.layers?.length) void renderGeoJsonLayers(kept)
   else void map.once('style.load', () => renderGeoJsonLayers(kept))
 }
 
@@ -54,9 +54,52 @@ function addressOf(data: GeoJSON.FeatureCollection) {
   return (address = URL.createObjectURL(new Blob([JSON.stringify(data)], { type: 'application/geo+json' })))
 }
 
-function renderGeoJsonLayers(features: GardenFeature[]) {
+const NONE: GeoJSON.FeatureCollection = { type: 'FeatureCollection', features: [] }
+
+/** The layers at once, in their order below routes and places; what they show in steps, between which a phone answers. */
+async function renderGeoJsonLayers(features: GardenFeature[]) {
   const map = page.map!
   drawn = features
+  if (!map.getSource('lots')) addLayers(map)
+  const steps = [
+    () => setLots(map, features),
+    () => setNames(map, features),
+    () => updateAlertLotsLayer(page.geoJsonData?.features ?? []),
+    () => _veChuThichDoi(features),
+  ]
+  for (const step of steps) {
+    await breathe()
+    if (drawn !== features || !map.getSource('lots')) return // meanwhile others are drawn, or the map's style is changing
+    step()
+  }
+}
+
+function addLayers(map: MapView) {
+  map.addSource('lots', { type: 'geojson', data: NONE, generateId: true })
+  map.addSource('lot-names', { type: 'geojson', data: NONE })
+  map.addLayer({
+    id: 'lots-fill',
+    type: 'fill',
+    source: 'lots',
+    paint: { 'fill-color': ['get', 'colour'], 'fill-opacity': LOT_PAINT.fillOpacity },
+  })
+  map.addLayer({
+    id: 'lots-outline',
+    type: 'line',
+    source: 'lots',
+    paint: { 'line-color': ['get', 'colour'], 'line-width': LOT_PAINT.outlineWidth, 'line-opacity': 1 },
+  })
+  map.addLayer({
+    id: 'lot-names',
+    type: 'symbol',
+    source: 'lot-names',
+    minzoom: 13.5,
+    layout: { 'text-field': ['get', 'name'], 'text-size': byZoom(13.5, 12, 16, 16), 'text-font': ['Arial'] },
+    paint: { 'text-color': '#16211a', 'text-halo-color': '#fff', 'text-halo-width': 2 },
+  })
+}
+
+function setLots(map: MapView, features: GardenFeature[]) {
   const data: GeoJSON.FeatureCollection = {
     type: 'FeatureCollection',
     features: features.map((lot) => ({
@@ -65,47 +108,16 @@ function renderGeoJsonLayers(features: GardenFeature[]) {
       properties: { colour: _mauCuaDoi(doiOf(lot)) },
     })),
   }
-  const names: GeoJSON.FeatureCollection = {
-    type: 'FeatureCollection',
-    features: features.flatMap((lot): GeoJSON.Feature[] => {
-      const centre = _lotCenter(lot)
-      const properties = { name: lotNumber(lot) || getLotName(lot) }
-      return centre ? [{ type: 'Feature', geometry: { type: 'Point', coordinates: centre }, properties }] : []
-    }),
-  }
-  const lots = map.getSource('lots')
-  if (page.lotsLayerInitialized && lots) {
-    void (lots as GeoJSONSource).setData(addressOf(data))
-    void (map.getSource('lot-names') as GeoJSONSource | undefined)?.setData(names)
-  } else {
-    if (!lots) {
-      map.addSource('lots', { type: 'geojson', data: addressOf(data), generateId: true })
-      map.addSource('lot-names', { type: 'geojson', data: names })
-      map.addLayer({
-        id: 'lots-fill',
-        type: 'fill',
-        source: 'lots',
-        paint: { 'fill-color': ['get', 'colour'], 'fill-opacity': LOT_PAINT.fillOpacity },
-      })
-      map.addLayer({
-        id: 'lots-outline',
-        type: 'line',
-        source: 'lots',
-        paint: { 'line-color': ['get', 'colour'], 'line-width': LOT_PAINT.outlineWidth, 'line-opacity': 1 },
-      })
-      map.addLayer({
-        id: 'lot-names',
-        type: 'symbol',
-        source: 'lot-names',
-        minzoom: 13.5,
-        layout: { 'text-field': ['get', 'name'], 'text-size': byZoom(13.5, 12, 16, 16), 'text-font': ['Arial'] },
-        paint: { 'text-color': '#16211a', 'text-halo-color': '#fff', 'text-halo-width': 2 },
-      })
-    }
-    page.lotsLayerInitialized = true
-  }
-  updateAlertLotsLayer(page.geoJsonData?.features ?? [])
-  _veChuThichDoi(features)
+  void map.getSource<GeoJSONSource>('lots')?.setData(addressOf(data))
+}
+
+function setNames(map: MapView, features: GardenFeature[]) {
+  const names = features.flatMap((lot): GeoJSON.Feature[] => {
+    const centre = _lotCenter(lot)
+    const properties = { name: lotNumber(lot) || getLotName(lot) }
+    return centre ? [{ type: 'Feature', geometry: { type: 'Point', coordinates: centre }, properties }] : []
+  })
+  void map.getSource<GeoJSONSource>('lot-names')?.setData({ type: 'FeatureCollection', features: names })
 }
 
 /** Lots with open alerts in red, above everything else. */
@@ -113,7 +125,7 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
   const map = page.map!
   for (const id of ['lots-alert-fill', 'lots-alert-outline']) if (map.getLayer(id)) map.removeLayer(id)
   if (map.getSource('lots-alert')) map.removeSource('lots-alert')
-  const concerned = features.filter((lot) => alertTypesOf(lot).length)
+  const concerned = Object.keys(page.lotAlerts).length ? features.filter((lot) => alertTypesOf(lot).length) : []
   if (!concerned.length) return
   const data = { type: 'FeatureCollection', features: concerned } as GeoJSON.FeatureCollection
   map.addSource('lots-alert', { type: 'geojson', data })

@@ -30,10 +30,11 @@ const withLots = (text: string | null | undefined) => {
   return map?.features.length ? map : undefined
 }
 
-function take(map: GardenMap) {
+async function take(map: GardenMap) {
   page.geoJsonData = map
   page.farmFilter = '' // all lots are drawn
   populateFarmFilter()
+  await breathe()
   renderGeoJson()
   void _alertsInBackground()
 }
@@ -55,7 +56,7 @@ export async function loadGeoJson() {
     map ??= await shippedMap()
     map ??= await storedMap()
     await breathe()
-    if (map) take(map)
+    if (map) await take(map)
     else showToast('⚠️ Chưa có bản đồ vườn. Cần vào mạng một lần để tải về.', 6000)
   } catch (error) {
     console.error('[Bản đồ vườn]', error)
@@ -174,7 +175,7 @@ async function applyMapUpdate() {
     const map = withLots(data)
     if (!map) return showToast('⚠️ Bản đồ tải về không hợp lệ — giữ nguyên bản cũ')
     if (!keepMapCopy(data, updatedAt)) console.warn('Không lưu được bản đồ mới vào máy')
-    take(map)
+    await take(map)
     showToast(`✅ Đã cập nhật bản đồ: ${map.features.length} lô`)
   } catch (error) {
     showToast(`❌ Tải bản đồ mới lỗi: ${(error as Error).message || ''}`, 5000)

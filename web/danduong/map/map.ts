@@ -160,7 +160,6 @@ export function chooseStyle(base: BaseStyle) {
 
 /** Lots are drawn again on the new style; so are the layers of whoever waits for `styleChanged`. */
 function _reloadLayersAfterStyle() {
-  page.lotsLayerInitialized = false
   if (page.geoJsonData) renderGeoJson(page.farmFilter)
   for (const draw of styleChanged) draw()
 }
