@@ -1,6 +1,7 @@
 // Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
 // minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
 import { deviceText, keepOnDevice } from './device-store'
+import { isServerAway } from './gateway'
 import { changed, onChanged } from './news'
 
 declare module './news' {
@@ -57,13 +58,14 @@ let data = ''
 /** The page's own build; who moves to a new one by himself takes it out. */
 export const pageBuild = { stamp: globalThis.document?.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content }
 
-/** Any answer counts, also that there is no such file. */
+/** Any answer of the server counts, also that there is no such file. */
 async function ask(ms: number) {
   const limit = new AbortController()
   setTimeout(() => limit.abort(), ms)
   const response = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
-  const now = response.headers.get('x-data') ?? data
-  const known = data || deviceText(KNOWN)
+  if (isServerAway(response)) throw noAnswer()
+  const known = data || deviceText(KNOWN) || ''
+  const now = response.headers.get('x-data') ?? known // the page on which a hotel's network asks for a sign-in has none
   if (known && now !== known) {
     const lost = response.headers.get('x-lost')?.split(' ') ?? []
     changed('restored', { lost: lost.flatMap((time) => (time ? new Date(time) : [])) })

@@ -3,6 +3,7 @@
 // Only pages and scripts are kept here: documents have a cache of their own, one for each account.
 
 import './parts/push-messages'
+import { isServerAway } from '#utils/gateway'
 
 declare const self: ServiceWorkerGlobalScope
 
@@ -27,10 +28,8 @@ async function keep(page: string, response: Response) {
   await cache.put(page, new Response(markup, { headers: { 'content-type': 'text/html; charset=utf-8' } }))
 }
 
-/** The proxy answers in place of a server that is being updated: for the person that is no line. */
-const GATEWAY = [502, 503, 504]
 const reached = (response: Response) => {
-  if (GATEWAY.includes(response.status)) throw new Error(String(response.status))
+  if (isServerAway(response)) throw new Error(String(response.status))
   return response
 }
 
