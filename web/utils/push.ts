@@ -209,13 +209,13 @@ export const FCMHandler = {
     const change = { updatedAt: serverTimestamp() }
     try {
       await forgetSubscription()
+      keepOnDevice(PUSH_TOKEN, undefined) // the next person takes one of his own, also where this line is dead
       const all = { tokens: arrayRemove(token), ...change }
       await whenSaved(setDoc.later(doc(db, ALL_TOKENS, uid), all, { merge: true }))
       const last = doc(db, LAST_TOKEN, uid)
       if ((await getDoc(last)).get('token') === token)
         await whenSaved(updateDoc.later(last, { token: deleteField(), ...change }))
       FCMHandler.currentToken = null
-      keepOnDevice(PUSH_TOKEN, undefined)
     } catch (error) {
       console.warn('[FCM]', error)
     }

@@ -1,5 +1,6 @@
 // Messages to this browser while the page is not in front, and as short messages while it is.
 import { showToast } from '#components/toast'
+import { userName } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { openPush, saveLastToken, takePushToken } from '#utils/push'
 
@@ -27,9 +28,9 @@ export async function setupMessaging() {
 async function saveToken(token: string) {
   const user = modules.currentUser
   if (!user?.id) return
-  const { id, name, username, email } = user
+  const { id, username } = user
   try {
-    await saveLastToken(id, { token, userName: name || username || email || '', app: 'sanluong', platform: 'web' })
+    await saveLastToken(id, { token, userName: userName(user) || username || '', app: 'sanluong', platform: 'web' })
     console.info('[FCM] ✓ đã bật thông báo (token lưu OK)')
   } catch (error) {
     console.warn('[FCM] save token:', error)
