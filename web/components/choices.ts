@@ -48,12 +48,19 @@ export const choiceGroup = (label: string, items: readonly (string | Choice)[], 
 const entries = (items: readonly (string | Choice)[]) =>
   items.flatMap((item?: string | Choice) => (typeof item === 'string' ? { value: item, label: item } : (item ?? [])))
 
+/** Hundreds of them are drawn at once: what no choice of a list has needs no place in them. */
+const plain = ({ disabled, data }: Choice) => disabled === undefined && data === undefined
 const options = (all: Choice[], chosen?: string | null) =>
   repeat(
     all,
     ({ value }) => value,
-    ({ value, label, disabled, data }) =>
-      chosen === undefined
+    (choice) => {
+      const { value, label, disabled, data } = choice
+      if (plain(choice))
+        return chosen === undefined
+          ? html`<option value=${value}>${label}</option>`
+          : html`<option value=${value} .selected=${live(value === (chosen ?? ''))}>${label}</option>`
+      return chosen === undefined
         ? html`<option value=${value} ?disabled=${disabled} ${dataset(data)}>${label}</option>`
         : html`<option
             value=${value}
@@ -62,7 +69,8 @@ const options = (all: Choice[], chosen?: string | null) =>
             .selected=${live(value === (chosen ?? ''))}
           >
             ${label}
-          </option>`,
+          </option>`
+    },
   )
 
 /** The same for a field that suggests: `<input list="plates"><datalist id="plates">${suggestions(plates)}` */

@@ -41,6 +41,7 @@ import { changes } from '#utils/merged-members'
 import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { breathe } from '#utils/slices'
 import { codeKey, compareText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
 import { availableByProduct, book, factoryOf } from './instruction-store'
@@ -84,6 +85,7 @@ async function readStock(mine: DeliveryForm) {
   mine.stockProblem = ''
   try {
     await Promise.all([lotBook, containerBook, orderBook, book].map((one) => one.ensureLoaded()))
+    await breathe() // the form stands before ten years of lots are counted
     mine.stockRead = true
   } catch (error) {
     mine.stockProblem = reasonOf(error)
@@ -453,7 +455,7 @@ export const deliveryForm = {
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
       tons: stored && tonsNow(order, stored, book.rows),
     }
-    renderProducts()
+    stock = new Map()
     form.shown = typedOf(form)
     openDialog({
       id: 'deliveryModal',

@@ -43,15 +43,19 @@ function popup({ id, code, name, squad, team, area, variety, plantingYear, statu
     </dl>`
 }
 
-function draw() {
-  if (!holder) return
+/** The newest drawing counts. */
+let turn = 0
+async function draw() {
+  const mine = ++turn
+  if (!holder || !mapPlots.length) return
+  const drawn = await holder.drawMany(mapPlots, { style, popup })
+  if (mine !== turn) return drawn.remove()
   layer?.remove()
-  layer = holder.drawLots(mapPlots, { style, popup })
+  layer = drawn
   for (const [plot, path] of layer.paths) {
     path.on('mouseover', () => path.setStyle({ fillOpacity: 0.85, weight: 3 }))
     path.on('mouseout', () => path.setStyle(style(plot)))
   }
-  layer.fit()
 }
 
 /** The box is there: opens the map in it. */
@@ -65,8 +69,8 @@ function begin(box: HTMLElement) {
         const readout = document.getElementById('mapCoordsText')
         if (readout) readout.textContent = `${latlng.lat.toFixed(6)}°N, ${latlng.lng.toFixed(6)}°E`
       })
-      draw()
       redraw()
+      return draw()
     },
     (error: unknown) => {
       console.error('[garden map]', error)
@@ -76,6 +80,7 @@ function begin(box: HTMLElement) {
   )
   return () => {
     gone = true
+    turn++
     holder?.remove()
     holder = layer = undefined
   }
@@ -90,7 +95,7 @@ export async function initGardenMap() {
     await loadMapPlots()
     await opening
     state = 'quiet'
-    if (!layer?.paths.size) draw()
+    if (!layer?.paths.size) await draw()
   } catch (error) {
     console.warn('[garden map]', (error as Error).message)
     state = 'failed'

@@ -5,7 +5,7 @@ import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { paper } from '#components/paper'
 import { table, type PlainColumn } from '#components/plain-table'
-import { failure, redraw, skeleton, typed } from '#components/screens'
+import { failure, redraw, skeleton, typed, unsearched } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { gradeKey } from '#records/factories'
@@ -268,7 +268,7 @@ function bar(all: readonly FinishedLot[]) {
 
 export function view() {
   const all = getLots()
-  return html`${bar(all)}
+  return html`${unsearched(() => bar(all))}
   ${
     book.failed
       ? failure(

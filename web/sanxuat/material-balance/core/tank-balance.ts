@@ -78,8 +78,8 @@ export function balanceOfDays({ factory, from, to, tanks, batches, lots, baleWei
   const own = here.filter((tank) => !isCompartment(tank))
 
   const held = lotsOfTanks(lots)
-  const older = lotsByReference(lots)
   const rows = new Map(own.map((tank) => [tank.id, rowOf(tank)]))
+  const older = lotsByReference(lots, rows)
   const byCode = new Map(own.flatMap(({ id, code }) => (code ? [[code, rows.get(id)!] as const] : [])))
   /** Kilograms by tank: in lots, and in bales as the shifts counted them. */
   const made = new Map([...rows.values()].map((row) => [row, { packed: 0, counted: 0 }]))
@@ -153,12 +153,12 @@ const trucksOf = (tanks: readonly Tank[]) =>
     ),
   ).size
 
-/** Older lots name their tanks only: each gave an equal part. */
-function lotsByReference(lots: readonly FinishedLot[]) {
+/** Kilograms by tank: older lots name their tanks only, and each gave an equal part. */
+function lotsByReference(lots: readonly FinishedLot[], tanks: ReadonlyMap<string, unknown>) {
   const kg = new Map<string, number>()
   for (const lot of lots) {
     const { blendingRefs = [], hoBanh = {}, deletedAt } = lot
-    if (deletedAt || Object.keys(hoBanh).length) continue
+    if (deletedAt || !blendingRefs.some((id) => tanks.has(id)) || Object.keys(hoBanh).length) continue
     for (const id of blendingRefs) kg.set(id, (kg.get(id) ?? 0) + lotWeight(lot) / blendingRefs.length)
   }
   return kg
