@@ -9,7 +9,7 @@ import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { factoryOnMove } from '#nhansu/core/people'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
-import { PERSONNEL } from '#records/personnel'
+import { isEmployed, PERSONNEL } from '#records/personnel'
 import { showToast, Toast } from '#components/toast'
 import { keeperOf, mayKeep, type Person, withRole } from './rights'
 
@@ -139,7 +139,9 @@ async function readPeople(): Promise<Row[]> {
   const person = me()
   if (!person || (person.role !== 'admin' && !person.department)) return []
   const department = person.role === 'admin' ? undefined : person.department
-  const people = ((await readWhole(PERSONNEL, personnelQuery({ department }))) as Row[]).map(withRole)
+  const stored = (await readWhole(PERSONNEL, personnelQuery({ department }))) as Row[]
+  // By both fields, as the sign-in goes: older records say it in one of them.
+  const people = stored.map((one) => ({ ...withRole(one), disabled: !isEmployed(one) }))
   return keeper() === 'leader' ? people.filter(({ team }) => managedTeams.includes(team ?? '')) : people
 }
 
