@@ -62,6 +62,8 @@ const ACCESS: Record<string, readonly string[]> = {
 }
 
 const EXTEND_EVERY = 60_000
+/** What was entered just before a sign-out needs a moment, ms. */
+const SENDING = 2000
 
 let isInitialized = false
 let starting = false
@@ -247,9 +249,17 @@ async function login() {
 }
 
 async function logout() {
-  const waiting = await unsent()
-    .then(({ unsentWords }) => unsentWords())
-    .catch(() => '')
+  const wordsNow = () =>
+    unsent()
+      .then(({ unsentWords }) => unsentWords())
+      .catch(() => '')
+  let waiting = await wordsNow()
+  if (waiting && backEnd()) {
+    const { db, waitForPendingWrites } = backEnd()!
+    const late = new Promise((done) => setTimeout(done, SENDING))
+    await Promise.race([waitForPendingWrites(db), late]).catch(() => {}) // most of it is on its way
+    waiting = await wordsNow()
+  }
   const sure = { title: 'Đăng xuất khỏi máy này?', confirmText: 'Đăng xuất' }
   if (waiting && !(await UI.confirm(waiting, sure))) return
   if (!(await Auth.logout())) Toast.error('Chưa đăng xuất được. Vui lòng thử lại.')
