@@ -11,9 +11,10 @@ import { notify } from '#utils/notify'
 /** Their dashboards are tables in which several records are typed at once. */
 const TYPING_STAGES: readonly string[] = ['canmu', 'taohat', 'say']
 
-/** Line records do not change in the page while somebody types in them. */
+/** Line records do not change in the page while somebody types in them. Who only watches sees them as they come. */
 export const busyWithRecords = () =>
-  formOpen() || (TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && mes.dryingTab === 'ho'))
+  formOpen() ||
+  (!modules.__RO_ACTIVE__ && TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && mes.dryingTab === 'ho'))
 
 /** Factory and day. */
 let listed = ''

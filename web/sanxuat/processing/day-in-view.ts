@@ -1,7 +1,7 @@
 // The processing date: its tanks, line records and shift plan are read together.
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
-import { following, today } from '#utils/dates'
+import { following, timeNow, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { openSheets } from './day-sheets'
 import { mes } from './processing-state'
@@ -9,6 +9,7 @@ import { isBatchStage, showStage } from './stage-in-view'
 import { loadTanks } from './tanks-in-view'
 
 const follow = following(today)
+const NIGHT_ENDS = '06:00'
 
 export async function initMESDate() {
   await onMESDateChange(follow(mes.date || today()))
@@ -19,6 +20,16 @@ export async function followToday() {
   const day = follow(mes.date)
   if (day !== mes.date) await onMESDateChange(day)
 }
+
+/**
+ * Nobody presses a button on a screen that hangs on the wall: it goes on with the new day by itself, once the night shift,
+ * which works under the day before, has gone home.
+ */
+function followOnWall() {
+  const isLeft = !!chosenOn && mes.date === chosenOn && chosenOn !== today()
+  if (modules.__RO_ACTIVE__ && isLeft && timeNow() >= NIGHT_ENDS) void onMESDateChange(today())
+}
+setInterval(followOnWall, 60_000)
 
 /** The present day when the day in view was chosen. */
 export let chosenOn = ''

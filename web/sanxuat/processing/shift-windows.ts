@@ -5,13 +5,16 @@
 //
 // A day's plan holds the shifts of several batches. What is worked on the day in view goes by `coagulationDay()`, also
 // for troughs that coagulated earlier and had to wait.
+import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
+import { SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
 import { type RollingWindow, rollingWindows, shiftColours } from '#sanxuat/rolling/core/rolling-windows'
 import type { ShiftChip } from '#sanxuat/labels'
-import { shiftName, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
+import { forgetPlans, shiftName, shiftPlan, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { mes } from './processing-state'
 import { addDays } from '#utils/dates'
+import { db, doc, onSnapshot } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 
 /** The latex that the day in view works: it was poured the day before. */
@@ -44,9 +47,40 @@ let failed = ''
 /** The plan of the day in view could not be read: no time has a shift. */
 export const planUnread = () => !!failed && failed === coagulationDay()
 
+let followed = { ids: '', stop: () => {} }
+
+/** Somebody plans the day, or corrects it, on another machine: the tables that are open go by it at once. */
+function followPlans(day: string) {
+  const ids = [day, addDays(day, 1)].map((one) => shiftScheduleId(modules.currentFactory ?? '', one))
+  if (followed.ids === ids.join()) return
+  followed.stop()
+  const mine = { ids: ids.join(), stop: () => stops.forEach((stop) => stop()) }
+  const shiftsIn = (plan: ShiftSchedule | null | undefined) =>
+    JSON.stringify(plan?.lineSchedules ?? plan?.shifts ?? null)
+  const stops = ids.map((id) =>
+    onSnapshot(
+      doc(db, SHIFT_SCHEDULES, id),
+      async (stored) => {
+        if (stored.metadata.fromCache) return
+        const known = await shiftPlan(id).catch(() => undefined)
+        if (followed !== mine || shiftsIn(known) === shiftsIn(stored.data() as ShiftSchedule | undefined)) return
+        forgetPlans(id)
+        await loadPlans()
+        redraw()
+      },
+      (error) => {
+        console.warn('[shift plans]', error.message)
+        if (followed === mine) followed = { ids: '', stop: () => {} }
+      },
+    ),
+  )
+  followed = mine
+}
+
 /** The shifts of all lines; see `planUnread`. */
 export async function loadPlans() {
   const day = coagulationDay()
+  if (day) followPlans(day)
   try {
     await Promise.all(rollingLines().map(({ id }) => loadWindows(id, day)))
     failed = ''

@@ -53,9 +53,11 @@ function readRow(row: Row): TypedRolling | string {
   const time = completeTime(row.time)
   if (!time) return 'giờ không đọc được'
   if (row.double) return 'đang cán ở cả 2 dây chuyền'
+  const unplanned = windowsOf(line, coagulationDay()) ? 'chưa có lịch ca' : 'chưa đọc được lịch ca'
+  if (!day && !window) return unplanned // the shift gives the day
   if (!isDay(day) || !spillDays(day).includes(coagulated)) return 'ngày cán không hợp với ngày tạo đông'
   if (saved && !row.timeTyped) return { ...head, time, day, shift: saved.record.shift ?? '' }
-  if (!window) return windowsOf(line, coagulationDay()) ? 'chưa có lịch ca' : 'chưa đọc được lịch ca'
+  if (!window) return unplanned
   // The plan is that of the day in view; a shift of another day begins as long before or after it.
   const startDate = addDays(window.startDate, daysBetween(mes.date, day))
   return { ...head, time, day, shift: window.code, ...(day === mes.date && { crew: window.crew }), startDate }

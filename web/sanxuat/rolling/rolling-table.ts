@@ -159,7 +159,7 @@ export function view() {
         ? failure('Chưa đọc được lịch ca.', 'Giờ cán chưa có ca thì chưa lưu được.', () => void open())
         : nothing
     }
-    ${without.length ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
+    ${without.length && mayWrite() ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
     ${
       any
         ? html`${parameterCard({
