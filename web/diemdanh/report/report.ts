@@ -40,15 +40,24 @@ async function read(...how: QueryConstraint[]): Promise<Row[]> {
 
 const FRESH = 30_000
 let own: { uid: string; at: number; rows: Promise<Row[]> } | undefined
+/** The first day of which there are any, where older ones were left out. */
+let ownSince = ''
+
+/** The newest: a team leader takes some thousand a year. */
+async function newestOf(field: 'employeeId' | 'teamLeaderId', uid: string, most: number) {
+  const rows = await read(where(field, '==', uid), orderBy('checkinDate', 'desc'), limit(most))
+  return { rows, since: rows.length === most ? (rows.at(-1)!.checkinDate ?? '') : '' }
+}
+
 export async function _ckCuaToi(): Promise<Row[]> {
   const uid = me()?.uid
   if (!uid) return []
   if (own?.uid === uid && Date.now() - own.at < FRESH) return own.rows
-  const lists = Promise.all([
-    read(where('employeeId', '==', uid), limit(1000)),
-    read(where('teamLeaderId', '==', uid), limit(2000)),
-  ])
-  const rows = lists.then((both) => [...new Map(both.flat().map((row) => [row.id, row])).values()])
+  const lists = Promise.all([newestOf('employeeId', uid, 1000), newestOf('teamLeaderId', uid, 2000)])
+  const rows = lists.then((both) => {
+    ownSince = both.reduce((latest, { since }) => (since > latest ? since : latest), '')
+    return [...new Map(both.flatMap((list) => list.rows).map((row) => [row.id, row])).values()]
+  })
   const mine = (own = { uid, at: Date.now(), rows })
   rows.catch(() => own === mine && (own = undefined)) // a failed reading is not kept
   return rows
@@ -64,8 +73,9 @@ const state = {
   figures: undefined as Figures | undefined,
   /** Check-ins of known people that do not count: they have no account, or no team. */
   apart: 0,
-  /** The first day that was read, where the period has more check-ins than are read. */
+  /** The first day that was read, where the period has more check-ins than are read, and how many these are. */
   since: '',
+  read: 0,
   problem: '',
   recent: [] as Row[],
   /** Why the latest check-ins are not here, or may be old ones. */
@@ -96,7 +106,10 @@ export async function loadDashboardData() {
             orderBy('checkinDate', 'desc'),
             limit(MOST),
           )
-        : _ckCuaToi().then((rows) => rows.filter(({ checkinDate = '' }) => checkinDate >= from && checkinDate <= to)),
+        : _ckCuaToi().then((rows) => {
+            const first = ownSince > from ? ownSince : from
+            return rows.filter(({ checkinDate = '' }) => checkinDate >= first && checkinDate <= to)
+          }),
       CatalogCache.list<{ id: string; name?: string }>(db, 'categoryTeams'),
     ])
     if (turn !== loading) return
@@ -107,8 +120,8 @@ export async function loadDashboardData() {
     )
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
     const apart = xemTatCaDD() && !state.team ? known - state.figures.total : 0
-    const since = xemTatCaDD() && records.length === MOST ? (records.at(-1)?.checkinDate ?? '') : ''
-    Object.assign(state, { apart, since, problem: '', week: undefined })
+    const cutAt = xemTatCaDD() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
+    Object.assign(state, { apart, since: cutAt || '', read: records.length, problem: '', week: undefined })
   } catch (error) {
     state.problem = reasonOf(error)
   } finally {
@@ -361,8 +374,8 @@ function view() {
         ${
           since
             ? html`<p class="alert alert-warning mt-3" id="onlyNewest">
-                Khoảng này có nhiều hơn ${showNumber(MOST)} lượt: chỉ tính ${showNumber(MOST)} lượt mới nhất, từ
-                ${showDay(since)}.
+                Khoảng này có nhiều hơn ${showNumber(state.read)} lượt: chỉ tính ${showNumber(state.read)} lượt mới
+                nhất, từ ${showDay(since)}.
               </p>`
             : nothing
         }
