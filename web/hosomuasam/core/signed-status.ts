@@ -168,10 +168,15 @@ function readSigned(pack: Goi, code: string) {
   return reading && khopLoaiVb(paper!, reading) ? { paper: paper!, reading } : undefined
 }
 
-/** The advance by the signed contract's price, in dong; 0 where none was read. */
-export function tamUngDaKy(pack: Goi): number {
-  const price = readSigned(pack, 'hd')?.reading.tong_tien
-  return price ? (dotTamUng(chiaDotHieuLuc(price, pack.hd), pack)?.tien ?? 0) : 0
+/**
+ * What is paid before the last instalment: the advance and the others, by the price of the signed contract where it was read.
+ * Goods that went back lower the package's own price, not what was paid.
+ */
+export function dotTraTruoc(pack: Goi) {
+  const price = readSigned(pack, 'hd')?.reading.tong_tien || tinhHopDong(pack.items, pack.vat_pct).gia
+  const all = chiaDotHieuLuc(price, pack.hd)
+  const tamUng = dotTamUng(all, pack)
+  return { tamUng, khac: all.slice(0, -1).filter((one) => one !== tamUng) }
 }
 
 /** The estimate that was approved, in dong; 0 where no signed approval was read. */

@@ -13,12 +13,12 @@ import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
 import { oCuaLoi } from './findings'
 import {
+  dotTraTruoc,
   kiemDuToanDaKy,
   kiemHanBanKy,
   kiemHopDongDaKy,
   kiemSoDaKy,
   nguoiPhaiKy,
-  tamUngDaKy,
   trangThaiBanKy,
 } from './signed-status'
 import { xepSuaDoi } from './wording'
@@ -163,7 +163,7 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   expect(found).toMatchObject({ muc: 'loi', noi: expect.stringContaining(dinhDangSo(total)) })
   expect(found!.noi).toContain('00110022, app ghi 0099')
   purchase.items[0]!.sl = 1 // the others went back, but half of the whole price was paid
-  expect(tamUngDaKy(purchase)).toBe(Math.round(total / 2000) * 1000)
+  expect(dotTraTruoc(purchase).tamUng!.tien).toBe(Math.round(total / 2000) * 1000)
 })
 
 test('quotations changed after the approval do not raise what was approved', () => {

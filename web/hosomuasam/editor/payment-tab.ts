@@ -5,8 +5,8 @@ import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-d
 import { soDot } from '#hosomuasam/core/document-sets'
 import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
-import { tamUngDaKy } from '#hosomuasam/core/signed-status'
+import { duGiaNhaThau } from '#hosomuasam/core/prices'
+import { dotTraTruoc } from '#hosomuasam/core/signed-status'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -59,7 +59,7 @@ export function veTabThanhToan(pack: Goi) {
       ${againstContract(pack)}
       ${isPriced ? nothing : html`<p class="text-secondary">Số tiền hiện ra khi mọi dòng hàng có đơn giá.</p>`}
       ${advance ? part(advance, isPriced) : nothing} ${part(request.thanhToan, isPriced)}
-      ${advance && isPriced ? [notDeducted(pack, request.thanhToan), paidOtherwise(pack, request.thanhToan, advance)] : nothing}
+      ${advance && isPriced ? notDeducted(pack, request.thanhToan, advance) : nothing}
     </div>
   </div>`
 }
@@ -71,26 +71,17 @@ const againstContract = (pack: Goi) =>
     .filter(({ nhom }) => nhom === 'Bản ký')
     .map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)
 
-/** The request gives back one advance alone; what else was paid before the last instalment would be paid again. */
-function notDeducted(pack: Goi, { cong }: PaymentPart) {
-  const all = chiaDotHieuLuc(tinhHopDong(pack.items, pack.vat_pct).gia, pack.hd)
-  const advance = dotTamUng(all, pack)
-  const earlier = all.slice(0, -1).filter((one) => one !== advance)
-  if (!earlier.length) return nothing
-  const paid = earlier.reduce((sum, { tien }) => sum + tien, 0)
+/** The request gives back one advance alone, reckoned from today's price: what else was paid would be paid again. */
+function notDeducted(pack: Goi, { cong }: PaymentPart, advance: PaymentPart) {
+  const { tamUng, khac } = dotTraTruoc(pack)
+  const paid = tamUng?.tien ?? 0
+  const isOther = paid !== advance.cong
+  if (!isOther && !khac.length) return nothing
+  const others = khac.reduce((sum, { tien }) => sum + tien, 0)
   return html`<p class="text-danger">
-    Số trên chưa trừ đợt ${earlier.map((one) => one.so).join(', ')} (${dinhDangSo(paid)} đ). Nếu đã trả thì chỉ còn phải
-    trả <b>${dinhDangSo(cong - paid)} đ</b>.
-  </p>`
-}
-
-/** Goods that went back lower the price, not what was paid in advance by the signed contract. */
-function paidOtherwise(pack: Goi, { cong }: PaymentPart, advance: PaymentPart) {
-  const paid = tamUngDaKy(pack)
-  if (!paid || paid === advance.cong) return nothing
-  return html`<p class="text-danger">
-    Tạm ứng theo hợp đồng đã ký là ${dinhDangSo(paid)} đ, không phải ${dinhDangSo(advance.cong)} đ. Nếu đã trả số đó thì
-    chỉ còn phải trả <b>${dinhDangSo(cong + advance.cong - paid)} đ</b>.
+    ${isOther ? `Tạm ứng theo hợp đồng đã ký là ${dinhDangSo(paid)} đ, không phải ${dinhDangSo(advance.cong)} đ.` : ''}
+    ${khac.length ? `Số trên chưa trừ đợt ${khac.map((one) => one.so).join(', ')} (${dinhDangSo(others)} đ).` : ''} Nếu
+    đã trả thì chỉ còn phải trả <b>${dinhDangSo(cong + advance.cong - paid - others)} đ</b>.
   </p>`
 }
 
