@@ -10,6 +10,15 @@ import { codeKey } from '#utils/text'
 import { hiddenRows, readSheets } from '#utils/excel'
 import { modules } from '#utils/modules'
 
+/** The tests that a device serves, and its parts: no workbook has them, but the last list in which it stands. */
+function fromLastList(soHieu: string) {
+  const [last] = calibration.rows
+    .filter((one) => +one.year < shownYear() && codeKey(one.soHieu) === codeKey(soHieu))
+    .sort((a, b) => +b.year - +a.year)
+  const { chiTieuSD, subItems } = last ?? {}
+  return { ...(chiTieuSD && { chiTieuSD }), ...(subItems && { subItems }) }
+}
+
 /** Devices whose number the list has already stay as they are. */
 export async function importDeviceList() {
   const [file] = await chooseFiles('.xlsx,.xls,.csv')
@@ -46,6 +55,7 @@ export async function importDeviceList() {
     await calibration.add(
       news.map((one, at) => ({
         ...one,
+        ...fromLastList(one.soHieu),
         year: shownYear(),
         stt: calibList.length + at + 1,
         createdBy: by,
