@@ -25,4 +25,7 @@ test('while the new list is drawn up, testers find the instruments that they had
   const old = ['CB-01', 'CB-02', 'CB-03'].map((code) => item(code, year - 1, ['CB']))
   calibration.fill([...old, item('CB-07', year, ['CB']), item('CB-01', year)]) // one is new, one copied from the register
   expect(instrumentsFor(offeredInstruments(), 'CB').sort()).toEqual(['CB-01', 'CB-02', 'CB-07'])
+  // Last year's list was copied from the register, too.
+  calibration.fill([item('CB-01', year - 2, ['CB']), item('CB-01', year - 1), item('CB-02', year, [])])
+  expect(instrumentsFor(offeredInstruments(), 'CB')).toEqual(['CB-01'])
 })

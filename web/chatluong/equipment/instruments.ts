@@ -32,18 +32,19 @@ export function followYear() {
  * last one does, also for devices in use that it does not have yet.
  */
 export function offeredInstruments(): CalibrationItem[] {
-  const before = Math.max(0, ...calibration.rows.map((one) => +one.year).filter((one) => one < year))
-  const last = calibration.rows.filter((one) => +one.year === before).sort(byNumber)
+  const earlier = calibration.rows.filter((one) => +one.year < year).sort((a, b) => +b.year - +a.year || byNumber(a, b))
+  // Rows copied from the register say nothing of tests, perhaps for years.
+  const testsOf = (code?: string) =>
+    earlier.find(({ soHieu, chiTieuSD }) => chiTieuSD && soHieu && soHieu === code)?.chiTieuSD
+  const last = earlier
+    .filter((one) => +one.year === +earlier[0]!.year)
+    .map((one) => ({ ...one, chiTieuSD: one.chiTieuSD ?? testsOf(one.soHieu) }))
   if (!calibList.length) return last
   if (year !== thisYear()) return calibList
   const inUse = new Set(equipment.filter(({ status }) => status !== 'broken').map(({ code }) => code))
   const listed = new Set(calibList.map(({ soHieu }) => soHieu))
   return [
-    ...calibList.map((one) =>
-      one.chiTieuSD?.length
-        ? one
-        : { ...one, chiTieuSD: last.find(({ soHieu }) => soHieu && soHieu === one.soHieu)?.chiTieuSD },
-    ),
+    ...calibList.map((one) => (one.chiTieuSD?.length ? one : { ...one, chiTieuSD: testsOf(one.soHieu) })),
     ...last.filter(({ soHieu }) => soHieu && inUse.has(soHieu) && !listed.has(soHieu)),
   ]
 }
