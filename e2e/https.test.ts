@@ -69,6 +69,8 @@ test('behind a proxy with HTTPS people sign in, read, write, send files and foll
   proxy.serverStops()
   await page.goto('/')
   await page.locator('.k-app').first().waitFor()
+  // The proxy's answer is not kept as the page.
+  await page.evaluate(() => navigator.serviceWorker.controller!.postMessage({ keep: `${location.origin}/app-vpp` }))
   await page.goto('/app-diemdanh')
   await page.getByText('Mất mạng').waitFor()
   await page.goto('/app-vpp')

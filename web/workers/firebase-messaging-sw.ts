@@ -18,6 +18,7 @@ const isBuilt = (page: string) => BUILT_FILES.includes(page === '/' ? '/index.ht
 
 /** A page is kept only together with what it starts with. */
 async function keep(page: string, response: Response) {
+  if (!response.ok) throw new Error(`${page}: ${response.status}`) // it would open in the page's place from then on
   const cache = await caches.open(STORE)
   const markup = await response.text()
   const files = [...markup.matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(([, file]) => file!)
@@ -66,7 +67,7 @@ self.addEventListener('fetch', (event) => {
   if (request.mode === 'navigate') {
     const fresh = fetch(request)
     const page = pageOf(url)
-    const copy = fresh.then((response) => (response.ok && isBuilt(page) ? keep(page, response.clone()) : undefined))
+    const copy = fresh.then((response) => (isBuilt(page) ? keep(page, response.clone()) : undefined))
     event.waitUntil(copy.catch(() => {}))
     event.respondWith(openPage(event, url, fresh))
   } else if (isFile(url)) event.respondWith(openFile(request))
