@@ -27,7 +27,10 @@ const texts: [RegExp, string][] = [
   [/Missing or insufficient permissions(?:: [^;)]*)?\.?|\bpermission-denied\b|\bHTTP 403\b/, NO_RIGHT],
   [/Failed to get documents? [^;)]*client is offline\.?/, NO_ANSWER],
   [/Failed to get documents from server\. \(.*?\)|Request time out/, NO_ANSWER],
-  [/Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b/, NO_ANSWER],
+  [
+    /Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b|\bHTTP 50[234]\b/,
+    NO_ANSWER,
+  ],
   [/.*signal is aborted.*/, NO_ANSWER],
   [/This account has asked for too much at once|\bHTTP 429\b/, TOO_MUCH],
   [

@@ -22,7 +22,8 @@ import {
   where,
 } from './db'
 import { complete } from './complete'
-import { doubtLine, lineIsSilent } from './line'
+import { isServerAway } from './gateway'
+import { doubtLine, lineIsSilent, noAnswer } from './line'
 import { noteWait } from './reason'
 import { inTurns, mapInSlices } from './slices'
 
@@ -156,6 +157,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       body: JSON.stringify(body),
     })
     noteWait(response.status === 429)
+    if (isServerAway(response)) throw noAnswer()
     if (!response.ok) throw new ServerRefusal(response.status)
     return await entriesOf<Answer>(response)
   } catch (error) {
