@@ -65,3 +65,25 @@ test('a reading that finds nothing new does not overtake the rows of the one bef
   await Promise.all([first, second])
   expect(list.rows).toHaveLength(1)
 })
+
+test('what is written here while thousands of older rows are put in order stays', async () => {
+  const crates = Array.from({ length: 900 }, (_, at) => ({ id: `${at}`, weight: (at * 7) % 900 }))
+  let begun = false
+  const list = serverList<Crate>('crates', {
+    read: async () => crates,
+    order(one, other) {
+      if (!begun) queueMicrotask(write)
+      begun = true
+      return one.weight - other.weight
+    },
+  })
+  function write() {
+    expect(list.rows).toHaveLength(0)
+    list.put('new', { weight: 1 })
+    list.put('5', { weight: 36 })
+    list.drop('6')
+  }
+  await list.renew()
+  const weights = ['new', '5', '6', '7'].map((id) => list.byId(id)?.weight)
+  expect([list.rows.length, ...weights]).toEqual([900, 1, 36, undefined, 49])
+})

@@ -72,23 +72,24 @@ export function serverList<Row extends { id: string }>(
     const there = rows[places.get(id) ?? -1]
     return there?.id === id ? there : rows.find((row) => row.id === id)
   }
-  /**
-   * Thousands of rows where none stood are put in order in slices. Later ones are shown at once, so that no change made here
-   * falls into the meantime: they begin with the order that stands, which leaves little to do.
-   */
-  const waits = (found: Row[]) => !!order && !rows.length && found.length > MANY
-  function asBefore(next: readonly Row[]) {
-    if (!rows.length) return next
-    const known = new Map(rows.map(({ id }, at) => [id, at]))
-    const old = Array<Row | undefined>(rows.length)
-    const [added, doubles]: Row[][] = [[], []]
-    for (const row of next) {
-      const at = known.get(row.id)
-      if (at === undefined) added!.push(row)
-      else if (old[at]) doubles!.push(row)
-      else old[at] = row
-    }
-    return [...added!, ...old.filter((row) => !!row), ...doubles!]
+  /** What was written here while older rows were put in order; without a record it was deleted. */
+  const written: (readonly [id: string, record?: object])[] = []
+  let ordering = 0
+  /** Thousands of rows hold a phone up: they are put in order in slices. `late`: what was written here meanwhile. */
+  async function inOrder(found: Row[]) {
+    if (!order || found.length <= MANY) return { found, late: [] }
+    const from = written.length
+    ordering++
+    const sorted = await sortInSlices(found, order)
+    const late = written.slice(from)
+    if (!--ordering) written.length = 0
+    return { found: sorted, late }
+  }
+  function show({ found, late }: Awaited<ReturnType<typeof inOrder>>) {
+    list.fill(found)
+    for (const [id, record] of late)
+      if (record) list.put(id, record)
+      else list.drop(id)
   }
   function changed() {
     places = undefined
@@ -98,8 +99,8 @@ export function serverList<Row extends { id: string }>(
   async function readOn(earlier: Promise<unknown>) {
     const turn = ++begun
     try {
-      let found = await read()
-      if (found && waits(found)) found = await sortInSlices(found, order!)
+      const answer = await read()
+      const found = answer && (await inOrder(answer))
       // Nothing new beside what an earlier reading has found: its rows may still be put in order.
       if (!found) await Promise.all([list.showCopy(), earlier])
       if (turn < shown) return // a later reading was faster
@@ -109,8 +110,8 @@ export function serverList<Row extends { id: string }>(
       list.fresh = true
       list.problem = ''
       if (found) {
-        list.fill(found)
-        arrived?.(found)
+        show(found)
+        arrived?.(found.found)
       } else if (isNews) redraw()
     } catch (error) {
       if (turn < shown) return
@@ -131,11 +132,9 @@ export function serverList<Row extends { id: string }>(
       copied = Promise.resolve()
       const found = copy?.()
       if (found instanceof Promise)
-        copied = found
-          .then((copy) => (waits(copy) ? sortInSlices(copy, order!) : copy))
-          .then((copy) => {
-            if (!shown) list.fill(copy)
-          })
+        copied = found.then(inOrder).then((copy) => {
+          if (!shown) show(copy)
+        })
       else if (found) list.fill(found)
       return copied
     },
@@ -152,13 +151,14 @@ export function serverList<Row extends { id: string }>(
       return renewing
     },
     fill(next) {
-      const shown = (order ? asBefore(next) : next).filter(only)
+      const shown = next.filter(only)
       if (order) shown.sort(order)
       rows.length = 0
       for (const row of shown) rows.push(row) // a call with thousands of arguments may fail
       changed()
     },
     put(id, record) {
+      if (ordering) written.push([id, record])
       const row = list.byId(id)
       if (row) Object.assign(row, record)
       else rows.unshift({ ...record, id } as Row)
@@ -166,7 +166,10 @@ export function serverList<Row extends { id: string }>(
       if (at >= 0) rows.splice(at, 1)
       changed()
     },
-    drop: (id) => list.fill(rows.filter((row) => row.id !== id)),
+    drop(id) {
+      if (ordering) written.push([id])
+      list.fill(rows.filter((row) => row.id !== id))
+    },
   }
   return list
 }

@@ -4,14 +4,13 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType } from '#records/packaging'
 import { keptList } from '#eudr/kept-list'
-import { lotOrder } from '#eudr/lots/core/lot-filter'
 import { EudrToll } from '#eudr/toll/toll'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
-export const book = keptList<FinishedLot>(FINISHED_LOTS, { order: lotOrder('lot') })
+export const book = keptList<FinishedLot>(FINISHED_LOTS)
 export const lots = book.rows
 export const lotById = (id: string | undefined) => book.byId(id)
 
