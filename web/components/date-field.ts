@@ -26,6 +26,9 @@ export interface DateField {
   month?: boolean
 }
 
+/** The browser reads its calendar for the first such field: a phone would halt for it in the frame that shows the page. */
+if (globalThis.document) setTimeout(() => (document.createElement('input').type = 'date'))
+
 const latest = ({ max, past, month }: DateField) => max ?? (past ? (month ? thisMonth() : today()) : undefined)
 
 function objectionTo(value: string, field: DateField): Objection | undefined {
