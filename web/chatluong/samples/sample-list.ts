@@ -20,6 +20,7 @@ import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
+import { whenOthersRest } from '#utils/idle'
 import { later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { filter } from './sample-state'
@@ -34,10 +35,19 @@ export const mayWriteBook = () => !modules.__RO_ACTIVE__
 
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
-let find: ReturnType<typeof searchedBook> | undefined
-onChanged('samples', () => (find = undefined))
+let book: ReturnType<typeof searchedBook> | undefined
+let isPlanned = false
+onChanged('samples', () => {
+  book = undefined
+  if (isPlanned) return
+  isPlanned = true
+  void whenOthersRest().then(() => {
+    isPlanned = false
+    return (book ??= searchedBook(samples)).enter()
+  })
+})
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export const _getFilteredSamples = () => (find ??= searchedBook(samples))(filter)
+export const _getFilteredSamples = () => (book ??= searchedBook(samples)).find(filter)
 
 const isDouble = (sample: SvrSample) =>
   !sample.deletedAt &&

@@ -4,6 +4,7 @@ import { addDays, addMonths, monthRange, weekStart } from '#utils/dates'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { groupsBy } from '#utils/groups'
+import { inTurns } from '#utils/slices'
 
 /** Numbers begin again each production year; those of hidden samples stay taken. */
 export const nextNumber = (samples: Iterable<SvrSample>, year: number | string) => {
@@ -22,48 +23,86 @@ export interface BookFilter {
   search: string
 }
 
-/** As the paper book goes: the newest day first, in it by the laboratory's numbers. */
-const bookOrder = (one: SvrSample, other: SvrSample) =>
-  (other.prepDate ?? '').localeCompare(one.prepDate ?? '') ||
-  productionNumber(one.batchPKN) - productionNumber(other.batchPKN)
+/** A book in its order. The texts in which a search looks are one: a phone goes through it in no time. */
+interface Lines {
+  samples: SvrSample[]
+  text: string
+  /** Where the text of each sample ends. */
+  ends: number[]
+}
 
-/** With the texts in which a search looks. */
-const searched = (samples: SvrSample[]) =>
-  samples.sort(bookOrder).map((sample) => {
-    const { batchNM, batchPKN, factory, preparer } = sample
-    return { sample, text: [batchNM, batchPKN, factory, preparer].join('\n').toLowerCase() }
-  })
+/** Samples that are entered between two pauses. */
+const STEP = 200
+
+/** As the paper book goes: the newest day first, in it by the laboratory's numbers. Whoever has time pauses at each step. */
+function* entered(samples: readonly SvrSample[]): Generator<undefined, Lines> {
+  const { groups: days, add } = groupsBy<SvrSample>(({ prepDate }) => prepDate || ' ')
+  for (const [at, sample] of samples.entries()) {
+    add(sample)
+    if (at % STEP === 0) yield
+  }
+  const lines: Lines = { samples: [], text: '', ends: [] }
+  const texts: string[] = []
+  let end = 0
+  for (const day of [...days.keys()].sort().reverse()) {
+    const ofDay = days.get(day)!.map((sample) => ({ sample, number: productionNumber(sample.batchPKN) }))
+    for (const { sample } of ofDay.sort((one, other) => one.number - other.number)) {
+      const { batchNM, batchPKN, factory, preparer } = sample
+      const text = `${batchNM ?? ''}\n${batchPKN ?? ''}\n${factory ?? ''}\n${preparer ?? ''}\n`.toLowerCase()
+      texts.push(text)
+      lines.samples.push(sample)
+      lines.ends.push((end += text.length))
+    }
+    yield
+  }
+  lines.text = texts.join('')
+  return lines
+}
+function atOnce(steps: Generator<undefined, Lines>) {
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
+function holding({ samples, text, ends }: Lines, wanted: string) {
+  if (!wanted) return samples
+  const found: SvrSample[] = []
+  let line = 0
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, ends[line])) {
+    while (ends[line]! <= at) line++
+    found.push(samples[line]!)
+  }
+  return found
+}
 
 /**
- * Finds what filters leave of a book, in its order. Each letter of a search asks, and ten years take long to put in order:
- * that is done once, until somebody changes a number, a day or a name, and not at all for a single day.
+ * Finds what filters leave of a book, in its order. Each letter of a search asks, and ten years take long to enter: that is
+ * done once, until somebody changes a number, a day or a name, and not at all for a single day.
  */
-export function searchedBook(samples: Iterable<SvrSample>) {
-  let all: ReturnType<typeof searched> | undefined
-  let ofDay: { day: string; lines: ReturnType<typeof searched> } | undefined
+export function searchedBook(samples: readonly SvrSample[]) {
+  let all: Lines | undefined
+  let ofDay: { day: string; lines: Lines } | undefined
   function linesOf(day: string) {
-    if (ofDay?.day === day) return ofDay.lines
-    const those: SvrSample[] = []
-    for (const sample of samples) if (sample.prepDate === day) those.push(sample)
-    ofDay = { day, lines: searched(those) }
+    if (ofDay?.day !== day)
+      ofDay = { day, lines: atOnce(entered(samples.filter(({ prepDate }) => prepDate === day))) }
     return ofDay.lines
   }
-  function linesOfAll() {
-    const { groups: days, add } = groupsBy<SvrSample>(({ prepDate }) => `day ${prepDate ?? ''}`) // also without one
-    for (const sample of samples) add(sample)
-    return [...days.values()].sort(([one], [other]) => bookOrder(one!, other!)).flatMap(searched)
-  }
-  return ({ prepDate, sampleDate, status, search }: BookFilter) => {
-    const lines = prepDate ? linesOf(prepDate) : (all ??= linesOfAll())
-    const wanted = search.trim().toLowerCase()
-    return lines
-      .filter(
-        ({ sample, text }) =>
-          text.includes(wanted) &&
-          (!sampleDate || sample.sampleDate === sampleDate) &&
-          (!status || sample.status === status),
+  return {
+    /** In slices, before anybody asks for all days. */
+    async enter() {
+      const steps = entered([...samples])
+      const pause = inTurns()
+      let step = steps.next()
+      for (; !step.done; step = steps.next()) await pause()
+      all ??= step.value
+    },
+    find({ prepDate, sampleDate, status, search }: BookFilter) {
+      const lines = prepDate ? linesOf(prepDate) : (all ??= atOnce(entered(samples)))
+      return holding(lines, search.trim().toLowerCase()).filter(
+        (sample) => (!sampleDate || sample.sampleDate === sampleDate) && (!status || sample.status === status),
       )
-      .map(({ sample }) => sample)
+    },
   }
 }
 

@@ -4,7 +4,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { faultsOf } from '#utils/declared'
 import { _effectiveChecksForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
-import { bookLines, countBooks, liquidationDates, nextNumber } from './sample-book'
+import { bookLines, countBooks, liquidationDates, nextNumber, searchedBook } from './sample-book'
 import { sourcesOf } from '#chatluong/terms/core/source-ids'
 
 const lot = (batchNM: string, more: Partial<SvrSample> = {}): SvrSample => ({
@@ -25,6 +25,27 @@ test('numbers begin again each production year; hidden samples keep theirs', () 
     lot('4', { batchPKN: 'x' }),
   ]
   expect([2025, 2026, 2027].map((year) => nextNumber(book, year))).toEqual([91, 13, 1])
+})
+
+test.each([false, true])('the book is searched as it stands on paper; entered ahead: %s', async (isAhead) => {
+  const of = (batchPKN: string, prepDate: string | undefined, preparer: string, more = {}) =>
+    lot('1', { batchPKN, prepDate, preparer, ...more })
+  const book = searchedBook([
+    of('31', undefined, 'Lê Hà'),
+    of('10', '2026-03-07', 'Lê Hà'),
+    of('9', '2026-03-07', 'ĐỖ AN', { deletedAt: 'x' }),
+    of('3', '2026-03-08', 'Đỗ An', { status: 'testing' }),
+  ])
+  if (isAhead) await book.enter()
+  const found = (search: string, more = {}) =>
+    book.find({ prepDate: '', sampleDate: '', status: '', search, ...more }).map(({ batchPKN }) => batchPKN)
+  expect([found(''), found(' đỗ '), found('3'), found('1a')]).toEqual([
+    ['3', '9', '10', '31'],
+    ['3', '9'],
+    ['3', '31'],
+    [],
+  ])
+  expect([found('', { status: 'testing' }), found('hà', { prepDate: '2026-03-07' })]).toEqual([['3'], ['10']])
 })
 
 test('a lot that lay in store for longer than its sample is kept can be entered', () => {
