@@ -176,7 +176,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
 
   async function loadAndSend() {
     const read = await bare.load()
-    if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
+    if (read && keptList(name, waiting).length) void send(name)
     if (read && followed) stop ??= follow(() => void news().catch(() => {}))
     return read
   }

@@ -22,8 +22,10 @@ import { labList } from '#chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
 import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
+import { whenOthersRest } from '#utils/idle'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { received } from './sample-state'
 
@@ -40,19 +42,27 @@ const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
 })
 export const loadReceiveLog = () => deliveries.load()
 
-let factories: string[] = []
+let known: { book: number; factories: string[] } | undefined
+function factoriesKnown() {
+  const book = bookTurn()
+  if (known?.book !== book) known = { book, factories: factoriesReceived(samples) }
+  return known.factories
+}
+// Ten years have to be gone through: not when somebody opens the book.
+onChanged('samples', () => void whenOthersRest().then(factoriesKnown))
+
 let lines: ReceiveLine[] | undefined
 /** What they were made of. */
 let madeOf: { book?: number; shown?: string } = {}
 function linesShown() {
   const { factory: chosen, from, to } = received
   const [book, shown] = [bookTurn(), [chosen, from, to].join('|')]
-  if (!lines || madeOf.book !== book) factories = factoriesReceived(samples)
+  const factories = factoriesKnown()
   const factory = factories.includes(chosen) ? chosen : (factories[0] ?? '')
   if (!lines || madeOf.book !== book || madeOf.shown !== shown)
     lines = receiveBook(samples, deliveries.rows, { factory, from, to })
   madeOf = { book, shown }
-  return { factory, lines }
+  return { factories, factory, lines }
 }
 export const receivedLots = () => lotsReceived(samples)
 
@@ -99,7 +109,7 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
   </tr>`
 
 export function receiveView() {
-  const { factory, lines: shown } = linesShown()
+  const { factories, factory, lines: shown } = linesShown()
   const { from, to } = received
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
