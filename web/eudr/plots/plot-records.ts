@@ -91,6 +91,8 @@ export function plotMaker({ lots, units, points, overrides }: Omit<GardenRecords
     const lot = match({ farm, name, code, year: props.year })
     const unit = lot ? unitOf(lot) : teamsByFarm.get(farm)
     const certificate = lot && certificateOf(lot)
+    // Each team has a "Tổ 1": of a lot that has gone to another one the map does not know the point.
+    const isMoved = !!lot && !!farm && farmOfLot(lot) !== farm
     const plot: Plot = {
       id: code || `plot_${at}`,
       code,
@@ -101,7 +103,7 @@ export function plotMaker({ lots, units, points, overrides }: Omit<GardenRecords
       giong: String(props.variety),
       namCao: props.namCao,
       team: unit?.ten_doi || unit?.id || farmOfCode(teamCode) || String(props.team),
-      to: (lot && pointNames.get(lot.idbophan ?? '')) || String(props.to),
+      to: (lot && pointNames.get(lot.idbophan ?? '')) || (isMoved ? '' : String(props.to)),
       idphongban: lot?.idphongban ?? '',
       idbophan: lot?.idbophan ?? '',
       loCode: lot ? codeOfLot(lot) : '',

@@ -79,6 +79,14 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
     undefined,
     undefined,
   ])
+  // The map's "Tổ 5" is one of the lot's former team.
+  const gone = lots.map((one) => (one.id === 'VA1012022' ? { ...one, idphongban: 'DV.UB' } : one))
+  const { geometry, properties } = map.features[1]!
+  const piece = mapOf({ type: 'Feature', geometry, properties: { ...properties, To: 'Tổ 5' } })
+  const pointIn = (catalog: CatalogLot[]) =>
+    gardenPlots({ map: piece, lots: catalog, units, points, overrides: {} }).map(({ loCode, to }) => [loCode, to])
+  expect([pointIn(lots), pointIn(gone)]).toEqual([[['VA1012022', 'Tổ 5']], [['VA1012022', '']]])
+
   const earlier = plotSearch(plots, lots, ({ ten_lo }) => farmLotKey('VELOA', ten_lo))
   expect(earlier('VA72005')?.id).toBe('VA-7-2019') // what grows there now
 })
