@@ -80,6 +80,8 @@ const ASSIGNABLE = 'Gán được từ bản đồ'
 /** Why a lot has no good reception point, and what can be done about it; undefined: it has one. */
 function pointIssue(lot: LotEntry, onMap: string) {
   const known = receptionPointOf(lot.toId)
+  const isElsewhere = !!known?.idphongban && !!lot.doiId && known.idphongban !== lot.doiId
+  if (isElsewhere) return { issue: 'Điểm tiếp nhận thuộc đội khác', group: 'Điểm tiếp nhận sai (của đội khác)' }
   if (known) return undefined
   if (lot.toId) return { issue: 'Điểm tiếp nhận không tồn tại', group: 'Điểm tiếp nhận sai (không tồn tại)' }
   const issue = 'Chưa gán điểm tiếp nhận'

@@ -36,7 +36,7 @@ function after(stored: ReturnType<typeof lot>[], plots: Plot[]) {
 
 test('standard codes: a lot keeps what the map does not know, and none loses its record to another', () => {
   const stored = [
-    lot('VA-1', 'VA-1', { idbophan: 'V.1', chung_chi: 'CS', ghiChu: 'ven suối', createdAt: 'then' }),
+    lot('VA-1', 'VA-1', { idphongban: 'S', idbophan: 'S.1', chung_chi: 'CS', ghiChu: 'ven suối', createdAt: 'then' }),
     lot('VA3', 'VA2', { ghiChu: 'of 2' }), // its document has the id that lot 3 gets
     lot('old', 'VA3', { ghiChu: 'of 3' }),
     lot('VA4', 'VA4'),
@@ -51,7 +51,8 @@ test('standard codes: a lot keeps what the map does not know, and none loses its
   expect(Object.keys(catalog).sort()).toEqual(['VA1', 'VA2', 'VA3', 'VA9'])
   expect(catalog.VA1).toMatchObject({
     idvc_danhmuc_lo: 'VA1',
-    idbophan: 'V.1',
+    idphongban: 'S',
+    idbophan: 'S.1',
     chung_chi: 'CS',
     ghiChu: 'ven suối',
     createdAt: 'then',

@@ -101,7 +101,7 @@ export function syncWrites(
     const data = {
       idvc_danhmuc_lo: entry.ma,
       ten_lo: entry.ten_lo,
-      idphongban: entry.idphongban,
+      idphongban: old?.idphongban || entry.idphongban, // it may have gone to another team since the map was read
       namTrong: Number(entry.namTrong) || null,
       dienTich: round(entry.dienTich, 2) || null,
       giong: entry.giong,
