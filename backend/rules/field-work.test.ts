@@ -296,6 +296,12 @@ test('a supervisor locks a month in his own name, and with what the records say'
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
   await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban: 'T' })).rejects.toThrow(/permission/)
+  // His telephone had no line when the lot went to another team.
+  const ofThen = () => minutes('then', { hinhThuc: 'Vun gốc', dt: 0.5 }, { idphongban: 'T' })
+  await expect(ofThen()).rejects.toThrow(/permission/)
+  documents.set('cansanluong_lo_cu/SV1.12014', { noi: [{ idphongban: 'T', idbophan: '', den: day }] })
+  await ofThen()
+  documents.delete('sanluong_giamsat/then')
 
   const days = harvestDays(documents.list<HarvestRecord>('harvestData').map(({ data }) => data))
   const records = { days, returned: [], plan: undefined, entries: [], trips: [] }

@@ -48,14 +48,18 @@ export function fertilisedLot(
   return lot || plan ? { area: lot?.dienTich || plan?.dt } : undefined
 }
 
-/** What a telephone without a line kept, of days on which the lot was still in its owner's charge. */
-export function hadLotThen(ask: Ask, code: unknown, day: unknown): boolean {
+/** Who had the lot on a day, where it has gone to another team or point since: telephones without a line kept work of then. */
+function placeThen(ask: Ask, code: unknown, day: unknown) {
   const lot = lotOf(ask, code) as Lot | null
   const places = [lot?.idvc_danhmuc_lo || code, ...(lot?.maCu ?? [])].flatMap(
     (one) => (ask.get(`${FORMER_PLACES}/${lotId(one)}`) as FormerPlaces | null)?.noi ?? [],
   )
   const then = places.sort(byText(({ den }) => den)).find(({ den }) => den >= String(day))
-  return !!then && then.den >= addDays(today(), -LATE) && inCharge(ask, then)
+  return then && then.den >= addDays(today(), -LATE) ? then : null
+}
+export const hadLotThen = (ask: Ask, code: unknown, day: unknown) => {
+  const then = placeThen(ask, code, day)
+  return !!then && inCharge(ask, then)
 }
 
 /** The lot decides, not what the record says of its team; and the record is found under no other lot. */
@@ -99,7 +103,9 @@ function accepts(ask: Ask) {
   const lot = lotOf(ask, next.loCode)
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
-  if (isMoved && lot && next.idphongban !== lot.idphongban && !isPlannedFor(ask, next)) return false
+  const isOf = (place: Ask['doc']) => next.idphongban === place?.idphongban
+  if (isMoved && lot && !isOf(lot) && !isPlannedFor(ask, next) && !isOf(placeThen(ask, next.loCode, next.ngay)))
+    return false
   return (
     insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) &&
     insist(!wasOfTeam(ask, next.idphongban, String(next.ngay)), WAS_OWN_WORK) &&
