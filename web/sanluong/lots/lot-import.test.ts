@@ -133,6 +133,20 @@ test('a lot that goes to another team leaves the reception point of its former o
   expect(read('Veloa')).toMatchObject({ changes: {} })
 })
 
+test('a lot that got another code since the inventory has one record in it, not two', async () => {
+  refill(LOS, [{ id: 'VA7', idvc_danhmuc_lo: 'VA7', idphongban: 'V', maCu: ['VA6'] }])
+  const former = `sanluong_lo_hientrang/${_hid('VA6', '2026-01-01')}`
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V' },
+    'cansanluong_lo/VA7': { idvc_danhmuc_lo: 'VA7', maCu: ['VA6'] },
+    [former]: { asOf: '2026-01-01', loKey: 'VA6', slk2: 4 },
+  })
+  await SanluongLoImport.parse(await workbook(['VA7', 'Veloa', null, 3]))
+  await SanluongLoImport.commit()
+  expect(backend.documents.list('sanluong_lo_hientrang')).toHaveLength(1)
+  expect(backend.documents.get(former)).toMatchObject({ loKey: 'VA7', slk2: 4, dienTich: 3 })
+})
+
 test('two lines for one lot are refused, and nothing is held', async () => {
   await expect(SanluongLoImport.parse(await workbook(['VA1'], ['va-1']))).rejects.toThrow('VA1 (dòng 5, 6)')
   expect(SanluongLoImport.parsed()).toBeNull()

@@ -10,6 +10,7 @@ import { modules, publish } from '#utils/modules'
 import { type InventoryFile, isSame, readInventory } from './core/lot-inventory'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
+import { lotKeyNow } from './lot-codes'
 
 export interface Inventory extends InventoryFile {
   /** The closing day that the file names; `asOf` is the one that will be written, or ''. */
@@ -76,7 +77,7 @@ async function scanPeriod() {
     const lots = new Map(mine.rows.map((row) => [_loKeyOf(row.ma), _hid(row.ma, asOf)]))
     const ids = new Map<string, string>()
     for (const one of docs) {
-      const key = String(one.get('loKey'))
+      const key = lotKeyNow(String(one.get('loKey')))
       if (lots.has(key) && !there.has(lots.get(key)!) && !ids.has(key)) ids.set(key, one.id)
     }
     const written = new Set([...lots.values(), ...ids.values()])
