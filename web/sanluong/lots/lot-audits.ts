@@ -7,6 +7,7 @@ import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
 import { _toIdFromGeoTo, doiName, receptionPointOf, toName } from '#sanluong/core/names'
 import { loadLo, loadMaster, readNow } from '#sanluong/catalogs'
 import { LOS, unread } from '#sanluong/page'
+import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Plot } from '#records/plots'
@@ -196,5 +197,6 @@ export async function assignToFromMap() {
         `Còn ${unnamed} lô bản đồ không có điểm tiếp nhận + ${unmatched.length} lô không khớp — cần sửa tay.`,
       ),
     )
+    await movePcWithLots(written.map(({ code }) => code))
   })
 }
