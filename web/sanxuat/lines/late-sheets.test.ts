@@ -182,8 +182,11 @@ test('trolleys that two shifts numbered alike keep their latex and their times: 
   })
   const line = { ...head, factory: 'A1', productionLine: 'MN1' }
   const [mine, theirs] = [`${LINE_RECORDS}/mine`, `${LINE_RECORDS}/theirs`]
-  const { documents } = await withBackend({ [mine]: line, [theirs]: line }, { as: { uid: 'an' } })
+  const elsewhere = `${LINE_RECORDS}/elsewhere`
+  const sheets = { [mine]: line, [theirs]: line, [elsewhere]: { ...line, factory: 'A3' } }
+  const { documents } = await withBackend(sheets, { as: { uid: 'an' } })
   documents.update(theirs, filled([1, 7], [2, 7], [3, 8]))
+  documents.update(elsewhere, filled([4, 1], [9, 1])) // another factory's line of the same name
   const send = (...sheets: LateSheet[]) =>
     lateSheets.save({ table: 'crumbing', day: '', cells: [], by: 'an', sheets }, { title: '' })
   const known = {

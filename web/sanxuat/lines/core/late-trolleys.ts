@@ -15,8 +15,10 @@ const isSame = (one: FilledTrolley) => (other: FilledTrolley) =>
   Number(one.trolleyNo) === Number(other.trolleyNo) && Number(one.muongNo) === Number(other.muongNo)
 
 const filledOn = (sheet: LineRecord | undefined) => filledTrolleys(sheet?.stageData?.taohat?.params?.trolleys)
-const numberingOf = ({ id, productionLine, taodongDate = '' }: LineRecord) => ({
+/** Lines of all factories have the same names. */
+const numberingOf = ({ id, factory, productionLine, taodongDate = '' }: LineRecord) => ({
   recordId: id,
+  factory,
   line: productionLine,
   coagulation: taodongDate,
 })
@@ -50,7 +52,8 @@ export function withFreeNumbers<Late extends LateChanges>(
   if (Array.isArray(mine)) {
     const known = filledTrolleys(late.madeFrom.find(({ field }) => field === FILLED)?.before)
     const beside = others.filter(
-      ({ productionLine, taodongDate }) => productionLine === next.productionLine && taodongDate === next.taodongDate,
+      ({ factory, productionLine, taodongDate }) =>
+        factory === next.factory && productionLine === next.productionLine && taodongDate === next.taodongDate,
     )
     const theirs = [stored, ...beside].flatMap(filledOn).filter((one) => !known.some(isSame(one)))
     // Above all of them: a gap may be a trolley of another day's latex that is still in the oven.
