@@ -107,7 +107,10 @@ function cell({ trolley, overdue }: Placed, newest: string, waits = false) {
     <b class="d-block">#${trolleyNo}</b>${muongNos.map((trough, at) => html`${at ? ',' : ''}<wbr />M${trough}`)}
     ${
       overnight
-        ? html`<span class="k-slot-mark" style="background:#7c3aed" title="Mủ qua đêm — mẻ đánh đông trước"
+        ? html`<span
+            class="k-slot-mark d-block m-0 px-0"
+            style="background:#7c3aed;font-size:.875rem"
+            title="Mủ qua đêm — mẻ đánh đông trước"
             >◀ H.qua</span
           >`
         : nothing
