@@ -4,6 +4,7 @@ import { type LineRecord, type RolledTrough, type TroughLink } from '#records/li
 import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
+import { DAY_MINUTES } from '#sanxuat/core/clock'
 import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
@@ -21,6 +22,7 @@ import {
   completeTime,
   daysBetween,
   isDay,
+  minutesOf,
   showMinutes,
   showShortDay,
   timeNow,
@@ -79,6 +81,17 @@ function notYet(): string[] {
   const troughs = early.map((row) => `${name(row)} (${completeTime(row.time)})`).join(', ')
   const [here, before] = [mes.date, addDays(mes.date, -1)].map(showShortDay)
   return [`Mương ${troughs}: ngày ${here} chưa tới giờ này. Mương cán đêm qua nhập ở bảng ngày ${before}.`]
+}
+
+/** After midnight people take the new calendar day for the day of rolling, and the trough goes to the next night. */
+function nextNight(): string[] {
+  const [here, next, after] = [0, 1, 2].map((days) => showShortDay(addDays(mes.date, days)))
+  return [...rollingRows().values()].flat().flatMap((row) => {
+    const [time, start] = [minutesOf(completeTime(row.time)), minutesOf(row.window?.startTime)]
+    const isNight = time !== null && start !== null && start - time > DAY_MINUTES / 4
+    if (!isNight || row.day !== addDays(mes.date, 1) || row.day === row.autoDay) return []
+    return `Mương ${name(row)} cán lúc ${completeTime(row.time)}, ngày cán ${next}, là đêm ${next} rạng ${after}. Cán đêm ${here} rạng ${next} thì để ngày ${here}`
+  })
 }
 
 /** A trough is rolled before its trolleys enter the oven: a corrected time may show that one of both is wrong. */
@@ -201,7 +214,7 @@ export async function saveRolling(): Promise<void> {
   if (planUnread()) await loadPlans()
   takeOthers()
   const sheet = typed()
-  if (!(await askOnce([...notYet(), ...afterDrying()], sheet))) return
+  if (!(await askOnce([...notYet(), ...nextNight(), ...afterDrying()], sheet))) return
   const sent = sheet.changes()
   const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
   const concerned = (record: LineRecord) =>

@@ -151,4 +151,17 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   documents.commit([{ set: 'productionLineRecords/r', data: sheet(rolled([1, '06:05'], [2, '07:00'])) }])
   await saveRolling()
   expect(troubles().join()).toContain('mương 2, mẻ 08/03: 07:00 (bạn nhập 06:55). Đã lưu theo bạn')
+
+  // After midnight somebody takes the calendar's day for that of the night shift.
+  drawNow()
+  field('cmcd_MN1_3').value = '2026-03-10'
+  field('cmcd_MN1_3').dispatchEvent(new Event('input', { bubbles: true }))
+  const asked = saveRolling()
+  const question = () => document.querySelector('[role=alertdialog]')!
+  await vi.waitFor(() =>
+    expect(question().textContent).toContain('Mương 4 cán lúc 01:30, ngày cán 10/03, là đêm 10/03'),
+  )
+  question().querySelector('button')!.click()
+  await asked
+  expect(documents.list('productionLineRecords')).toHaveLength(2)
 })
