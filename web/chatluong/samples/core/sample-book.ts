@@ -84,8 +84,7 @@ export function searchedBook(samples: readonly SvrSample[]) {
   let all: Lines | undefined
   let ofDay: { day: string; lines: Lines } | undefined
   function linesOf(day: string) {
-    if (ofDay?.day !== day)
-      ofDay = { day, lines: atOnce(entered(samples.filter(({ prepDate }) => prepDate === day))) }
+    if (ofDay?.day !== day) ofDay = { day, lines: atOnce(entered(samples.filter(({ prepDate }) => prepDate === day))) }
     return ofDay.lines
   }
   return {
