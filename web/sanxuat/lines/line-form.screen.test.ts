@@ -172,7 +172,7 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
           canmuChannels: [
             { muong: 4, tgBatDau: '22:10', tgKetThuc: '23:00', canDate: '2026-03-06' },
             { muong: 5, tgBatDau: '23:00', tgKetThuc: '00:30' },
-            { muong: 6, tgBatDau: '00:30', tgKetThuc: null, canDate: '2026-03-07' },
+            { muong: 6, tgBatDau: '00:30', tgKetThuc: null, canDate: '2026-03-06' },
           ],
         },
       },
@@ -182,7 +182,7 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
 })
 
 test('a night sheet that is corrected to another line keeps its shift and its day', async () => {
-  // The rolling table stores the night under the day on which it began.
+  // Older sheets of the rolling table bear the day on which the night began.
   const night = { ...record, shift: 'SX-3', shiftStartDate: day, recordCode: 'MN1-SX3-20260306' }
   const { documents } = await withBackend({
     'shiftSchedules/A1_2026-03-06': plan,

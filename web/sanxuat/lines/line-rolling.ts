@@ -4,10 +4,10 @@ import { dataset } from '#components/dataset'
 import { goTo } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
 import type { LineRecord, RolledTrough } from '#records/line-records'
-import { DAY_MINUTES, dayOfNumber } from '#sanxuat/core/clock'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { firstOverlap, isClock, type Rolling, rollingEnds } from '#sanxuat/rolling/core/rolling-times'
 import { blockedClears, troughsOf, troughOf } from '#sanxuat/rolling/core/troughs'
+import { productionDay } from './core/line-days'
 import { LineRecordProcessor } from './line-record-processor'
 import { timeInput } from '#sanxuat/processing/form-fields'
 import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
@@ -57,14 +57,15 @@ const typedSheet = (): Partial<LineRecord> => ({
 const minuteHere = () => minuteOnSheet(typedSheet(), sheet.batch ? null : windowsFor(typedSheet()))
 
 function collectCanmuMuongData(): RolledTrough[] | null {
-  const minute = minuteHere()
-  const ends = rollingEnds(starts(), minute)
+  const ends = rollingEnds(starts(), minuteHere())
   const known = rolledTroughs(sheet.record)
+  // As in the table: what a night rolls after midnight belongs to the day on which that night began.
+  const { taodongDate, shiftStartDate } = typedSheet()
+  const day = sheet.batch ? '' : productionDay({ taodongDate, shiftStartDate })
   const rows = rollingRows().flatMap((muong, idx): RolledTrough[] => {
     const tgBatDau = startOf(idx)
     if (!isClock(tgBatDau)) return []
     const before = known.find((row, at) => troughOf(row, at) === muong)
-    const day = sheet.batch ? '' : dayOfNumber(minute(tgBatDau)! / DAY_MINUTES)
     const canDate = before?.tgBatDau === tgBatDau ? before.canDate : day
     return [{ ...before, idx, muong, tgBatDau, tgKetThuc: ends[idx] ?? null, ...(canDate && { canDate }) }]
   })

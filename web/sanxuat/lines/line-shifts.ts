@@ -1,15 +1,16 @@
 // The shift of a line record: those that the plan has for its latex and day, and the production day that follows from it.
-import { shifts } from '#records/factories'
 import type { LineRecord } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { type RollingWindow, rollingWindows } from '#sanxuat/rolling/core/rolling-windows'
 import { endsNextDay } from '#sanxuat/shifts/core/shift-plan'
 import {
   knownShifts,
+  sheetDay,
   shiftDefinitions,
   shiftName,
   shiftsForProductionDay,
   shiftsOfLine,
+  usualTimes,
 } from '#sanxuat/shifts/shift-plans'
 import { isCoagulumLine } from '#sanxuat/stages'
 import { selectInput } from '#sanxuat/processing/form-fields'
@@ -36,16 +37,9 @@ type Planned = Pick<ShiftEntry, 'code' | 'name' | 'startTime' | 'endTime' | 'ope
   startDate: string
 }
 
-/** The times that a shift usually has: the administration names the factory's shifts without any. */
-function usualTimes(code: string | undefined) {
-  const usual = [...knownShifts(), ...shifts.sanxuat].find((one) => one.code === code && one.defaultStart)
-  return { startTime: usual?.defaultStart ?? '', endTime: usual?.defaultEnd ?? '' }
-}
-
-function offer({ code, name, startTime, endTime = '', openEnded = false, crew = '', startDate }: Planned) {
-  // An open-ended shift ends about when it usually does.
-  const end = openEnded ? usualTimes(code).endTime : endTime
-  const endDate = addDays(startDate, endsNextDay({ startTime, endTime: end, openEnded: false }) ? 1 : 0)
+function offer(shift: Planned) {
+  const { code, name, startTime, endTime = '', openEnded = false, crew = '', startDate } = shift
+  const endDate = sheetDay(shift)
   const hours = startTime ? ` · ${startTime}–${openEnded ? 'hết mủ' : endTime}` : ''
   const days = endDate === startDate ? showShortDay(startDate) : `${showShortDay(startDate)} → ${showShortDay(endDate)}`
   const label = `${name || shiftName(code)}${hours} (${days})`

@@ -13,6 +13,7 @@ import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { batchDay, batchLinks } from '#sanxuat/rolling/core/troughs'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
+import { sheetDay } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -147,16 +148,18 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
   const products = new Set(
     linkedBatches.map(({ batchId }) => batches.find(({ id }) => id === batchId)?.product).filter(Boolean),
   )
+  const window = windowsOf(line, coagulationDay())?.find(({ code }) => code === shift)
+  const shiftStartDate = startDate || day
+  const date = window ? sheetDay({ ...window, startDate: shiftStartDate }) : shiftStartDate
   return {
-    recordCode: LineRecordProcessor.generateRecordCode(line, shift, day),
+    recordCode: LineRecordProcessor.generateRecordCode(line, shift, date),
     factory: modules.currentFactory,
     productionLine: line,
     lineGroup: rollingLines().find(({ id }) => id === line)?.lineGroup ?? '',
     shift,
     ...(crew && { crew }),
-    // The lists of a day find a sheet on the day after coagulation, also when it was rolled later.
-    date: addDays(coagulated, 1),
-    shiftStartDate: startDate || day,
+    date,
+    shiftStartDate,
     taodongDate: coagulated,
     ...(products.size === 1 && { product: [...products][0] }),
     muongNumbers,

@@ -124,9 +124,11 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   expect([stored.length, troughs(early), troughs(night)]).toEqual([2, ['1 06:05', '2 06:40', '3 07:20'], ['4 01:30']])
   expect(early).toMatchObject({ currentStage: 'taohat', muongNumbers: [1, 2, 3] })
   expect(night).toMatchObject({
-    recordCode: 'MN1-SX3-20260309',
+    // A night counts for the day on which it ends, as in the form.
+    recordCode: 'MN1-SX3-20260310',
     crew: 'Kíp C',
-    date: '2026-03-09',
+    date: '2026-03-10',
+    shiftStartDate: '2026-03-09',
     taodongDate: coagDate,
     product: 'SVR3L',
     linkedBatches: [{ batchId: 'b', muongs: [4] }],

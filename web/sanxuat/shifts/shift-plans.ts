@@ -33,6 +33,7 @@ import { getDocSoon } from '#utils/read-soon'
 import { isOffline } from '#utils/when-saved'
 import {
   byProduction,
+  endsNextDay,
   otherDay,
   type PlanKind,
   type PlanPair,
@@ -279,6 +280,27 @@ onChanged('departments', () => {
 /** At once, for names and choices. */
 export const knownShifts = (): readonly ShiftDefinition[] => (definitions.length ? definitions : shifts.sanxuat)
 export const shiftName = (code: string) => knownShifts().find((shift) => shift.code === code)?.name ?? code
+
+/** The times that a shift usually has: the administration names the factory's shifts without any. */
+export function usualTimes(code: string | undefined) {
+  const usual = [...knownShifts(), ...shifts.sanxuat].find((one) => one.code === code && one.defaultStart)
+  return { startTime: usual?.defaultStart ?? '', endTime: usual?.defaultEnd ?? '' }
+}
+
+/**
+ * The production day of the sheets that a shift makes: the day on which it ends. One that works until the latex is used up
+ * ends about when it usually does.
+ */
+export function sheetDay({
+  code,
+  startDate,
+  startTime,
+  endTime,
+  openEnded,
+}: Pick<ShiftEntry, 'code' | 'startTime' | 'endTime' | 'openEnded'> & { startDate: string }): string {
+  const end = (!openEnded && endTime) || usualTimes(code).endTime
+  return addDays(startDate, endsNextDay({ startTime, endTime: end, openEnded: false }) ? 1 : 0)
+}
 
 // ---- crews
 
