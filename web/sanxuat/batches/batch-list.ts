@@ -7,7 +7,7 @@ import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-
 import { SanxuatFactories } from '#sanxuat/page'
 import { SanxuatStages } from '#sanxuat/stages'
 import { collection, db, limit, onSnapshot, orderBy, query, Timestamp, where } from '#utils/db'
-import { dayOf, instantOf, showDay } from '#utils/dates'
+import { addDays, dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { whenIdle } from '#utils/idle'
 import { lastRead } from '#utils/last-read'
@@ -17,7 +17,7 @@ import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { rightNow } from '#utils/server-clock'
-import { readWhole } from '#utils/whole-collection'
+import { readWhole, type Where } from '#utils/whole-collection'
 
 declare module '#utils/news' {
   interface News {
@@ -28,6 +28,9 @@ declare module '#utils/news' {
 
 const MOST_BATCHES = 800
 const PIECE = 175
+/** A large factory makes some 1,400 a year. */
+const MOST_OF_DAYS = 2000
+const EARLIEST = '2000-01-01'
 /** As many as the list shows at first. */
 export const FIRST_BATCHES = 100
 
@@ -47,7 +50,10 @@ let allBatches: Promise<void> | undefined
 export let olderComing = false
 /** They could not be read: the list ends after the newest. */
 export let olderMissing = false
+/** The day on which the oldest was made, where there are more behind it: of those the list has the days that somebody chose. */
+export let endsOn = ''
 
+const madeOn = (batch?: ProductionBatch) => dayOf(batch?.createdAt)
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
 
 whenLineReturns(() => olderMissing && lists.batches?.live && readBehind(lists.batches))
@@ -90,6 +96,8 @@ export async function loadBatches() {
   showStage()
   changed('froth')
   olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
+  endsOn = olderComing ? madeOn(batches.at(-1)) : ''
+  void readAround(mes.date)
   allBatches = mes.dayRead
     .then(() => whenIdle(2000))
     .then(() => {
@@ -99,9 +107,10 @@ export async function loadBatches() {
 }
 
 const readBehind = (list: LiveList) =>
-  lastRead(`batches/${factory()}`, readOlder, ({ rows }) =>
-    list.extend(rows.map((row) => [`${PRODUCTION_BATCHES}/${row.id}`, row])),
-  )
+  lastRead(`batches/${factory()}`, readOlder, ({ rows }) => {
+    endsOn = rows.length < MOST_BATCHES - FIRST_BATCHES ? '' : madeOn(rows.at(-1))
+    extend(list, rows)
+  })
     .then(
       () => false,
       (error: unknown) => {
@@ -127,6 +136,40 @@ async function readOlder() {
   }
   return { rows, problem: '' }
 }
+
+const extend = (list: LiveList, rows: readonly ProductionBatch[]) =>
+  list.extend(rows.map((row) => [`${PRODUCTION_BATCHES}/${row.id}`, row]))
+
+/**
+ * A day of years ago lies behind the newest batches: those of these days are read besides, both days included. Without
+ * `from` the newest until then.
+ */
+export async function readBetween(from: string, to: string) {
+  const list = lists.batches
+  if (!list?.live || from > endsOn) return
+  const last = to || today()
+  const midnight = (day: string) => new Date(`${day}T00:00:00+07:00`)
+  const order = { orderBy: [{ field: { fieldPath: 'date' }, direction: 'DESCENDING' }], limit: MOST_OF_DAYS }
+  const read = (...days: Where) => readWhole(all(), [['factory', '==', factory()], ...days], order)
+  try {
+    const found = await Promise.all([
+      read(['date', '>=', midnight(from || EARLIEST)], ['date', '<=', midnight(addDays(last, 1))]),
+      read(['date', '>=', from || EARLIEST], ['date', '<=', last]), // older ones have it as a text
+    ])
+    const rows = found.flat().map(({ id, data }) => ({ ...data, id }) as ProductionBatch)
+    if (lists.batches !== list || !rows.length) return
+    extend(list, rows)
+    showStage()
+  } catch (error) {
+    console.warn('[batches] of older days:', error)
+    notify(`Chưa đọc được các lô cũ tới ngày ${showDay(last)}. Có mạng thì chọn lại ngày.`, 'warning')
+  }
+}
+
+/** The latex of a day is worked on for a week. */
+const WORKED_ON = 7
+/** What the stages of a day stand on. */
+export const readAround = (day: string) => readBetween(addDays(day, -WORKED_ON), day)
 
 /** What becomes of them while the page is open, here and elsewhere. */
 function followOlder(list: LiveList) {
@@ -198,12 +241,44 @@ export const statusText = ({ status }: ProductionBatch) => (status === 'complete
 export const stageText = (batch: ProductionBatch) =>
   SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
 
+const EXPORTED = [
+  'batchNo',
+  'date',
+  'product',
+  'sourceTankCode',
+  'processStage',
+  'inputWeight',
+  'outputWeight',
+  'status',
+]
+
+/** Of the factory's older batches, which the list has not, what the workbook shows. */
+async function olderBatches() {
+  if (!endsOn) return []
+  const fields = [...EXPORTED, 'createdAt', 'deletedAt'].map((fieldPath) => ({ fieldPath }))
+  const found = await readWhole(all(), [['factory', '==', factory()]], { select: { fields } })
+  const listed = new Set(batches.map(({ id }) => id))
+  return found
+    .map(({ id, data }) => ({ ...data, id }) as ProductionBatch)
+    .filter(({ id, deletedAt }) => !deletedAt && !listed.has(id))
+}
+
 export async function exportBatches() {
   await Promise.race([allBatches, new Promise((done) => setTimeout(done, PATIENCE))]) // without a network: what is here
-  if (batches.length && (olderComing || olderMissing))
+  let older: ProductionBatch[] = []
+  let isWhole = !olderComing && !olderMissing
+  if (isWhole)
+    try {
+      older = await olderBatches()
+    } catch (error) {
+      console.warn('[batches] older ones:', error)
+      isWhole = false
+    }
+  if (batches.length && !isWhole)
     notify(`Chưa tải được các lô cũ: tệp Excel chỉ có ${batches.length} lô mới nhất. Có mạng thì xuất lại.`, 'warning')
   if (!batches.length) return notify('Không có dữ liệu để xuất', 'warning')
-  const rows = batches.map((batch) => ({
+  const listed = [...batches, ...older].sort((one, other) => created(other) - created(one))
+  const rows = listed.map((batch) => ({
     ...batch,
     ngay: showDay(batch.date),
     congDoan: stageText(batch),

@@ -1,4 +1,5 @@
 // The processing date: its tanks, line records and shift plan are read together.
+import { readAround } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
 import { following, timeNow, today } from '#utils/dates'
@@ -50,6 +51,7 @@ export async function onMESDateChange(day = mes.date) {
     } catch (error) {
       console.warn('[tank board]', error)
     }
+  void readAround(day)
   const [tanks, records] = [loadTanks(day), loadLineRecords()]
   mes.dayRead = Promise.allSettled([tanks, records, renderDailyShiftSchedule(day)])
   if (isBatchStage(mes.stage)) await tanks

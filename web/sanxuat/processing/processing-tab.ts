@@ -7,7 +7,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { table, type PlainColumn } from '#components/plain-table'
 import { dayInAddress, partInAddress } from '#components/place'
-import { redraw } from '#components/screens'
+import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { updateBanner } from '#components/update-banner'
@@ -25,8 +25,10 @@ import {
   efficiency,
   exportBatches,
   filteredBatches,
+  endsOn,
   olderComing,
   olderMissing,
+  readBetween,
   stageText,
   statusText,
 } from '#sanxuat/batches/batch-list'
@@ -216,7 +218,16 @@ const columns: PlainColumn<ProductionBatch>[] = [
 ]
 const more = unroll()
 
-const filterDay = (id: string, label: string) => dateField({ id, label, change: redraw })
+const filterDay = (id: string, label: string) =>
+  dateField({
+    id,
+    label,
+    change() {
+      redraw()
+      const [from, to] = [typed('batchDateFrom'), typed('batchDateTo')]
+      if (from || to) void readBetween(from, to)
+    },
+  })
 
 function batchList() {
   const found = filteredBatches()
@@ -224,7 +235,7 @@ function batchList() {
     <summary class="card-header">
       📋 Lô sản xuất
       <span class="text-secondary"
-        >${isRead(lists.batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
+        >${isRead(lists.batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : endsOn ? ' · lô cũ hơn: chọn ngày' : nothing}</span
       >
     </summary>
     <div class="card-body k-bar py-2">
