@@ -104,7 +104,9 @@ function calendar({ id, value, hint, change, optional }: DayPicker) {
     @keydown=${(event: KeyboardEvent) => keys(event, id)}
   >
     <div class="d-flex align-items-center justify-content-between mb-1">
-      ${step(-1, '‹', 'Tháng trước')}<strong aria-live="polite">${showMonth(month)}</strong>${step(1, '›', 'Tháng sau')}
+      <span>${step(-12, '«', 'Năm trước')} ${step(-1, '‹', 'Tháng trước')}</span>
+      <strong aria-live="polite">${showMonth(month)}</strong>
+      <span>${step(1, '›', 'Tháng sau')} ${step(12, '»', 'Năm sau')}</span>
     </div>
     <div class="k-month">
       ${days.slice(0, 7).map((one) => html`<small class="text-secondary">${shortWeekday(one)}</small>`)}
