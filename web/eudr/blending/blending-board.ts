@@ -121,6 +121,8 @@ function list(kind: keyof typeof texts) {
 function table(kind: 'feed' | 'latex') {
   const found = shown()
   const day = frame.getWorkDate()
+  const coming = !day && readDownTo ? `Đang tải những ngày trước ${showDay(readDownTo)}…` : ''
+  if (!found.length && coming) return html`<p class="card-body m-0 text-secondary">${coming}</p>`
   if (!found.length)
     return empty(
       `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
@@ -153,11 +155,9 @@ function table(kind: 'feed' | 'latex') {
       <tbody id="blendingBody">
         ${capped(found, SHOWN, heads.length, row, 'hồ cũ hơn')}
         ${
-          readDownTo && !day
+          coming
             ? html`<tr>
-                <td colspan=${heads.length} class="text-secondary">
-                  Đang tải những ngày trước ${showDay(readDownTo)}…
-                </td>
+                <td colspan=${heads.length} class="text-secondary">${coming}</td>
               </tr>`
             : nothing
         }

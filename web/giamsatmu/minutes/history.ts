@@ -13,7 +13,7 @@ import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervisi
 import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
-import { readMany, readNewest } from '#utils/whole-collection'
+import { readMany, readNewest, readWhole } from '#utils/whole-collection'
 import { BB_KHOI } from './core/blocks'
 import { bbTrangThai, blockOf } from './core/rights'
 import type { Listed } from './list'
@@ -73,14 +73,16 @@ const SHOWN = 20
 async function readVisits() {
   state.visitsError = ''
   try {
-    const newest = await readNewest<Pick<SupervisionMinutes, 'diemGiao' | 'ngay'>>(
-      collection(db, SUPERVISION_MINUTES),
-      'ngay',
-      NEWEST,
-      ['diemGiao'],
-    )
+    const all = collection(db, SUPERVISION_MINUTES)
+    const newest = await readNewest<Pick<SupervisionMinutes, 'diemGiao' | 'ngay'>>(all, 'ngay', NEWEST, ['diemGiao'])
     const last = new Map<string, string>()
     for (const { data } of newest) if (!last.has(data.diemGiao)) last.set(data.diemGiao, data.ngay)
+    // Those of a year: a point that was left out for longer was supervised all the same.
+    const others = newest.length < NEWEST ? [] : TOS.filter(({ idbophan }) => !last.has(idbophan))
+    const order = { orderBy: [{ field: { fieldPath: 'ngay' }, direction: 'DESCENDING' }], limit: 1 }
+    for (const { idbophan } of others)
+      for (const { data } of await readWhole(all, [['diemGiao', '==', idbophan]], order))
+        last.set(idbophan, (data as unknown as SupervisionMinutes).ngay)
     state.visits = TOS.map(({ idbophan, idphongban }) => {
       const day = last.get(idbophan) ?? ''
       const team = doiName[idphongban] || idphongban
