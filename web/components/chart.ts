@@ -3,6 +3,7 @@ import type { Chart, ChartConfiguration, ChartDataset, ChartType } from 'chart.j
 import { html, noChange, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive, type ElementPart } from 'lit-html/directive.js'
+import { afterFrame } from '#utils/idle'
 
 /** Any chart: its kind, data, options and plug-ins as chart.js takes them. */
 export type ChartConfig = ChartConfiguration<ChartType, unknown[], unknown>
@@ -123,21 +124,40 @@ async function warmUp(Chart: typeof import('chart.js').Chart) {
   const step = () => new Promise((done) => setTimeout(done))
   await step()
   new Intl.NumberFormat(Chart.defaults.locale).format(1.5)
-  for (const type of ['doughnut', 'line', 'bar', 'bar'] as const) {
+  const none = { datasets: [] }
+  for (const [type, drawn] of [
+    ['doughnut', none],
+    ['doughnut', data],
+    ['line', none],
+    ['line', data],
+    ['bar', none],
+    ['bar', data],
+    ['bar', data],
+  ] as const) {
     await step()
-    const plugins = type === 'bar' ? {} : { legend: { display: false } }
+    const plugins = type === 'bar' && drawn === data ? {} : { legend: { display: false } }
     const scales = type === 'line' ? { x: { display: false }, y: { display: false } } : {}
     new Chart(document.createElement('canvas'), {
       type,
-      data,
+      data: drawn,
       options: { responsive: false, plugins, scales },
     }).destroy()
   }
 }
 
 let turns = Promise.resolve()
-/** Each chart has a task of its own: those of a tab together would hold the page up. */
-const ownTurn = () => (turns = turns.then(() => new Promise<void>((done) => setTimeout(done))))
+/**
+ * Each chart has a task of its own: those of a tab together would hold the page up. Behind a frame it measures its box
+ * without the whole page being laid out for that.
+ */
+const ownTurn = () =>
+  (turns = turns.then(
+    () =>
+      new Promise<void>((done) => {
+        afterFrame(done)
+        setTimeout(done, 100) // a page that nobody sees has no frames
+      }),
+  ))
 
 /** Draws on a canvas of the page, in the place of the chart that was there. */
 export async function drawChart(canvas: HTMLCanvasElement | string, config: ChartConfig): Promise<Chart | undefined> {
