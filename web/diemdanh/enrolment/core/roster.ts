@@ -33,8 +33,8 @@ export interface Catalogue {
   points: Point[]
   workers: RosterWorker[]
   byCode: Map<string, RosterWorker>
-  /** Null: several people have this name. */
-  byName: Map<string, RosterWorker | null>
+  /** The only one with this name. */
+  named: (name: string) => RosterWorker | undefined
   accountOf: Map<string, string>
   codeOf: Map<string, string>
 }
@@ -64,17 +64,25 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     unit: idphongban ?? '',
     name: pointName(ten_to || idbophan || id),
   }))
+  const now = today()
   const workers = stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
     const code = up(idnhanvien) || up(id)
-    if (!code || !unit || hasLeft(worker, today()) || worker.la_daidien) return [] // of a group nobody has a face
+    if (!code || !unit || hasLeft(worker, now) || worker.la_daidien) return [] // of a group nobody has a face
     return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
   })
   // Once for each: put together at every comparison, they hold up a phone.
   const order = new Map(workers.map((worker) => [worker, `${givenName(worker.name)} ${worker.name}`]))
-  const byName: Catalogue['byName'] = new Map()
-  for (const worker of workers) {
-    const name = fold(worker.name)
-    if (name) byName.set(name, byName.has(name) ? null : worker)
+  /** Null: several people have this name. Put together when somebody asks for one: few records lack their code. */
+  let byName: Map<string, RosterWorker | null> | undefined
+  function named(name: string) {
+    if (!byName) {
+      byName = new Map()
+      for (const worker of workers) {
+        const own = fold(worker.name)
+        if (own) byName.set(own, byName.has(own) ? null : worker)
+      }
+    }
+    return byName.get(fold(name)) ?? undefined
   }
   const accountOf = new Map<string, string>()
   const codeOf = new Map<string, string>()
@@ -89,7 +97,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     points: points.sort(byText(({ name }) => name)),
     workers: workers.sort(byText((worker) => order.get(worker))),
     byCode: new Map(workers.map((worker) => [worker.code, worker])),
-    byName,
+    named,
     accountOf,
     codeOf,
   }
@@ -114,11 +122,11 @@ export const enrolmentId = ({ accountOf }: Catalogue, code: string) => accountOf
 
 /** By the code that a record names, else by a name that only one worker has. */
 export function workerOf(
-  { byCode, byName, codeOf }: Catalogue,
+  { byCode, named, codeOf }: Catalogue,
   { id, maNV, employeeCode, name }: Pick<FaceEnrolment, 'maNV' | 'employeeCode' | 'name'> & { id: string },
 ) {
   const code = up(maNV) || up(employeeCode) || codeOf.get(id) || (id.startsWith('nv_') ? up(id.slice(3)) : '')
-  return byCode.get(code) ?? (byName.get(fold(name ?? '')) || undefined)
+  return byCode.get(code) ?? named(name ?? '')
 }
 
 interface Person {
