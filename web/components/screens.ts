@@ -34,22 +34,36 @@ export function forget(id: string) {
 /** Draws all views that can be seen, once, in the next frame. Who shows a hidden part again says it too. */
 export function redraw() {
   if (!views.size) return
-  if (searching) drawBehind()
-  else planned ||= requestAnimationFrame(drawGradually)
+  if (searching) return drawBehind()
+  isChanged = true
+  planned ||= requestAnimationFrame(drawGradually)
 }
+/** Else only what a phone has left for a frame of its own is due. */
+let isChanged = false
 
 /** When a phone leaves what it has never drawn to a frame of its own: the first drawing of a thing takes it longest. */
 let full = Infinity
 export const isFull = () => performance.now() > full
+/** To lay out what stands there for the first time takes the browser three times as long as to draw it. */
+const DRAWING = SLICE / 4
 export function gradually(draw: () => void) {
-  if (phone.matches) full = performance.now() + SLICE
+  if (phone.matches) full = performance.now() + DRAWING
   try {
     draw()
   } finally {
     full = Infinity
   }
 }
-const drawGradually = () => gradually(drawFront)
+function drawGradually() {
+  const draw = isChanged ? drawFront : () => drawViews(isUndrawn)
+  isChanged = false
+  gradually(draw)
+}
+const isDrawn = (element: Element) => '_$litPart$' in element
+function isUndrawn(id: string) {
+  const element = document.getElementById(id)
+  return !element || !isDrawn(element)
+}
 
 /** The search field whose letter is being told. */
 let searching: HTMLInputElement | undefined
@@ -126,6 +140,7 @@ export function drawFront() {
 /** For a dialog that comes, too. */
 export function drawDialogs() {
   const dialogs = document.getElementById('dialogs')
+  clearTimeout(pageDue)
   drawViews((id) => !!dialogs?.contains(document.getElementById(id)))
   pageDue = setTimeout(drawNow, RESTS)
 }
@@ -145,7 +160,7 @@ export function drawOpened() {
 
 function drawViews(isMeant?: (id: string) => boolean) {
   cancelAnimationFrame(planned)
-  clearTimeout(pageDue)
+  if (!isMeant) clearTimeout(pageDue)
   planned = 0
   isComing &&= !!isMeant
   search.anew = !!searched
@@ -206,7 +221,7 @@ function draw(id: string, view: View) {
   doubtSoon()
   const element = document.getElementById(id)
   if (!element || element.closest('[hidden], .d-none')) return false
-  const isNew = !('_$litPart$' in element)
+  const isNew = !isDrawn(element)
   if (isNew && isFull()) {
     planned ||= requestAnimationFrame(drawGradually)
     return true

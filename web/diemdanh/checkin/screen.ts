@@ -1,5 +1,6 @@
 // The camera card of the check-in tab with all its buttons.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { redraw } from '#components/screens'
 import { cameraView, facing, isOn, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
 import { models } from '#diemdanh/faces/models'
@@ -85,7 +86,7 @@ addCard(
             </div>`,
         )}
       </div>
-      ${photoMode.on ? photoControls() : liveControls()} ${scanning.controls()}`,
+      ${behind(() => [photoMode.on ? photoControls() : liveControls(), scanning.controls()])}`,
 )
 whenOpened(['review', 'report', 'gpsTracking'], stopAllCameras)
 
