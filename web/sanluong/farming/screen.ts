@@ -1,5 +1,6 @@
 // The frame of the farming calendar: year, team and point, the choice of views, and what is wrong or worth knowing.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { fromDevice } from '#components/offline-bar'
@@ -94,7 +95,7 @@ function body() {
         : nothing
     }
     <div id="nvWx">${weather()}</div>
-    ${VIEWS[shown.view][1]()}`
+    ${behind(VIEWS[shown.view][1])}`
 }
 
 export const view = () => html`<div id="nvRoot">${body()}</div>`

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { today } from '#utils/dates'
+import { behind } from '#components/behind'
 import { empty } from '#components/screens'
 import { held, mayManage, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
 import { GROUP_COLOURS, MINUTES, NO_GROUP, TRIGGERS } from './constants'
@@ -111,40 +112,42 @@ export function yearView() {
             </tr>
           </thead>
           <tbody>
-            ${groups.map(([title, key]) => {
-              const own = held.templates.filter(({ an, apDung }) => !an && (apDung || 'TAT_CA') === key)
-              return own.length
-                ? html`<tr class="table-light">
-                      <th colspan="14" class="w-100">${title}</th>
-                    </tr>
-                    ${own.map(
-                      (template) =>
-                        html`<tr style="cursor:pointer" @click=${() => SanluongNongVu.moViec(codeOf(template))}>
-                          <td class="k-wrap">
-                            <button type="button" class="btn btn-link fw-bold text-start text-wrap p-0">
-                              ${template.ten}
-                            </button>
-                            <div class="small text-secondary w-100">
-                              <b class="d-lg-none no-print"
-                                >${template.hangThang ? '' : 'Tháng '}${showMonths(template)} ·
-                              </b>
-                              ${[
-                                trigger(template),
-                                ages(template),
-                                template.loaiBB && `📋 ${MINUTES[template.loaiBB] ?? template.loaiBB}`,
-                              ]
-                                .filter(Boolean)
-                                .join(' · ')}${template.suKien ? html`<br />${template.suKien}` : nothing}
-                            </div>
-                          </td>
-                          ${cells(template)}
-                          <td style="min-width:14rem">
-                            <div class="w-100">${progress(template, tasks.get(codeOf(template)) ?? [])}</div>
-                          </td>
-                        </tr>`,
-                    )}`
-                : nothing
-            })}
+            ${groups.map(([title, key]) =>
+              behind(() => {
+                const own = held.templates.filter(({ an, apDung }) => !an && (apDung || 'TAT_CA') === key)
+                return own.length
+                  ? html`<tr class="table-light">
+                        <th colspan="14" class="w-100">${title}</th>
+                      </tr>
+                      ${own.map(
+                        (template) =>
+                          html`<tr style="cursor:pointer" @click=${() => SanluongNongVu.moViec(codeOf(template))}>
+                            <td class="k-wrap">
+                              <button type="button" class="btn btn-link fw-bold text-start text-wrap p-0">
+                                ${template.ten}
+                              </button>
+                              <div class="small text-secondary w-100">
+                                <b class="d-lg-none no-print"
+                                  >${template.hangThang ? '' : 'Tháng '}${showMonths(template)} ·
+                                </b>
+                                ${[
+                                  trigger(template),
+                                  ages(template),
+                                  template.loaiBB && `📋 ${MINUTES[template.loaiBB] ?? template.loaiBB}`,
+                                ]
+                                  .filter(Boolean)
+                                  .join(' · ')}${template.suKien ? html`<br />${template.suKien}` : nothing}
+                              </div>
+                            </td>
+                            ${cells(template)}
+                            <td style="min-width:14rem">
+                              <div class="w-100">${progress(template, tasks.get(codeOf(template)) ?? [])}</div>
+                            </td>
+                          </tr>`,
+                      )}`
+                  : nothing
+              }),
+            )}
           </tbody>
         </table>
       </div>

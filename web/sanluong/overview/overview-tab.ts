@@ -51,7 +51,7 @@ export const view = () =>
           </button>`,
       )}
     </nav>
-    ${behind(visitFilters)} ${behind(conditionFilters, tab.shown === 'hientrang')}
+    ${behind(joined)} ${behind(visitFilters)} ${behind(conditionFilters, tab.shown === 'hientrang')}
     ${behind(changeFilters, tab.shown === 'biendong')}
     ${behind(() => [tab.loading && tab[shownList()] ? updating : nothing, content()])}`
 
@@ -90,6 +90,12 @@ function select<Name extends string>(
   })
 }
 
+/** All lots with the map: a phone has a frame for that before the filters stand. */
+function joined() {
+  lotList()
+  return nothing
+}
+
 const teams = () =>
   [...new Set([...lotList().values()].map(({ doi }) => doi))]
     .filter(Boolean)
@@ -114,15 +120,21 @@ function visitFilters() {
         },
       })}
     </div>`
+  return html`<div class="k-bar" role="search" id="vcFltGiamsat" ?hidden=${tab.shown !== 'giamsat'}>
+    ${day('from', 'vcTu', 'Từ')} ${day('to', 'vcDen', 'Đến')}
+    ${select(visit, 'team', { id: 'vcDoi', label: 'Đội', items: teams(), first: 'Mọi đội', changed: () => SanluongVcTong.onDoiChange() })}
+    ${behind(moreVisitFilters)}
+  </div>`
+}
+
+function moreVisitFilters() {
+  const { visit } = tab
   const results = Object.entries(SanluongMonitoring.results()).map(([value, { i, n }]) => ({
     value,
     label: `${i} ${n}`,
   }))
   const topics = SanluongMonitoring.topics().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` }))
-  return html`<div class="k-bar" role="search" id="vcFltGiamsat" ?hidden=${tab.shown !== 'giamsat'}>
-    ${day('from', 'vcTu', 'Từ')} ${day('to', 'vcDen', 'Đến')}
-    ${select(visit, 'team', { id: 'vcDoi', label: 'Đội', items: teams(), first: 'Mọi đội', changed: () => SanluongVcTong.onDoiChange() })}
-    ${select(visit, 'point', { id: 'vcTo', label: 'Điểm tiếp nhận', items: points(), first: 'Mọi điểm tiếp nhận' })}
+  return html`${select(visit, 'point', { id: 'vcTo', label: 'Điểm tiếp nhận', items: points(), first: 'Mọi điểm tiếp nhận' })}
     ${select(visit, 'result', { id: 'vcKetLuan', label: 'Kết luận', items: results, first: 'Mọi kết luận' })}
     ${select(visit, 'topic', { id: 'vcMuc', label: 'Mục kiểm tra', items: topics, first: 'Mọi mục' })}
     <div>
@@ -134,8 +146,7 @@ function visitFilters() {
         placeholder="🔍 Mã lô, ghi nhận, người ghi…"
         @input=${redraw}
       />
-    </div>
-  </div>`
+    </div>`
 }
 
 function periodChoices(): { items: Choice[]; first?: string } {

@@ -15,7 +15,7 @@ import { complete } from '#utils/complete'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { mapInSlices } from '#utils/slices'
+import { breathe, mapInSlices } from '#utils/slices'
 import { readMany } from '#utils/whole-collection'
 import {
   compareInventories,
@@ -50,6 +50,8 @@ const lists = {
       id,
     }))
     tab.visits = visits.sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
+    await breathe()
+    shownVisits() // joined with their lots before the tab is drawn, not in the same go
   },
   async conditions() {
     tab.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)

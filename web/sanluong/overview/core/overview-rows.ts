@@ -38,23 +38,33 @@ export interface VisitChoice {
 }
 export type VisitRow<Visit = LotVisit> = Visit & { lot?: ListedLot }
 
+const joined = new WeakMap<readonly LotVisit[], { lots: ListedLots; rows: readonly VisitRow[] }>()
+/** Once for all drawings: there are thousands. */
+function withLots<Visit extends LotVisit>(visits: readonly Visit[], lots: ListedLots) {
+  let known = joined.get(visits)
+  if (known?.lots !== lots) {
+    known = { lots, rows: visits.map((visit) => ({ ...visit, lot: lots.get(lotKeyNow(visit.loCode)) })) }
+    joined.set(visits, known)
+  }
+  return known.rows as readonly VisitRow<Visit>[]
+}
+
 export function visitRows<Visit extends LotVisit>(
   visits: readonly Visit[],
   lots: ListedLots,
   { from, to, team, point, result, topic, search }: VisitChoice,
 ): VisitRow<Visit>[] {
   const wanted = search.toLowerCase()
-  return visits
-    .filter(({ ngay }) => (!from || ngay >= from) && (!to || ngay <= to)) // a few of ten years
-    .map((visit) => ({ ...visit, lot: lots.get(lotKeyNow(visit.loCode)) }))
-    .filter(
-      ({ lot, ketLuan, topics, loCode, noiDung, createdByName }) =>
-        (!team || lot?.doi === team) &&
-        (!point || lot?.to === point) &&
-        (!result || ketLuan === result) &&
-        (!topic || topics.includes(topic)) &&
-        `${loCode} ${noiDung} ${createdByName}`.toLowerCase().includes(wanted),
-    )
+  return withLots(visits, lots).filter(
+    ({ ngay, lot, ketLuan, topics, loCode, noiDung, createdByName }) =>
+      (!from || ngay >= from) &&
+      (!to || ngay <= to) &&
+      (!team || lot?.doi === team) &&
+      (!point || lot?.to === point) &&
+      (!result || ketLuan === result) &&
+      (!topic || topics.includes(topic)) &&
+      (!wanted || `${loCode} ${noiDung} ${createdByName}`.toLowerCase().includes(wanted)),
+  )
 }
 
 // ---- the condition at an inventory
