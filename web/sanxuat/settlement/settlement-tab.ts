@@ -1,10 +1,12 @@
 // The tab of the materials settlement: the month's table, its output, and the year.
+import { inParts } from '#components/behind'
 import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { goTo, markField, refusalOf } from '#components/field-marks'
+import { phone } from '#components/phone'
 import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -155,6 +157,9 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
   />`
 }
 
+/** Rows of the tables in one frame: on a phone each is a card with ten figures. */
+const atOnce = () => (phone.matches ? 5 : 100)
+
 // ---- the month
 
 /** Rows with a title in front of each section and each named group. */
@@ -240,7 +245,7 @@ function settlement() {
           </tr>
         </thead>
         <tbody>
-          ${withTitles(bangQT(_thangs, month, _ch), 10, line)}
+          ${inParts(bangQT(_thangs, month, _ch), (some) => withTitles(some, 10, line), atOnce())}
         </tbody>
       </table>
     </div>
@@ -360,14 +365,19 @@ function _veNam() {
           </tr>
         </thead>
         <tbody>
-          ${order.map((row, at) => [
-            order[at - 1]?.s === row.s
-              ? nothing
-              : html`<tr class="table-active">
-                  <th colspan=${months.length + 4}>${SEC.find(({ k }) => k === row.s)?.t}</th>
-                </tr>`,
-            line(row),
-          ])}
+          ${inParts(
+            order,
+            (some) =>
+              some.map((row, at) => [
+                some[at - 1]?.s === row.s
+                  ? nothing
+                  : html`<tr class="table-active">
+                      <th colspan=${months.length + 4}>${SEC.find(({ k }) => k === row.s)?.t}</th>
+                    </tr>`,
+                line(row),
+              ]),
+            atOnce(),
+          )}
         </tbody>
       </table>
     </div>`

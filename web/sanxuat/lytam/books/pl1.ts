@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
 import { keptForm } from '#components/field-form'
 import { narrow } from '#components/narrow'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -197,6 +198,19 @@ const shiftTable = (sheet: Sheet) =>
     </table>
   </div>`
 
+const shifts = (sheet: Sheet) =>
+  html`${section('4. TRIỂN KHAI CA SẢN XUẤT')}
+    <div class="col-6 col-md-4">
+      <label class="form-label" for="pl1-ngayCa">Ngày</label>
+      ${dateField({
+        id: 'pl1-ngayCa',
+        value: valueOf(sheet, 'ngayCa'),
+        disabled: !editable(),
+        change: (day) => type('ngayCa', day),
+      })}
+    </div>
+    ${shiftTable(sheet)} ${cell(sheet, 'noiDungCa', 'Nội dung triển khai chung các ca', { wide: true, lines: 3 })}`
+
 function state() {
   const { suaBoi, suaLuc = '' } = stored() ?? {}
   return suaBoi
@@ -226,28 +240,25 @@ export function view() {
     <section class="card">
       <div class="card-body row g-2">
         ${cell(sheet, 'chiThi', 'Theo chỉ thị sản xuất số')} ${cell(sheet, 'nguoiTK', 'Người triển khai')}
-        ${sheet.to.map(({ pc }, at) => [
-          section(`${at + 1}. TRIỂN KHAI TỔ`),
-          cell(sheet, `to${at}|ten`, 'Tổ', { hint: 'tên tổ' }),
-          cell(sheet, `to${at}|toTruong`, 'Tổ trưởng (phân công xếp loại)'),
-          cell(sheet, `to${at}|noiDung`, 'Nội dung triển khai', { wide: true, lines: 3 }),
-          _bangPC(sheet, `to${at}`, pc),
-        ])}
-        ${section('4. TRIỂN KHAI CA SẢN XUẤT')}
-        <div class="col-6 col-md-4">
-          <label class="form-label" for="pl1-ngayCa">Ngày</label>
-          ${dateField({
-            id: 'pl1-ngayCa',
-            value: valueOf(sheet, 'ngayCa'),
-            disabled: !open,
-            change: (day) => type('ngayCa', day),
-          })}
-        </div>
-        ${shiftTable(sheet)} ${cell(sheet, 'noiDungCa', 'Nội dung triển khai chung các ca', { wide: true, lines: 3 })}
-        ${sheet.pcCa.map(({ pc }, at) => [
-          cell(sheet, `ca${at}|caTruong`, `Phân công xếp loại — Ca trưởng ca ${at + 1}`, { wide: true }),
-          _bangPC(sheet, `ca${at}`, pc),
-        ])}
+        ${sheet.to.map(({ pc }, at) =>
+          behind(
+            () => [
+              section(`${at + 1}. TRIỂN KHAI TỔ`),
+              cell(sheet, `to${at}|ten`, 'Tổ', { hint: 'tên tổ' }),
+              cell(sheet, `to${at}|toTruong`, 'Tổ trưởng (phân công xếp loại)'),
+              cell(sheet, `to${at}|noiDung`, 'Nội dung triển khai', { wide: true, lines: 3 }),
+              _bangPC(sheet, `to${at}`, pc),
+            ],
+            !at,
+          ),
+        )}
+        ${behind(() => shifts(sheet))}
+        ${sheet.pcCa.map(({ pc }, at) =>
+          behind(() => [
+            cell(sheet, `ca${at}|caTruong`, `Phân công xếp loại — Ca trưởng ca ${at + 1}`, { wide: true }),
+            _bangPC(sheet, `ca${at}`, pc),
+          ]),
+        )}
       </div>
     </section>
     ${

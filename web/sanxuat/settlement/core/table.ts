@@ -11,12 +11,11 @@ const madeOf = (base: Base): readonly Output[] =>
   Object.hasOwn(SUMS, base) ? SUMS[base as keyof typeof SUMS] : [base as Output]
 
 /** Each output and its sums, in tonnes; what was not entered counts as nothing. */
-export function coSo(output: SettledMonth['sl']): Quantities {
-  const of = (base: Base) => sum(madeOf(base).map((key) => so(output?.[key])))
-  return Object.fromEntries(
-    [...SL.map(({ k }) => k), ...(Object.keys(SUMS) as Base[])].map((base) => [base, of(base)]),
+export const coSo = (output: SettledMonth['sl']) =>
+  Object.fromEntries(
+    [...SL.map(({ k }) => k), ...(Object.keys(SUMS) as Base[])].map((base) => [base, quantityOf(base, output)]),
   ) as Quantities
-}
+const quantityOf = (base: Base, output: SettledMonth['sl']) => sum(madeOf(base).map((key) => so(output?.[key])))
 
 export interface Norm {
   /** `tt`: equal to what was used; anything else is computed. */
@@ -37,8 +36,7 @@ export function dmTinh(id: string, output: SettledMonth['sl'], ch: MaterialNorms
   const { d } = dinhMucDong(id, ch)
   const known = d.some(([base]) => madeOf(base).some((key) => so(output?.[key]) !== null))
   if (!known) return null
-  const made = coSo(output)
-  return round(sum(d.map(([base, norm]) => made[base] * norm)), 4)
+  return round(sum(d.map(([base, norm]) => quantityOf(base, output) * norm)), 4)
 }
 
 export type NormSource = 'tay' | 'tt' | 'dm' | 'thieu'
