@@ -18,6 +18,9 @@ const find = (name: string) => `(() => {
   return all.find((one) => one.offsetParent && (one.textContent + one.title + one.ariaLabel).includes(${JSON.stringify(name)}))
 })()`
 
+/** `click()` would be a press by the keyboard, after which some sheets are drawn whole. */
+const finger = `new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 })`
+
 /** Ten years take a while to arrive; what the page still does for them would count as the tap's. */
 async function comes(name: string) {
   for (let tries = 0; !(await device.run(`!!${find(name)}`)); tries++) {
@@ -32,7 +35,7 @@ try {
   await device.tap(`${path}, the device knows it`, () => device.open(path), 6000)
   for (const name of names) {
     await comes(name)
-    await device.tap(name, () => device.run(`${find(name)}.click()`), 2500)
+    await device.tap(name, () => device.run(`${find(name)}.dispatchEvent(${finger})`), 2500)
   }
 } finally {
   await device.end()
