@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ExportService } from './export-service'
-import { freeSheetName, newWorkbook, addSheet, isTotal, readSheets, readTable, sheetWith } from './excel'
+import { freeSheetName, newWorkbook, addSheet, isFailed, isTotal, readSheets, readTable, sheetWith } from './excel'
 import * as files from './save-file'
 import { dayOf, timeOf } from './dates'
 
@@ -41,6 +41,22 @@ test('a table that begins in B3 keeps the numbers of its rows', async () => {
   book.addWorksheet('T12').getCell('B3').value = 'Mã lô'
   const [sheet] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
   expect([sheet!.left, sheet!.rows.length, sheet!.rows[2]]).toEqual([1, 3, ['Mã lô']])
+})
+
+test('a formula without a result is no empty cell; days of a file that counts from 1904 are those that people see', async () => {
+  const book = await newWorkbook()
+  book.properties.date1904 = true
+  const sheet = book.addWorksheet('T12')
+  sheet.addRow([
+    { formula: 'NA()', result: { error: '#N/A' } },
+    { formula: 'B4+B5' },
+    { formula: 'IF(A1,1,"")', result: '' },
+  ])
+  sheet.addRow(['#1', new Date('2026-03-04'), 5000])
+  const [read] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  const [first = [], [code, day, amount] = []] = read!.rows
+  expect(first.map(isFailed)).toEqual([true, true, false])
+  expect([isFailed(code), dayOf(day as number), amount]).toEqual([false, '2026-03-04', 5000])
 })
 
 test('a heading in two lines, and what is merged beside several rows, is read as people see it', async () => {

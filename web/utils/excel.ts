@@ -138,7 +138,7 @@ export interface ReadSheet {
   rows: unknown[][]
   /** Empty columns on the left, which the rows leave out: for who names columns by their letter. */
   left?: number
-  /** Numbers of filled rows that Excel does not show, if the sheet was read with `merged`. */
+  /** Numbers of filled rows that Excel does not show. */
   hidden?: number[]
 }
 
@@ -170,15 +170,20 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
   return text
 }
 
+/** Programs that fill in workbooks leave formulas to Excel, which reckons them when somebody opens and saves the file. */
+const NOT_RECKONED = '#CHƯA TÍNH!'
+
+/** Has the formula of this cell failed ("#N/A"), or not been reckoned yet? Such a cell is neither empty nor a text. */
+export const isFailed = (cell: unknown): cell is string =>
+  typeof cell === 'string' && /^\s*#(N\/A|DIV\/0!|CHƯA TÍNH!|[A-Z_]+[!?])\s*$/.test(cell)
+
 /**
- * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. The
- * errors of formulas ("#REF!") are empty too, unless they are asked for. With `merged` a text, a day or a year that
- * stands beside several rows at once is in each of them. Hidden sheets, often last year's, come last.
+ * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. A
+ * formula without a result is a text that `isFailed` knows: who took it for an empty cell would take from people what they
+ * have. With `merged` a text, a day or a year that stands beside several rows at once is in each of them. Hidden sheets,
+ * often last year's, come last.
  */
-export async function readSheets(
-  file: Blob | ArrayBuffer | Uint8Array,
-  { errors = false, merged = false } = {},
-): Promise<ReadSheet[]> {
+export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { merged = false } = {}): Promise<ReadSheet[]> {
   const { read, SSF, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
   const bytes = file instanceof Blob ? await file.arrayBuffer() : file
@@ -186,15 +191,22 @@ export async function readSheets(
   const book = read(text ?? bytes, {
     dense: true,
     raw: true,
-    cellNF: merged,
-    cellStyles: merged, // else hidden rows are not told
+    cellNF: true,
+    cellStyles: true, // else neither hidden rows nor formulas without a result are told
     ...(text !== undefined && { type: 'string' }),
   })
-  for (const sheet of Object.values(book.Sheets))
-    for (const cell of (sheet['!data'] ?? []).flat())
-      if (typeof cell?.v === 'string') cell.v = cell.v.normalize('NFC') // some devices write letters and accents apart
-      else if (errors && cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
-  if (merged) for (const sheet of Object.values(book.Sheets)) fillDown(sheet, (form) => SSF.is_date(form))
+  const isDate = (form: unknown) => SSF.is_date(String(form ?? ''))
+  const since1904 = book.Workbook?.WBProps?.date1904 // files that began on an older Mac
+  for (const sheet of Object.values(book.Sheets)) {
+    const cells = (sheet['!data'] ?? []).flat().filter(Boolean)
+    for (const cell of cells)
+      if (cell.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
+      else if (cell.t === 'z' && cell.f) Object.assign(cell, { t: 's', v: NOT_RECKONED })
+      else if (typeof cell.v === 'string') cell.v = cell.v.normalize('NFC') // some devices write letters and accents apart
+      else if (since1904 && typeof cell.v === 'number' && isDate(cell.z)) cell.v += 1462
+    if (merged) fillDown(sheet, isDate)
+    for (const cell of cells) delete cell.z // with it a day would come as a Date
+  }
   const isHidden = (name: string) => !!book.Workbook?.Sheets?.[book.SheetNames.indexOf(name)]?.Hidden
   const names = [...book.SheetNames].sort((one, other) => Number(isHidden(one)) - Number(isHidden(other)))
   return names.map((name) => {
@@ -213,17 +225,16 @@ export async function readSheets(
 }
 
 /** Writes texts, days and years into each row that they stand beside; a measure counts once, for all rows together. */
-function fillDown(sheet: WorkSheet, isDate: (form: string) => boolean) {
+function fillDown(sheet: WorkSheet, isDate: (form: unknown) => boolean) {
   const data = sheet['!data'] ?? []
   const filled = data.map((row) => row?.some((cell) => cell && cell.t !== 'z' && cell.v !== '')) // an empty row stays one
   for (const { s, e } of sheet['!merges'] ?? []) {
     const cell = data[s.r]?.[s.c]
     const number = readNumber(cell?.v)
     const isYear = number !== null && Number.isInteger(number) && number > 1900 && number < 2100
-    if (s.c !== e.c || !cell?.v || !(number === null || isYear || isDate(String(cell.z ?? '')))) continue
-    for (let at = s.r + 1; at <= e.r; at++) if (filled[at]) data[at]![s.c] = { ...cell }
+    if (s.c !== e.c || !cell?.v || !(number === null || isYear || isDate(cell.z))) continue
+    for (let at = s.r + 1; at <= e.r; at++) if (filled[at]) data[at]![s.c] = { ...cell, z: undefined }
   }
-  for (const cell of data.flat()) if (cell) delete cell.z // with it a day would come as a Date
 }
 
 /** The first sheet that has all these words in one of its first rows, each in a heading: before it may stand a cover. */

@@ -2,7 +2,7 @@
 import { LY_DO_EF, ThuVienEF } from '#nortanegreen/engine/emission-factors'
 import { siteKey } from '#nortanegreen/store/entries'
 import { dayOf } from '#utils/dates'
-import { belowHeading, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
+import { belowHeading, isFailed, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
 import { amountsOf } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import type { ImportAnalysis, ImportField, ImportLine, ImportRequest, ImportSheet } from './contract'
@@ -66,8 +66,7 @@ function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
   }
 }
 
-/** A formula that failed is no empty cell: its line must not come in without its quantity. */
-const sheetsOf = (file: Blob) => readSheets(file, { errors: true, merged: true })
+const sheetsOf = (file: Blob) => readSheets(file, { merged: true })
 
 export const docCauTruc = async (file: Blob) => ({
   sheet: (await sheetsOf(file))
@@ -102,15 +101,18 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
     const [dong_nguon, material, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
     if (!Object.keys(anh_xa).some(read)) continue
     const quantity = readAmount(amount)
+    const failed = Object.keys(anh_xa).map(cell).find(isFailed)
     const thong_bao = !material
       ? 'Thiếu tên vật tư'
-      : isTotal(material)
-        ? 'Dòng tổng, không phải dòng dữ liệu'
-        : quantity === null && textOf(amount)
-          ? `Số lượng "${textOf(amount)}" không phải số`
-          : (quantity ?? 0) < 0
-            ? `Số lượng âm: ${textOf(amount)}` // one such line would keep all others from being written
-            : ''
+      : failed
+        ? `Công thức lỗi ${failed}`
+        : isTotal(material)
+          ? 'Dòng tổng, không phải dòng dữ liệu'
+          : quantity === null && textOf(amount)
+            ? `Số lượng "${textOf(amount)}" không phải số`
+            : (quantity ?? 0) < 0
+              ? `Số lượng âm: ${textOf(amount)}` // one such line would keep all others from being written
+              : ''
     if (thong_bao || !material) {
       problems.push({ dong: dong_nguon, ten_vat_tu: material ?? '', thong_bao })
       continue

@@ -14,7 +14,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { dayOf, instantOf, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { type ReadSheet, readTable } from '#utils/excel'
+import { isFailed, type ReadSheet, readTable } from '#utils/excel'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
 import { _arr4, _diff, lanOf, planId } from './calculations'
@@ -145,21 +145,24 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const vc = (text(row.vc).toUpperCase() || 'KD') as GardenClass
     const [cd1, cd2] = [four(row.cd1), four(row.cd2)]
     const where = place(code, row.doi)
+    const failed = Object.values(row).find(isFailed)
     const wrong = !code
       ? 'thiếu mã lô'
-      : isUnknown(code)
-        ? `lô ${code} không có trong danh mục lô`
-        : planned.has(where.loKey)
-          ? `lô ${code} đã có ở dòng trên`
-          : area === null || area < 0 || reduced === null || reduced < 0
-            ? `diện tích lô ${code} không phải là số`
-            : reduced > area
-              ? `DT không bón của lô ${code} lớn hơn diện tích lô`
-              : !CLASSES.includes(vc)
-                ? `vườn cây "${text(row.vc)}" của lô ${code}`
-                : !cd1 || !cd2
-                  ? `số bao thêm/bớt của lô ${code} không đọc được`
-                  : ''
+      : failed
+        ? `công thức lỗi ${failed}`
+        : isUnknown(code)
+          ? `lô ${code} không có trong danh mục lô`
+          : planned.has(where.loKey)
+            ? `lô ${code} đã có ở dòng trên`
+            : area === null || area < 0 || reduced === null || reduced < 0
+              ? `diện tích lô ${code} không phải là số`
+              : reduced > area
+                ? `DT không bón của lô ${code} lớn hơn diện tích lô`
+                : !CLASSES.includes(vc)
+                  ? `vườn cây "${text(row.vc)}" của lô ${code}`
+                  : !cd1 || !cd2
+                    ? `số bao thêm/bớt của lô ${code} không đọc được`
+                    : ''
     if (wrong) skipped.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
     else
       planned.set(where.loKey, {
@@ -190,7 +193,9 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const bags = [row.U, row.L, row.K, row.H].map(number)
     const area = number(row.dtBon)
     const skip = (why: string) => (skipped.push(`${SHEETS.diary}, dòng ${row.line}: ${why}`), [])
+    const failed = Object.values(row).find(isFailed)
     if (!code) return skip('thiếu mã lô')
+    if (failed) return skip(`công thức lỗi ${failed}`)
     if (!day.startsWith(String(year))) return skip(`ngày bón "${text(row.ngay)}" không thuộc năm ${year}`)
     if (bags.some((count) => count === null || count < 0) || area === null || area < 0)
       return skip(`số bao hoặc diện tích của lô ${code} không phải là số`)

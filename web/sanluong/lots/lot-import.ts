@@ -32,7 +32,7 @@ let sheets: Awaited<ReturnType<typeof readSheets>> = []
 
 async function parse(chosen: Blob): Promise<Inventory> {
   file = null
-  sheets = await readSheets(chosen, { errors: true, merged: true })
+  sheets = await readSheets(chosen, { merged: true })
   const { asOf } = compare()
   return setAsOf(asOf)!
 }

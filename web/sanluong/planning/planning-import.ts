@@ -42,7 +42,7 @@ export const SanluongQhImport = {
   async parse(file: Blob) {
     parsed = undefined
     const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
-    return (parsed = readPlanning(await readSheets(file, { errors: true, merged: true }), lotKeyNow, known))
+    return (parsed = readPlanning(await readSheets(file, { merged: true }), lotKeyNow, known))
   },
   parsed: () => parsed,
   theoNam: () => byYear(parsed?.links ?? []),

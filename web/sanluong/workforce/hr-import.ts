@@ -84,7 +84,7 @@ export async function importOrg(catalog: Catalog, file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
   try {
     const { found: units, notes = [] } =
-      (await firstOf(file, (rows) => readUnits(rows, catalog, thisMoment().toISOString()))) ?? {}
+      (await firstOf(file, (rows, told) => readUnits(rows, catalog, thisMoment().toISOString(), told))) ?? {}
     if (!units) return await showAlert('Không thấy cột Mã/Tên')
     await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
     say('')

@@ -37,7 +37,7 @@ export async function docFile(input: HTMLInputElement) {
   const file = input.files?.[0]
   if (!file) return
   try {
-    const sheets: ReadSheet[] = await readSheets(file, { errors: true })
+    const sheets: ReadSheet[] = await readSheets(file)
     const read = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
     const year = read[0]?.nam ?? TabVatTu._nam
     const { months, later } = untilNow(read, year, thisMonth())

@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
-import { belowHeading, isHeadAgain, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
@@ -59,7 +59,8 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
       const [name, unit, category] = [plainCode(cell(row, 'name')), cell(row, 'unit'), cell(row, 'category')]
       const isDuplicate = known.has(nameKey(name))
       // Groups, and who signs the list, have neither a number nor a unit.
-      const isValid = !!name && (!isNumbered || !!unit || /^\d+$/.test(cell(row, 'number')))
+      const isValid =
+        !!name && ![name, unit, category].some(isFailed) && (!isNumbered || !!unit || /^\d+$/.test(cell(row, 'number')))
       if (isValid) known.add(nameKey(name))
       return { id: newCode(), name, unit: unit || 'Cái', category: groupOf(category), isDuplicate, isValid }
     })

@@ -1,6 +1,6 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
 import { dayOf } from '#utils/dates'
-import { belowHeading, isHeadAgain, isTotal } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, isTotal } from '#utils/excel'
 import { fold } from '#utils/text'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
@@ -119,12 +119,17 @@ export function devicesIn(sheet: readonly (readonly unknown[])[]) {
   const notes: string[] = []
   const devices = rows.slice(first).flatMap((row, at) => {
     const cell = (field: string) => (colMap[field] === undefined ? '' : row[colMap[field]])
+    const failed = Object.keys(colMap).some((field) => isFailed(cell(field)))
     const text = (field: string) =>
       field === 'namSD' ? yearIn(cell(field)) : fixSymbolFont(String(cell(field) ?? '')).trim()
     const fields = fieldsOf(texts, text)
     const { tenThietBi, soHieu } = fields
     const line = `Dòng ${above + first + at + 1}`
     if (isTotal(tenThietBi) || isTotal(text('stt')) || isHeadAgain(row, head.map(fold))) return []
+    if (failed) {
+      notes.push(`${line} (${tenThietBi}): có ô công thức lỗi, không nhập`)
+      return []
+    }
     if (!tenThietBi || !soHieu) {
       if (tenThietBi) notes.push(`${line} (${tenThietBi}): không có số hiệu, không nhập`)
       else if (soHieu && isFilled(cell('stt'))) notes.push(`${line} (${soHieu}): không có tên thiết bị, không nhập`)

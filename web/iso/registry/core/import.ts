@@ -5,7 +5,7 @@ import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { dayOf, showDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { belowHeading, isHeadAgain } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain } from '#utils/excel'
 import { fold, foldWords, oneLine } from '#utils/text'
 
 export type Row = Record<string, unknown>
@@ -63,19 +63,21 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, nam
     if (code && !before) codes.set(code, row['#'])
     const reason = !code
       ? 'thiếu mã, bỏ qua'
-      : refusalOf('docCode', code)
-        ? `${refusalOf('docCode', code)}, bỏ qua`
-        : type && !isKnownType(type)
-          ? `loại "${type}" không có, bỏ qua`
-          : !documentIn(row)
-            ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
-            : known.has(code)
-              ? 'mã đã có trong danh mục, bỏ qua'
-              : before
-                ? `trùng mã với dòng ${String(before)}, bỏ qua`
-                : day && !issuedIn(row)
-                  ? `ngày ban hành "${showDay(day) || day}" không dùng được, để trống`
-                  : strangerIn(row, names)
+      : Object.values(row).some(isFailed)
+        ? 'có công thức lỗi, bỏ qua'
+        : refusalOf('docCode', code)
+          ? `${refusalOf('docCode', code)}, bỏ qua`
+          : type && !isKnownType(type)
+            ? `loại "${type}" không có, bỏ qua`
+            : !documentIn(row)
+              ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
+              : known.has(code)
+                ? 'mã đã có trong danh mục, bỏ qua'
+                : before
+                  ? `trùng mã với dòng ${String(before)}, bỏ qua`
+                  : day && !issuedIn(row)
+                    ? `ngày ban hành "${showDay(day) || day}" không dùng được, để trống`
+                    : strangerIn(row, names)
     return reason ? [`Dòng ${String(row['#'])}${code ? ` (${code})` : ''}: ${reason}`] : []
   })
 }
@@ -93,6 +95,7 @@ export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
   const standards = parseStandardsCSV(row.Standards || row.Standard)
   const docCode = codeOf(row.Ma)
   const type = text(row.Loai) || 'dept_procedure'
+  if (Object.values(row).some(isFailed)) return undefined
   if (!standards.length || !docCode || refusalOf('docCode', docCode) || !isKnownType(type)) return undefined
   return {
     standards,

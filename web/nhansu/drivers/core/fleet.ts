@@ -1,6 +1,6 @@
 // Drivers and their vehicles from the fleet sheet, and the addresses of new accounts.
 import type { Driver } from '#records/drivers'
-import { belowHeading, type ReadSheet } from '#utils/excel'
+import { belowHeading, isFailed, type ReadSheet } from '#utils/excel'
 import { fold, plainCode } from '#utils/text'
 
 const GROUP = 'Vận chuyển'
@@ -36,7 +36,10 @@ export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Ma
     number,
     number,
   ]
-  for (const row of rows.slice(belowHeading(rows, start))) {
+  const first = belowHeading(rows, start)
+  for (const [at, row] of rows.slice(first).entries()) {
+    const failed = [group, code, name].map((column) => row[column]).find(isFailed)
+    if (failed) throw new Error(`Dòng ${first + at + 1}: công thức lỗi ${failed}. Sửa trong file rồi nhập lại.`)
     const [vehicle, driver] = [codeOf(row[code]), plainCode(row[name])]
     if (fold(row[group]) !== fold(GROUP) || !driver) continue
     if (!vehicle) {

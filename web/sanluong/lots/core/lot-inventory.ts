@@ -4,6 +4,7 @@ import { INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type Row, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
+import { isFailed } from '#utils/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
@@ -245,7 +246,7 @@ export function readInventory(
 function valueOf(field: string, cell: unknown, kind: Column['kind'], key: string, team = ''): string | number | null {
   if (kind) return (kind === 'count' ? readAmount : readNumber)(cell)
   const text = String(cell).trim()
-  if (/^#[A-Z/0!?]+$/.test(text)) return null // an error of a formula
+  if (isFailed(cell)) return null
   if (field === 'idphongban') return teamNamed(text)
   if (field === 'idbophan') {
     const own = team || teamOfCode(key)

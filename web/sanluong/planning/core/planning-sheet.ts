@@ -1,6 +1,6 @@
 // The roadmap workbook of land-use planning: a row for each part of a lot that a project takes, or that stays rubber.
 import type { PlanningLink, PlanningProject } from '#records/planning'
-import { readTable, type ReadSheet } from '#utils/excel'
+import { isFailed, readTable, type ReadSheet } from '#utils/excel'
 import { readNumber, round } from '#utils/numbers'
 import { fold } from '#utils/text'
 
@@ -92,6 +92,8 @@ export function readPlanning(
   const isLot = ({ maLo }: { maLo?: unknown }) => /\d/.test(textOf(maLo))
   const rows = found.records.filter(isLot)
   const boQua = found.records.filter((row) => !isLot(row) && textOf(row.duAn)).map(({ line }) => line)
+  const failed = found.records.filter((row) => textOf(row.duAn) && Object.values(row).some(isFailed))
+  if (failed.length) throw new Error(`Dòng ${few(failed.map(({ line }) => line))}: có công thức lỗi.`)
   const half = rows.filter(({ duAn }) => !textOf(duAn)).map(({ line }) => line)
   if (half.length) throw new Error(`Dòng ${few(half)}: thiếu tên dự án.`)
   if (!rows.length) throw new Error('Bảng lộ trình chưa có dòng nào.')

@@ -2,7 +2,7 @@
 // (plans, estimates, the months' shares of several years), "SL lô" (months of each lot), "Model" (the season by days).
 import type { AgeYield, DayRow, DayWeight, Kilograms, LotRow, YieldTracking } from '#records/yield-tracking'
 import { dayOf } from '#utils/dates'
-import { readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
+import { isFailed, readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
 import { readAmount, readNumber, round, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { monthShares, passed } from './season'
@@ -35,14 +35,16 @@ export function _so(cell: unknown) {
 /** An empty cell is no figure; "2O,5" is none either, and would be missing from what is reckoned with it. */
 function measured(cell: unknown, where: string) {
   const number = _so(cell)
-  if (number === null && /\d/.test(textOf(cell))) throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
+  if (number === null && (/\d/.test(textOf(cell)) || isFailed(cell)))
+    throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
   return number
 }
 /** As a text "1.234" is a thousand and more: nobody weighs a year's latex in grams. */
 function kg(cell: unknown, where: string) {
   const text = textOf(cell).replace(/\s*kg\.?$/i, '')
   const number = typeof cell === 'number' ? cell : readAmount(text)
-  if (number === null && /\d/.test(text)) throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
+  if (number === null && (/\d/.test(text) || isFailed(cell)))
+    throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
   return number ?? 0
 }
 const textOf = (cell: unknown) => String(cell ?? '').trim()
@@ -74,16 +76,20 @@ function readDays(rows: readonly unknown[][]) {
   if (!table || !DOI.some((code) => table.columns[code] !== undefined))
     throw new Error('Sheet "Ngày" cần một hàng tiêu đề có "Ngày" và mã các đội (VA, QB…).')
   const days = new Map<string, DayRow>()
-  for (const record of table.records) {
+  // Days to come may look up what is not there yet.
+  const isWeighed = table.records.map((record) => DOI.some((code) => Number(record[code]) > 0))
+  for (const [at, record] of table.records.entries()) {
     const d = _ngay(record.d)
     const where = `Sheet "Ngày", dòng ${record.line}`
     // Sums of a month or a week are no days; "12/25/2026" is a day that would be missing.
-    if (!d && /\d[-/.]\d+[-/.]\d/.test(textOf(record.d)))
+    if (!d && (/\d[-/.]\d+[-/.]\d/.test(textOf(record.d)) || isFailed(record.d)))
       throw new Error(`${where}: không đọc được ngày "${textOf(record.d)}".`)
     if (!d) continue
     if (days.has(d)) throw new Error(`${where}: ngày ${d} có hai dòng.`)
-    const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, kg(record[code], where)])) }
-    row[COMPANY] = kg(record[COMPANY], where) || sum(DOI.map((code) => Number(row[code])))
+    const weight = (column: string) =>
+      at > isWeighed.lastIndexOf(true) && isFailed(record[column]) ? 0 : kg(record[column], where)
+    const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, weight(code)])) }
+    row[COMPANY] = weight(COMPANY) || sum(DOI.map((code) => Number(row[code])))
     days.set(d, row)
   }
   const all = [...days.values()].sort((a, b) => (a.d < b.d ? -1 : 1))

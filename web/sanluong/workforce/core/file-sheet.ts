@@ -1,7 +1,7 @@
 // The personnel office's workbooks: people, departments, sections. Only what has a column is known.
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
-import { headingTexts, isHeadAgain, isTotal } from '#utils/excel'
+import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/excel'
 import { codeKey, fold } from '#utils/text'
 import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
 import { _xlSerialToDate, doubtfulDays, nameReader } from './worker-sheet'
@@ -78,7 +78,8 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
     for (const { key, column, isDay } of columns) {
       const text = key === 'hoTen' ? nameOf!(row) : numberText(row[column], key)
       const value = isDay ? _xlSerialToDate(row[column]) : text
-      if (isDay && text && !value)
+      if (isFailed(row[column])) unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} có công thức lỗi, giữ nguyên`)
+      else if (isDay && text && !value)
         unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không phải ngày, giữ nguyên`)
       // Of longer numbers a table program has dropped the last figures.
       else if (typeof row[column] === 'number' && row[column] > 1e15)
@@ -160,7 +161,7 @@ const unitHeadings = {
 export type Catalog = keyof typeof unitHeadings
 
 /** Departments or sections; nothing when codes or names have no column. */
-export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string): HrUnit[] | undefined {
+export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string, notes: string[] = []): HrUnit[] | undefined {
   // Above the table may stand the company and a title.
   const named = (row: readonly unknown[], word: string) => row.findIndex((cell) => fold(cell).includes(word))
   // A list of people has such columns, too: each of them would become a department.
@@ -177,7 +178,11 @@ export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string): HrUn
     columnOf(...unitHeadings[catalog]),
   ]
   if (code < 0 || name < 0) return undefined
-  return rows.slice(first).flatMap((row) => {
+  return rows.slice(first).flatMap((row, at) => {
+    if ([code, name, order, above].some((column) => isFailed(row[column]))) {
+      notes.push(`Dòng ${first + at + 1}: có công thức lỗi, không nhập`)
+      return []
+    }
     const ma = isTotal(row[code]) ? '' : textOf(row[code])
     const parent = above < 0 ? '' : textOf(row[above])
     const stt = order < 0 ? '' : textOf(row[order])

@@ -1,6 +1,6 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
 import { dayOf } from '#utils/dates'
-import { headingTexts, isHeadAgain, isTotal } from '#utils/excel'
+import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/excel'
 import { fold } from '#utils/text'
 
 export interface ImportRow {
@@ -64,7 +64,7 @@ export function nameReader(heads: readonly string[], column: number) {
   return (row: readonly unknown[]) => {
     const parts = [row[column], given < 0 || /\d/.test(String(row[given])) ? '' : row[given]]
     return parts
-      .map((part) => String(part ?? '').trim())
+      .map((part) => (isFailed(part) ? '' : String(part ?? '').trim()))
       .filter(Boolean)
       .join(' ')
       .replace(/\s+/g, ' ')
@@ -85,9 +85,11 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const seen = new Set<string>()
   const people = rows.slice(first).flatMap((row, at) => {
     const cell = (name: Heading) => (columns[name] < 0 ? '' : row[columns[name]])
-    const text = (name: Heading) => String(cell(name) ?? '').trim()
+    const text = (name: Heading) => (isFailed(cell(name)) ? '' : String(cell(name) ?? '').trim())
     const ten = nameOf(row)
     const line = `Dòng ${first + at + 1}`
+    if (Object.values(columns).some((column) => isFailed(row[column])))
+      notes.push(`${line}${ten && ` (${ten})`}: có ô công thức lỗi, để trống`)
     const isPerson = (['gt', 'ngaySinh', 'ngayVao', 'thuViec'] as const).some(text)
     if (!ten && isPerson) notes.push(`${line}: thiếu họ tên, không nhập`)
     if (!ten || isTotal(ten) || isHeadAgain(row, heads)) return []

@@ -3,7 +3,7 @@
 import type { HarvestRecord } from '#records/harvest'
 import { instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
-import { belowHeading, isHeadAgain } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain } from '#utils/excel'
 import { fold, normCode } from '#utils/text'
 import { type Team, teamFinder } from './yield-allocate'
 
@@ -26,7 +26,7 @@ const DRY_COLUMN = 5
 function numberIn(cell: unknown, read: typeof readNumber, where: string) {
   if (typeof cell === 'number') return cell
   const text = String(cell ?? '')
-  if (!/\d/.test(text)) return 0
+  if (!/\d/.test(text) && !isFailed(cell)) return 0
   const number = read(text.replace(/[^\d.,-]/g, ''))
   if (number === null) throw new SheetError(`${where}: không đọc được số "${text.trim()}".`)
   return number
@@ -57,6 +57,7 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
       .trim()
     if (at < first || !unitName || isHeadAgain(row, texts[heading]!) || /tổng|cộng/i.test(unitName)) return []
     const where = `Dòng ${at + 1} (${unitName})`
+    if (isFailed(unitName)) throw new SheetError(`${where}: không đọc được tên đơn vị.`)
     const kg = (place: number) => (place < 0 ? 0 : numberIn(row[place], amounts.get(place)!, where))
     let drc = numberIn(row[drcAt], readNumber, where)
     // A cell formatted as percent holds 0.225 where people see 22,5%.

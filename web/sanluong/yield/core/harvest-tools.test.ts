@@ -27,6 +27,7 @@ test.each([
     () => read([1, 'A', '12,125', '25,5', '3.091,9'], [2, 'B', '9,5']),
     'không hợp',
   ],
+  ['a weight that its formula could not find', () => read([1, 'Đội A', '#N/A', 22, 200]), '#N/A'],
   ['headings too far below', () => readAcceptanceSheet([...Array(12).fill([]), heading], ''), 'dòng tiêu đề'],
 ])('%s is refused', (_, work, words) => {
   expect(work).toThrow(words)
