@@ -21,6 +21,16 @@ test('headings: dots are blanks, and a column that nothing takes is named', () =
   expect([missing, la]).toEqual([['ma lo'], ['Cây gãy đổ']])
 })
 
+test('a lot keeps its name where a table program has made a number or a day of it', () => {
+  const name = (cell: unknown) => {
+    const rows = [['Mã lô', 'Tên lô'], ['VA2', cell]] // prettier-ignore
+    return readInventory([{ name: '', rows }], [{ ...LOS[1]!, ten_lo: '2.10' }])
+  }
+  for (const cell of [2.1, 46_024, '-']) expect(name(cell).rows[0]!.changes).toEqual({})
+  expect(name(46_024).loi).toHaveLength(1)
+  expect(name('2.1').rows[0]!.changes).toEqual({ ten_lo: '2.1' })
+})
+
 beforeEach(() => {
   refill(ALLDOIS, [{ id: 'V', idphongban: 'V', ten_doi: 'Đội sản xuất Veloa', prefix: 'VA' }])
   refill(TOS, [{ id: 'V.5', idbophan: 'V.5', idphongban: 'V', ten_to: 'Tổ SX 5_Veloa' }])

@@ -195,7 +195,10 @@ export function readInventory(
 
   table.rows.slice(table.at + 1).forEach((cells, below) => {
     const line = table.at + below + 2 // as Excel counts
-    const text = (field: string) => String((idx[field] === undefined ? '' : cells[idx[field]]) ?? '').trim()
+    const text = (field: string) => {
+      const written = String((idx[field] === undefined ? '' : cells[idx[field]]) ?? '').trim()
+      return /^[-–—]$/.test(written) ? '' : written
+    }
     if (cells.every((cell) => String(cell ?? '').trim() === '')) return
     const key = _loKeyOf(text('ma'))
     const stored = known.get(key)
@@ -212,7 +215,11 @@ export function readInventory(
       file.loi.push(`dòng ${line}, cột "${String(table.row[idx[field]!]).trim()}": ${text(field)}`)
     for (const { f, kind, to, as } of COLS) {
       if (f === 'ma' || !text(f)) continue
-      const value = valueOf(f, cells[idx[f]!], kind, key, row.lot.idphongban ?? stored?.idphongban)
+      const cell = cells[idx[f]!]
+      const held = (stored as Record<string, unknown> | undefined)?.[f]
+      // Table programs make a number of the lot "1.10", which is another one's name.
+      const isHeld = !kind && typeof cell === 'number' && readNumber(held) === cell
+      const value = isHeld ? String(held) : valueOf(f, cell, kind, key, row.lot.idphongban ?? stored?.idphongban)
       if (value === null || value === '') {
         wrong(f)
         continue
@@ -246,7 +253,8 @@ export function readInventory(
 function valueOf(field: string, cell: unknown, kind: Column['kind'], key: string, team = ''): string | number | null {
   if (kind) return (kind === 'count' ? readAmount : readNumber)(cell)
   const text = String(cell).trim()
-  if (isFailed(cell)) return null
+  // "3-4" and "1.2" may have become days.
+  if (isFailed(cell) || (typeof cell === 'number' && cell > 30_000)) return null
   if (field === 'idphongban') return teamNamed(text)
   if (field === 'idbophan') {
     const own = team || teamOfCode(key)
