@@ -187,6 +187,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
   const plans = [...planned.values()]
 
   const seen = new Map<string, number>()
+  const alike = new Map<string, number>()
   const nk = (table('diary', COLUMNS.diary, ['loCode', 'ngay']) ?? []).flatMap((row): ParsedWorkbook['nk'] => {
     const code = text(row.loCode)
     const day = dayOf(row.ngay as string | number)
@@ -220,6 +221,10 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     for (const { text: why } of [...(beyond ? [beyond] : []), ...(much.length ? much : faults)])
       doubted.push(`${SHEETS.diary}, dòng ${row.line}: lô ${code}: ${why}`)
     const named = place(code)
+    const same = JSON.stringify({ ...row, line: 0 })
+    if (alike.has(same))
+      doubted.push(`${SHEETS.diary}, dòng ${row.line}: lô ${code}: giống hệt dòng ${alike.get(same)}, sẽ tính hai lần`)
+    else alike.set(same, row.line)
     const where = { ...named, doi: planned.get(named.loKey)?.doi ?? named.doi }
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
     // The same line is known again when its bags were corrected or the sheet was sorted.

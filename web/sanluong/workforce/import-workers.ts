@@ -9,8 +9,8 @@ import { selectField } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
-import { doiName, toName } from '#sanluong/core/names'
-import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
+import { _findDoiId, _findToId, doiName, toName } from '#sanluong/core/names'
+import { unread, WORKERS } from '#sanluong/page'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { guardEdit } from '#sanluong/rights'
 import { TOGETHER } from '#utils/batches'
@@ -20,7 +20,6 @@ import { hiddenRows, readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
-import { fold } from '#utils/text'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
 import { _workerActivePcCount, dropFromRegister, NO_PANELS } from './archive-worker'
 import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
@@ -143,14 +142,12 @@ async function onImpFile(dialog: Dialog, state: Import, file: File) {
 
 /** The unit and the reception point that bear the names in the workbook. */
 function suggest(state: Import, department: string, section: string) {
-  const unit = department && ALLDOIS.find(({ ten_doi }) => fold(ten_doi) === fold(department))
+  const unit = department && _findDoiId(department)
   let outcome =
     '⚠ Không khớp đội — hãy chọn đội/điểm tiếp nhận thủ công, hoặc tạo đội/điểm tiếp nhận ở tab Đội & Điểm tiếp nhận'
   if (unit) {
-    const point = TOS.find(
-      ({ idphongban, ten_to }) => idphongban === unit.idphongban && section && fold(ten_to) === fold(section),
-    )
-    Object.assign(state, { unit: unit.idphongban, point: point?.idbophan ?? '' })
+    const point = section && _findToId(section, unit)
+    Object.assign(state, { unit, point })
     outcome = `Đã tự chọn đội${point ? ' + điểm tiếp nhận' : ' (chọn điểm tiếp nhận thủ công)'}`
   }
   state.hint = html`📄 File: <b>${department || '?'}</b> · <b>${tenDiemTN(section) || '?'}</b>. ${outcome}.`
