@@ -94,15 +94,23 @@ test('a treatment that is corrected after the coagulation is followed by the tro
   expect(corrected('without', 10_000, 24)).toEqual([10_000, trough(1, 5000, 1200), trough(2, 5000, 1200)])
 })
 
-test('a tank whose source is corrected takes its batch along: a partner’s bales went into the company’s numbers', async () => {
+test('a tank whose source or grade is corrected takes its batch along: its bales went into lots of the former ones', async () => {
   const { documents } = await withBackend({
-    'eudrBlending/t': { totalWeight: 8000, sourceType: 'cty' },
-    'productionBatches/a': { sourceTankId: 't', materialSource: 'cty' },
-    'productionBatches/chosen': { sourceTankId: 't', materialSource: 'tm' },
+    'eudrBlending/t': { totalWeight: 8000, sourceType: 'cty', grade: 'SVR3L' },
+    'productionBatches/a': { sourceTankId: 't', materialSource: 'cty', product: 'SVR3L' },
+    'productionBatches/chosen': { sourceTankId: 't', materialSource: 'tm', product: 'SVRL' },
   })
+  const batches = () =>
+    ['a', 'chosen'].map((id) => {
+      const { materialSource, product } = documents.get<any>(`productionBatches/${id}`)
+      return [materialSource, product]
+    })
   documents.update('eudrBlending/t', { sourceType: 'ht' })
-  const sources = ['a', 'chosen'].map((id) => documents.get(`productionBatches/${id}`)?.materialSource)
-  expect(sources).toEqual(['ht', 'tm'])
+  documents.update('eudrBlending/t', { grade: 'SVR5' })
+  expect(batches()).toEqual([
+    ['ht', 'SVR5'],
+    ['tm', 'SVRL'],
+  ])
 })
 
 test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {

@@ -59,12 +59,20 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
     }
 })
 
-// By its source a batch is packed, numbered and tested: when that of its tank is corrected, the batch follows, unless somebody chose another.
+// By its source and grade a batch is packed, numbered and tested: when those of its tank are corrected, the batch follows,
+// unless somebody chose others for it.
 onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((tank) => (tank as BlendingTank | null)?.sourceType)
-  if (!was || !is || was === is) return
+  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+  const sourceFollows = !!was?.sourceType && !!is?.sourceType && was.sourceType !== is.sourceType
+  const gradeFollows = !!was?.grade && !!is?.grade && was.grade !== is.grade
+  if (!sourceFollows && !gradeFollows) return
   for (const { path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', id]],
-  }))
-    if (data.materialSource === was) documents.update(path, { materialSource: is })
+  })) {
+    const changes = {
+      ...(sourceFollows && data.materialSource === was.sourceType && { materialSource: is.sourceType }),
+      ...(gradeFollows && data.product === was.grade && { product: is.grade }),
+    }
+    if (Object.keys(changes).length) documents.update(path, changes)
+  }
 })

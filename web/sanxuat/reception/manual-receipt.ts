@@ -11,6 +11,7 @@ import { stamps, storeRecord } from '#sanxuat/own-records'
 import { db, deleteDoc, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { normCode } from '#utils/text'
 import type { Receipt } from '#sanxuat/reception/core/receipts'
 import { netWeight as followsWeighings } from './net-weight'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
@@ -103,7 +104,7 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     (one) =>
       one.id !== id &&
       one.date === data.date &&
-      one.vehicleNo === vehicleNo.trim() &&
+      normCode(one.vehicleNo) === normCode(vehicleNo) &&
       one.netWeight === netWeight &&
       netWeight > 0,
   )
