@@ -4,6 +4,7 @@ import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
+import { isDouble, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { FirestoreService } from '#utils/firestore-service'
 import { book, lots } from './lot-store'
 
@@ -16,9 +17,16 @@ const _lockedLotIds = () =>
     ]),
   )
 
+interface Passed {
+  updated: number
+  skipped: number
+  /** Lots that keep their grade: the new one has a lot of that number. */
+  doubles?: string[]
+}
+
 /** Fails where lots or containers cannot be read. */
-async function cascadeGradeFromBlend(tankId: string) {
-  const count = { updated: 0, skipped: 0 }
+async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
+  const count: Passed = { updated: 0, skipped: 0 }
   if (!tankId) return count
   await Promise.all([book.ensureLoaded(), containerBook.ensureLoaded()]) // the tanks may be the first tab that was opened
   const locked = _lockedLotIds()
@@ -35,6 +43,12 @@ async function cascadeGradeFromBlend(tankId: string) {
       if (!product || product === lot.product) continue
       if (locked.has(lot.id)) {
         count.skipped++
+        continue
+      }
+      // Numbers are counted by grade: the laboratory and buyers would take one lot for the other.
+      const [code, factory, year] = [lotCode(lot), lot.factory ?? '', lotYear(lot) ?? 0]
+      if (code && lots.some((other) => isDouble(other, { id: lot.id, code, year, factory, product }))) {
+        count.doubles = [...(count.doubles ?? []), code]
         continue
       }
       await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, { product })

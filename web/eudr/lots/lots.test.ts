@@ -165,18 +165,21 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   expect(backend.documents.get(`${FINISHED_LOTS}/run`)).toMatchObject({ ...run, notes: 'Kho 2', batchNM: '20' })
 })
 
-test('a new grade of a tank passes to its lots, but for those in containers', async () => {
+test('a new grade of a tank passes to its lots, but for those in containers and those whose number it has given already', async () => {
   const made = { blendingRefs: ['h1'], product: 'SVR10' }
+  const ofNumber = { factory: 'A1', code: '7', year: 2026 }
   const backend = await withBackend({
     'eudrBlending/h1': { ...tank, date: '2026-03-01' },
     [`${FINISHED_LOTS}/packed`]: made,
     [`${FINISHED_LOTS}/free`]: made,
+    [`${FINISHED_LOTS}/seventh`]: { ...made, ...ofNumber },
+    [`${FINISHED_LOTS}/other`]: { ...ofNumber, product: 'SVR3L' },
     'eudrContainers/c': { lotIds: ['packed'] },
   })
   await Promise.all([book.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
-  expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1 })
+  expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1, doubles: ['7'] })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
-  expect([grade('packed'), grade('free')]).toEqual(['SVR10', 'SVR3L'])
+  expect(['packed', 'free', 'seventh'].map(grade)).toEqual(['SVR10', 'SVR3L', 'SVR10'])
 })
 
 test('a storage tank takes the next cycle and the gardens of all its feeders, also of those that are used up', () => {
