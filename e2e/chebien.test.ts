@@ -102,7 +102,7 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await other.getByText('Có cập nhật từ máy khác').waitFor()
   expect(await other.locator('#cmbd2_MN2_6').inputValue()).toBe('09:05') // nothing typed is taken away
   await other.getByRole('button', { name: 'Làm mới' }).filter({ visible: true }).last().click()
-  await other.getByText(`MN1-SX3-${rolled.replaceAll('-', '')}`).waitFor()
+  await other.getByText(`MN1-SX3-${addDays(rolled, 1).replaceAll('-', '')}`).waitFor() // a night bears the day on which it ends
   const typed = () =>
     other.locator('#canmuInline input').evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
   expect(await typed()).toContain('09:05')

@@ -1,5 +1,6 @@
 // Trolleys come into the drying section from the crumbing of the record, or from other records of the day.
 import { stillInOven, type TransferTrolley, transferableTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { productionDay } from '#sanxuat/lines/core/line-days'
 import { sheet } from '#sanxuat/processing/form-rows'
 import { text } from '#sanxuat/processing/form-state'
 import { modules, publish } from '#utils/modules'
@@ -18,6 +19,10 @@ export const getTransferableTrolleys = (): TransferTrolley[] =>
           recordId: sheet.record?.id,
           factory: modules.currentFactory ?? '',
           day: text('lineRecordProductionDate'),
+          worked: productionDay({
+            taodongDate: text('lineRecordTaodongDate'),
+            shiftStartDate: text('lineRecordShiftStartDate'),
+          }),
         },
         here(),
       )

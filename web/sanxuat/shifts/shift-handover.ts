@@ -18,7 +18,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
 import { whileThere } from '#utils/outbox'
-import { runDay } from '#sanxuat/lines/core/line-days'
+import { productionDay, runDay } from '#sanxuat/lines/core/line-days'
 import { lateSheets } from '#sanxuat/lines/late-sheets'
 import { readSheet } from '#sanxuat/processing/day-sheets'
 import { lateSheet } from '#sanxuat/processing/table-saving'
@@ -205,8 +205,11 @@ async function checkOvernight(shift: string, trolleys: readonly number[]) {
 export async function carryOver(recordId: string, trolleys: readonly number[]): Promise<string> {
   const record = await readSheet(recordId)
   if (!record?.date) throw new Error('Không tìm thấy phiếu đang mở.')
-  const date = addDays(runDay(record), 1)
   const line = record.productionLine ?? ''
+  const shifts = (await shiftsOfLine(line, record.shiftStartDate ?? '')) ?? []
+  // A night that works until the latex is used up bears the day on which it ends, and that is the new one.
+  const isOpen = !!shifts.find(({ code }) => code === record.shift)?.openEnded
+  const date = addDays(isOpen ? productionDay(record) : runDay(record), 1)
   const planned = (await shiftsOfLine(line, date)) ?? []
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)

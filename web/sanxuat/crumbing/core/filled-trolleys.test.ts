@@ -114,4 +114,6 @@ test('trolleys of other records are offered until an oven has them', () => {
     { trolleyNo: 2, fromDCLine: 'MN2', fromRecordId: 'a', muongs: [2, 4], xhTime: '09:00' },
   ])
   expect(transferableTrolleys(records, { ...here, day: '' })).toEqual([])
+  const night = record('night', { filled: [{ trolleyNo: 11 }] }, { date: '2026-03-03', shiftStartDate: '2026-03-02' })
+  expect(transferableTrolleys([night], { ...here, worked: '2026-03-02' })).toMatchObject([{ trolleyNo: 11 }])
 })

@@ -2,7 +2,7 @@
 import type { FilledTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { minutesOf } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
-import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { troughChoices } from '#sanxuat/rolling/core/troughs'
 
 const whole = (value: unknown) => Math.max(0, Number.parseInt(String(value ?? ''), 10) || 0)
@@ -166,16 +166,24 @@ export interface TransferTrolley {
   xhTime: string
 }
 
-/** Trolleys filled on the same day elsewhere that no oven has yet; `chosen` are those of the open drying table. */
+/**
+ * Trolleys filled on the same day elsewhere that no oven has yet; `chosen` are those of the open drying table. `worked`: the
+ * day on which its shift works, for the sheets of a night bear the next one.
+ */
 export function transferableTrolleys(
   records: readonly LineRecord[],
-  { recordId, factory, day }: { recordId?: string; factory: string; day: string },
+  { recordId, factory, day, worked = '' }: { recordId?: string; factory: string; day: string; worked?: string },
   chosen: readonly number[] = [],
 ): TransferTrolley[] {
   if (!day || !factory) return []
   const taken = new Set([...chosen, ...numbersOf(records.flatMap(dryingTrolleys))])
   return records
-    .filter((record) => record.id !== recordId && record.factory === factory && record.date === day)
+    .filter(
+      (record) =>
+        record.id !== recordId &&
+        record.factory === factory &&
+        (record.date === day || (!!worked && productionDay(record) === worked)),
+    )
     .flatMap((record) =>
       [...recordLoads(record)]
         .filter(([number]) => !taken.has(number))
