@@ -1,6 +1,7 @@
 // A grade that was set on a tank passes to the lots made from it, but for those in containers.
 import { redraw } from '#components/screens'
 import { BLENDING } from '#records/blending'
+import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
@@ -51,8 +52,10 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
         count.doubles = [...(count.doubles ?? []), code]
         continue
       }
-      await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, { product })
-      lot.product = product
+      // The factory's lots say it twice; other words are somebody's own.
+      const changes = { product, ...(gradeKey(lot.grade) === gradeKey(lot.product) && { grade: product }) }
+      await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, changes)
+      Object.assign(lot, changes)
       count.updated++
     } catch (error) {
       console.warn('[EUDR] cascade lô', lot.id, (error as Error).message)

@@ -171,7 +171,7 @@ test('a new grade of a tank passes to its lots, but for those in containers and 
   const backend = await withBackend({
     'eudrBlending/h1': { ...tank, date: '2026-03-01' },
     [`${FINISHED_LOTS}/packed`]: made,
-    [`${FINISHED_LOTS}/free`]: made,
+    [`${FINISHED_LOTS}/free`]: { ...made, grade: 'SVR 10' },
     [`${FINISHED_LOTS}/seventh`]: { ...made, ...ofNumber },
     [`${FINISHED_LOTS}/other`]: { ...ofNumber, product: 'SVR3L' },
     'eudrContainers/c': { lotIds: ['packed'] },
@@ -180,6 +180,7 @@ test('a new grade of a tank passes to its lots, but for those in containers and 
   expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1, doubles: ['7'] })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
   expect(['packed', 'free', 'seventh'].map(grade)).toEqual(['SVR10', 'SVR3L', 'SVR10'])
+  expect(backend.documents.get(`${FINISHED_LOTS}/free`)).toMatchObject({ grade: 'SVR3L' })
 })
 
 test('a storage tank takes the next cycle and the gardens of all its feeders, also of those that are used up', () => {
