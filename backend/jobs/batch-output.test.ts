@@ -113,6 +113,19 @@ test('a tank whose source or grade is corrected takes its batch along: its bales
   ])
 })
 
+test('a tank that gets another number takes its batch along: the next latex in the former tank had a batch of the same number', async () => {
+  const batch = { sourceTankId: 't', sourceTankCode: 'H5/1-31/12/26', sourceTankNo: 5, date: '2026-12-31' }
+  const { documents } = await withBackend({
+    'eudrBlending/t': { code: 'H5/1-31/12/26', tankNo: 5 },
+    'productionBatches/a': { ...batch, batchNo: 'H05/01_31/12/26' },
+    'productionBatches/named': { ...batch, batchNo: 'Thử 3' },
+  })
+  documents.update('eudrBlending/t', { code: 'H8/2-31/12/26', tankNo: 8 })
+  const now = { sourceTankCode: 'H8/2-31/12/26', sourceTankNo: 8 }
+  expect(documents.get('productionBatches/a')).toMatchObject({ ...now, batchNo: 'H08/02_31/12/26' })
+  expect(documents.get('productionBatches/named')).toMatchObject({ ...now, batchNo: 'Thử 3' })
+})
+
 test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {
   const stages = (paramDRCSau: number) => ({
     xulymu: {

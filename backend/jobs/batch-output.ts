@@ -7,8 +7,10 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
 import { afterCorrection, afterTreatment } from '#sanxuat/batches/core/corrected-tank'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { onWrite } from './index'
 
 type Held = Record<string, number | string>
@@ -59,19 +61,31 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
     }
 })
 
-// By its source and grade a batch is packed, numbered and tested: when those of its tank are corrected, the batch follows,
-// unless somebody chose others for it.
+/** The tank's number stands in that of its batch, unless somebody gave it one of his own. */
+function renumbered(batch: ProductionBatch, was: BlendingTank, is: BlendingTank): Partial<ProductionBatch> {
+  if (!is.code || was.code === is.code) return {}
+  const numberOf = ({ tankNo, code }: BlendingTank) =>
+    batchCode(batchDay(batch), Number(tankNo) || 0, runOf(code) ?? undefined)
+  return {
+    ...(batch.sourceTankCode === was.code && { sourceTankCode: is.code, sourceTankNo: Number(is.tankNo) || null }),
+    ...(batch.batchNo === numberOf(was) && { batchNo: numberOf(is) }),
+  }
+}
+
+// By its number a batch is told from others, by its source and grade it is packed and tested: when those of its tank are
+// corrected, the batch follows, unless somebody chose others for it.
 onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
-  const sourceFollows = !!was?.sourceType && !!is?.sourceType && was.sourceType !== is.sourceType
-  const gradeFollows = !!was?.grade && !!is?.grade && was.grade !== is.grade
-  if (!sourceFollows && !gradeFollows) return
+  if (!was || !is) return
+  const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
+  if (was.code === is.code && !follows('sourceType') && !follows('grade')) return
   for (const { path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', id]],
   })) {
     const changes = {
-      ...(sourceFollows && data.materialSource === was.sourceType && { materialSource: is.sourceType }),
-      ...(gradeFollows && data.product === was.grade && { product: is.grade }),
+      ...renumbered(data, was, is),
+      ...(follows('sourceType') && data.materialSource === was.sourceType && { materialSource: is.sourceType }),
+      ...(follows('grade') && data.product === was.grade && { product: is.grade }),
     }
     if (Object.keys(changes).length) documents.update(path, changes)
   }
