@@ -97,8 +97,9 @@ test('a treatment that is corrected after the coagulation is followed by the tro
 test('a tank whose source or grade is corrected takes its batch along: its bales went into lots of the former ones', async () => {
   const { documents } = await withBackend({
     'eudrBlending/t': { totalWeight: 8000, sourceType: 'cty', grade: 'SVR3L' },
-    'productionBatches/a': { sourceTankId: 't', materialSource: 'cty', product: 'SVR3L' },
+    'productionBatches/a': { sourceTankId: 't', materialSource: 'cty', product: 'SVR3L', date: '2026-12-31' },
     'productionBatches/chosen': { sourceTankId: 't', materialSource: 'tm', product: 'SVRL' },
+    'productionLineRecords/r': { taodongDate: '2026-12-31', linkedBatches: [{ batchId: 'a' }], product: 'SVR3L' },
   })
   const batches = () =>
     ['a', 'chosen'].map((id) => {
@@ -111,6 +112,7 @@ test('a tank whose source or grade is corrected takes its batch along: its bales
     ['ht', 'SVR5'],
     ['tm', 'SVRL'],
   ])
+  expect(documents.get('productionLineRecords/r')).toMatchObject({ product: 'SVR5' })
 })
 
 test('a tank that gets another number takes its batch along: the next latex in the former tank had a batch of the same number', async () => {

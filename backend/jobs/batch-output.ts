@@ -4,6 +4,7 @@ import { joinPath } from '#backend/documents/values'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
@@ -48,7 +49,19 @@ onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
   if (counted(before) !== counted(after)) settle(backend, id)
   const coagulation = afterTreatment(before, after)
   if (coagulation) backend.documents.update(`${PRODUCTION_BATCHES}/${id}`, { 'stageData.taodong': coagulation })
+  const [was, is] = [before, after] as unknown as [ProductionBatch, ProductionBatch]
+  if (was.product !== is.product) regrade(backend, id, was, is)
 })
+
+/** The sheets of its troughs show the limits of the grade that they make. */
+function regrade({ documents }: Backend, id: string, was: ProductionBatch, is: ProductionBatch) {
+  const ofDay = documents.list<LineRecord>(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
+  for (const { path, data } of ofDay) {
+    const links = data.linkedBatches ?? []
+    const isOnly = links.length > 0 && links.every(({ batchId }) => batchId === id)
+    if (isOnly && data.product === was.product) documents.update(path, { product: is.product })
+  }
+}
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too; a weight that somebody typed stays.
 onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
