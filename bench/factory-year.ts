@@ -45,7 +45,8 @@ export const earlierText = (text: string, days: number) =>
       showDay(addDays(`20${year}-${month}-${day}`, -days)).replace('/20', '/'),
     )
 
-/** Lots are counted by the year: the copies go on where the sample ends. */
+/** Lots are counted by the year: four stretches further back their numbers come again, as they do each year. */
+const moreBy = (stretches: number) => 1000 * (stretches % 4)
 const numbers = ['batchNM', 'batchPKN', 'lotNM', 'lotPKN', 'lot']
 function renumbered(data: Record<string, unknown>, more: number): Record<string, unknown> {
   const number = (value: unknown) => String(Number.parseInt(String(value), 10) + more)
@@ -73,12 +74,14 @@ export function addYears({ documents }: Backend, years = 1) {
         stretch.map(({ id, data }) => {
           const there = earlierText(id, back)
           const before = earlier(data, back) as Record<string, unknown>
-          const copy = span === 112 ? renumbered(before, 1000 * (back / span)) : before
+          const more = moreBy(back / span)
+          const copy = span === 112 ? renumbered(before, more) : before
           if (collection === BLENDING && data.materialType === 'coagulum')
             Object.assign(copy, { status: 'done', binCycle: 1 + back / span }) // used up, and filled again
           if (collection === FINISHED_LOTS) {
-            const number = String(Number.parseInt(String(data.batchNM), 10) + 1000 * (back / span))
-            Object.assign(copy, { batchNM: number, code: number, lotCode: number })
+            const number = String(Number.parseInt(String(data.batchNM), 10) + more)
+            const year = Number(dayOf(copy.productionDate).slice(0, 4))
+            Object.assign(copy, { batchNM: number, code: number, lotCode: number, year })
           }
           return { set: `${collection}/${there === id ? `${id}-${back}` : there}`, data: copy }
         }),
