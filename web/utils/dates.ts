@@ -37,6 +37,17 @@ export const olderYear = (year: number | string | undefined) =>
   Number(year) && Number(year) !== Number(today().slice(0, 4)) ? `/${year}` : ''
 
 /**
+ * Years to choose from, the latest first: records are asked for ten years later. `ahead`: of those to come, where people
+ * plan; `shown`: the one in view, however old.
+ */
+export function yearsBack({ ahead = 0, shown = 0 } = {}): string[] {
+  const last = Number(today().slice(0, 4)) + ahead
+  const years = new Set(Array.from({ length: 11 + ahead }, (_, at) => last - at))
+  if (shown) years.add(shown)
+  return [...years].sort((one, other) => other - one).map(String)
+}
+
+/**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
  * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night
  * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/present`.

@@ -17,7 +17,7 @@ import { asStoredNow, reloadList } from '#chatluong/frame/lists'
 import { devices } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { softDeleteBatch } from '#chatluong/trash/trash'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, yearsBack } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { modules } from '#utils/modules'
@@ -37,7 +37,7 @@ const controls = [
 const mayWrite = () => !modules.__RO_ACTIVE__
 
 export function view() {
-  const years = Array.from({ length: 6 }, (_, at) => String(thisYear() - at))
+  const years = yearsBack()
   const may = mayWrite()
   const quiet = { look: 'btn btn-outline-secondary' }
   return html`<div class="k-bar align-items-center mb-2">

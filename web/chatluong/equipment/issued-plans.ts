@@ -19,7 +19,7 @@ import { formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
-import { following, showDay, thisMoment, today } from '#utils/dates'
+import { following, showDay, thisMoment, today, yearsBack } from '#utils/dates'
 import { modules } from '#utils/modules'
 
 let year = thisYear()
@@ -74,7 +74,7 @@ const nameOf = ({ lan }: Pick<EquipmentPlan, 'lan'>) => (lan ? `Bổ sung lần 
 const quiet = { look: 'btn btn-outline-secondary' }
 
 export function view() {
-  const years = Array.from({ length: 7 }, (_, at) => String(thisYear() + 1 - at))
+  const years = yearsBack({ ahead: 1 })
   const one = current()
   const may = !modules.__RO_ACTIVE__
   return html`<div class="k-bar align-items-center mb-2">

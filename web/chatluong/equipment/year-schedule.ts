@@ -17,7 +17,7 @@ import { equipment } from '#chatluong/frame/page'
 import { department, formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { following, showDay, today } from '#utils/dates'
+import { following, showDay, today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -61,7 +61,7 @@ const title = () => `LỊCH HIỆU CHUẨN, KIỂM ĐỊNH VÀ KIỂM TRA NĂM $
 const rows = () => scheduleOf(equipment, year)
 
 export function view() {
-  const years = Array.from({ length: 6 }, (_, at) => String(thisYear() - at))
+  const years = yearsBack()
   const all = rows()
   return html`<div class="k-bar align-items-center mb-2">
       <label for="scheduleYearSelect">Năm</label>

@@ -18,7 +18,7 @@ import { _capTv } from '#chatluong/frame/libraries'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { softDelete } from '#chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { following, monthRange, showDay, today } from '#utils/dates'
+import { following, monthRange, showDay, today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { showNumber, sum } from '#utils/numbers'
 import { showCertLotSummary } from './shipping-summary'
@@ -141,7 +141,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   }
 
   function view() {
-    const years = Array.from({ length: 6 }, (_, at) => String(thisYear() - at))
+    const years = yearsBack()
     const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
     const message = rows ? 'Chưa có dữ liệu' : problem ? 'Lỗi tải dữ liệu' : 'Đang tải...'
     return html`<div class="k-bar align-items-center mb-2">

@@ -19,7 +19,7 @@ import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { GRADE_VALUE_ORDER } from '#chatluong/verdicts/verdict-recommendation'
 import { _capTv } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
-import { today } from '#utils/dates'
+import { today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { round, sum } from '#utils/numbers'
@@ -115,7 +115,6 @@ let box: Dialog | undefined
 export function exportTHChatLuongMu() {
   box?.close()
   const now = Number(today().slice(0, 4))
-  const years = Array.from({ length: 4 }, (_, at) => String(now - at))
   const asked = { factory: '', year: String(now) }
   const build = (format: Format) => void tellFailure(_doExportTHChatLuongMu(Number(asked.year), format, asked.factory))
   const select = (id: string, label: string, field: keyof typeof asked, options: unknown) =>
@@ -131,7 +130,7 @@ export function exportTHChatLuongMu() {
     cancel: 'Hủy',
     body: () =>
       html`${select('thFactory', 'Nhà máy', 'factory', choices(sites, asked.factory, 'Tất cả'))}
-      ${select('thYear', 'Năm', 'year', choices(years, asked.year))}`,
+      ${select('thYear', 'Năm', 'year', choices(yearsBack(), asked.year))}`,
     buttons: (dialog) =>
       html`<button
         type="button"

@@ -19,7 +19,7 @@ import { svrIndicators } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { _capTv } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
-import { addMonths, lastDay, thisMonth } from '#utils/dates'
+import { addMonths, lastDay, thisMonth, yearsBack } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { BaoCaoExcel, type ReportColumn, type ReportRow, type ReportSheet } from '#utils/excel-report'
 import { publish } from '#utils/modules'
@@ -211,8 +211,7 @@ export function exportBCTapDoan() {
   const stored = kept()
   const before = addMonths(thisMonth(), -1)
   const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
-  const now = Number(thisMonth().slice(0, 4))
-  const years = Array.from({ length: 4 }, (_, at) => String(now - at))
+  const years = yearsBack()
   // The fields keep what is typed: a redraw changes nothing in them.
   const select = (id: string, label: string, options: unknown) =>
     selectField(id, label, options, undefined, { look: 'col-6' })

@@ -8,8 +8,9 @@ import { partInAddress } from '#components/place'
 import { failure, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { DOIS, TOS } from '#sanluong/page'
+import { yearsBack } from '#utils/dates'
 import { byText } from '#utils/text'
-import { held, mayManage, place, pointName, SanluongNongVu, shown, thisYear, type ViewKey } from './calendar'
+import { held, mayManage, place, pointName, SanluongNongVu, shown, type ViewKey } from './calendar'
 import { PROPOSED } from './constants'
 import { weather } from './mildew-banner'
 import { taskView } from './task-view'
@@ -42,7 +43,6 @@ const select = (id: string, label: string, options: Parameters<typeof choices>, 
   </select>`
 
 function bar() {
-  const years = [thisYear() - 1, thisYear(), thisYear() + 1].map(String)
   const teams = DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
     byText(({ label }) => label),
   )
@@ -52,7 +52,7 @@ function bar() {
   }))
   return html`<div class="k-bar align-items-center mb-2">
     <h2 class="h5 m-0">🌱 Lịch nông vụ vườn cây</h2>
-    ${select('nvNam', 'Năm', [years, String(held.nam)], (year) => void SanluongNongVu.doiNam(year))}
+    ${select('nvNam', 'Năm', [yearsBack({ ahead: 1, shown: held.nam }), String(held.nam)], (year) => void SanluongNongVu.doiNam(year))}
     ${select('nvDoi', 'Đội', [teams, shown.doi, 'Mọi đội'], (team) => SanluongNongVu._locDoi(team))}
     ${select('nvTo', 'Điểm tiếp nhận', [points, shown.to, 'Mọi điểm tiếp nhận'], (point) => SanluongNongVu._locTo(point))}
     ${busyButton('↻', SanluongNongVu.taiLai, { look: 'btn btn-outline-secondary', busy: '', title: 'Tải lại' })}

@@ -14,7 +14,7 @@ import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import { doiName, toName } from '#sanluong/core/names'
 import { TOS } from '#sanluong/page'
-import { today } from '#utils/dates'
+import { yearsBack } from '#utils/dates'
 import { fieldFile } from '#utils/modules'
 import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
 
@@ -63,11 +63,6 @@ function fileOf(key: ViewKey): ViewFile | Error | undefined {
 
 const offered = () => VIEWS.filter(([key]) => placeOf(key) in files)
 
-function years() {
-  const now = Number(today().slice(0, 4))
-  return [...new Set([now + 1, now, now - 1, now - 2, now - 3, year.nam])].sort((a, b) => b - a).map(String)
-}
-
 function pointSelect() {
   if (!shown.doi) return nothing
   const points = TOS.filter(
@@ -96,7 +91,7 @@ function filterBar(file: ViewFile | undefined) {
         id="bpNam"
         @change=${({ target }: Event) => void SanluongBonPhan.setNam((target as HTMLSelectElement).value)}
       >
-        ${choices(years(), String(year.nam))}
+        ${choices(yearsBack({ ahead: 1, shown: year.nam }), String(year.nam))}
       </select>
     </label>
     ${

@@ -8,12 +8,12 @@ import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
-import { showDay } from '#utils/dates'
+import { showDay, yearsBack } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
 import { DOI, type Level, type Series, teamName, trackOf } from './core/series'
-import { isComing, SanluongTheoDoi, shown, shownYear, thisYear, yearOf } from './tracking'
+import { isComing, SanluongTheoDoi, shown, shownYear, yearOf } from './tracking'
 import { trackCharts } from './tracking-charts'
 import './tracking-import'
 import { saveTrackingTemplate } from './tracking-template'
@@ -72,8 +72,7 @@ const select = (
 ) => filterSelect(id, label, choices(options, chosen), choose)
 
 function controls() {
-  const now = thisYear()
-  const years = [...new Set([now + 1, now, now - 1, now - 2, shownYear()])].sort((a, b) => b - a).map(String)
+  const years = yearsBack({ ahead: 1, shown: shownYear() })
   const all = units()
   // The first one stands for the level until somebody chooses.
   if (!all.some(({ value }) => value === shown.unit)) shown.unit = all[0]?.value ?? ''

@@ -11,7 +11,7 @@ import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { storedIn, unlessTyped } from '#components/unless-typed'
-import { showDay, today } from '#utils/dates'
+import { showDay, yearsBack } from '#utils/dates'
 import { DM_BY, SEC, SL } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { bangQT, coSo, isOver, type SettlementRow } from './core/table'
@@ -70,9 +70,7 @@ const syncLabel = () =>
 
 export function view() {
   const { _nam: year, _thang: month, _xem: shown } = TabVatTu
-  const now = Number(today().slice(0, 4))
-  const years = Array.from({ length: 8 }, (_, at) => String(now - at))
-  if (year && !years.includes(String(year))) years.push(String(year))
+  const years = yearsBack({ shown: year })
   const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
   return html`<div id="vatTuRoot" class="d-grid gap-3" style="grid-template-columns:minmax(0,1fr)">
     <div class="k-bar align-items-center">
