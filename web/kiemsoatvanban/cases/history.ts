@@ -31,7 +31,7 @@ import {
 import { later } from '#utils/modules'
 import { showComparisonBanner } from './banner'
 import { titleOf } from './core/round'
-import { type AnalysisRow, type CaseRow, readAnalyses, readCases, readRounds, type RoundRow } from './read'
+import { type AnalysisRow, type CaseRow, NEWEST, readAnalyses, readCases, readRounds, type RoundRow } from './read'
 import { offerFiling } from './save'
 
 const { loadRevisionHistory } = later(() => import('#kiemsoatvanban/revisions/history'), 'loadRevisionHistory')
@@ -105,21 +105,44 @@ const analyses = dataTable<AnalysisRow>({
   ],
 })
 
+/** The newest; older ones when somebody asks for them, as the table's search knows only what was read. */
+function newestFirst<Row>(
+  list: { load: (read: () => Promise<readonly Row[]>) => Promise<void>; view: () => unknown },
+  read: (most: number) => Promise<Row[]>,
+) {
+  let most = NEWEST
+  let areMore = false
+  const load = () =>
+    list.load(async () => {
+      const rows = await read(most)
+      areMore = rows.length === most
+      return rows
+    })
+  const older = () => {
+    most *= 20
+    return load()
+  }
+  const look = { look: 'btn btn-outline-secondary mb-3', busy: 'Đang tải…' }
+  return { load, view: () => [list.view(), areMore ? busyButton('Xem cũ hơn', older, look) : nothing] }
+}
+const caseList = newestFirst(cases, readCases)
+const analysisList = newestFirst(analyses, readAnalyses)
+
 export const open = () => loadHistory()
 
 export async function loadHistory() {
   void loadRevisionHistory()
-  await Promise.all([cases.load(readCases), analyses.load(readAnalyses)])
+  await Promise.all([caseList.load(), analysisList.load()])
 }
 
 export const view = () =>
   html`<section aria-labelledby="casesTitle">
       <h2 class="h6" id="casesTitle">🗂️ Hồ sơ đánh giá</h2>
-      ${cases.view()}
+      ${caseList.view()}
     </section>
     <section aria-labelledby="analysesTitle">
       <h2 class="h6" id="analysesTitle">📋 Các lần phân tích</h2>
-      ${analyses.view()}
+      ${analysisList.view()}
     </section>
     <section id="revisionHistory"></section>`
 
@@ -279,7 +302,7 @@ export async function approveCaseStatus(id: string) {
     if (approved) showToast('Đã đánh dấu đạt chuẩn', 'success')
     else showToast('Hồ sơ vừa có lượt đánh giá mới, hãy xem lại trước khi duyệt', 'warning')
     await openCaseDetail(id)
-    void cases.load(readCases)
+    void caseList.load()
   } catch (error) {
     failed('Lỗi')(error)
   }

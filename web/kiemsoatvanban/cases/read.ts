@@ -10,7 +10,8 @@ import {
 import { collection, db } from '#utils/db'
 import { readNewest } from '#utils/whole-collection'
 
-const MOST = 30
+/** As many as the lists show at first. */
+export const NEWEST = 30
 
 export interface CaseRow extends AssessmentCase {
   id: string
@@ -34,14 +35,14 @@ const ROUND = [
   'analyzedByName',
 ]
 
-export async function readCases(): Promise<CaseRow[]> {
-  const found = await readNewest<AssessmentCase>(collection(db, ASSESSMENT_CASES), 'updatedAt', MOST, CASE)
+export async function readCases(most = NEWEST): Promise<CaseRow[]> {
+  const found = await readNewest<AssessmentCase>(collection(db, ASSESSMENT_CASES), 'updatedAt', most, CASE)
   return found.map(({ id, data }) => ({ ...data, id }))
 }
 
-export async function readAnalyses(): Promise<AnalysisRow[]> {
+export async function readAnalyses(most = NEWEST): Promise<AnalysisRow[]> {
   const fields = ['fileName', 'analyzedBy', 'analyzedByName', 'aiAnalysis.overallScore']
-  const found = await readNewest<StoredAnalysis>(collection(db, DOCUMENT_ANALYSES), 'analyzedAt', MOST, fields)
+  const found = await readNewest<StoredAnalysis>(collection(db, DOCUMENT_ANALYSES), 'analyzedAt', most, fields)
   return found.map(({ id, data: { aiAnalysis, ...rest } }) => ({ ...rest, id, score: aiAnalysis?.overallScore }))
 }
 

@@ -38,6 +38,9 @@ export function openCaseSaveDialog() {
   void loadExistingCases()
 }
 
+/** A text may come back for its next round after a year. */
+const OFFERED = 300
+
 export const closeCaseSaveDialog = () => dialog?.close()
 
 export function toggleCaseOption(to: typeof option = option === 'new' ? 'existing' : 'new') {
@@ -50,7 +53,7 @@ export async function loadExistingCases() {
   listed = 'Đang tải...'
   redraw()
   try {
-    cases = await readCases()
+    cases = await readCases(OFFERED)
     listed = cases.length ? '-- Chọn hồ sơ --' : 'Chưa có hồ sơ nào'
   } catch (error) {
     console.error(error)
