@@ -3,7 +3,19 @@ import { showConfirm } from '#components/dialog'
 import { type Held, holdRecord, mustBeSent } from '#components/held-records'
 import { serverList } from '#components/server-list'
 import { showToast } from '#components/toast'
-import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, serverTimestamp } from '#utils/db'
+import {
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { put } from '#utils/field-at'
 import { withWaiting } from '#utils/live-list'
@@ -12,10 +24,14 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileThere } from '#utils/outbox'
 
-/** The newest first; `most` of them. */
-export async function newestOf<Row>(name: string, most?: number): Promise<Row[]> {
-  const order = orderBy('createdAt', 'desc')
-  const { docs } = answered(await getDocs(query(collection(db, name), order, ...(most ? [limit(most)] : []))))
+/** The newest first; `most` of them, and only those of a factory where one is named. */
+export async function newestOf<Row>(name: string, most?: number, factory?: string): Promise<Row[]> {
+  const how = [
+    ...(factory ? [where('factory', '==', factory)] : []),
+    orderBy('createdAt', 'desc'),
+    ...(most ? [limit(most)] : []),
+  ]
+  const { docs } = answered(await getDocs(query(collection(db, name), ...how)))
   const rows = docs.map(
     (one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as Row & { id: string },
   )

@@ -17,7 +17,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
 import { answered, collection, db, doc, getDocFromServer, getDocs, limit, orderBy, query, where } from '#utils/db'
-import { dayOf, showDay } from '#utils/dates'
+import { dayOf, instantOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -65,10 +65,17 @@ export async function loadTests() {
     listed = asked
   }
   try {
-    const [found, all] = await Promise.all([batchesHere(), newestOf<Test>(QUALITY_TESTS, MOST_TESTS)])
+    const [found, own, all] = await Promise.all([
+      batchesHere(),
+      newestOf<Test>(QUALITY_TESTS, MOST_TESTS, asked), // the newest of all may be those of other factories
+      newestOf<Test>(QUALITY_TESTS, MOST_TESTS),
+    ])
     if (asked !== factory()) return // another one was chosen meanwhile
     offered.splice(0, offered.length, ...found)
-    tests.splice(0, tests.length, ...all.filter((test) => !test.factory || test.factory === asked))
+    const here = [...own, ...all].filter((test) => !test.factory || test.factory === asked)
+    const made = ({ createdAt }: Test) => instantOf(createdAt)?.getTime() ?? Infinity // waits on this device
+    const each = new Map(here.map((test) => [test.id, test]))
+    tests.splice(0, tests.length, ...[...each.values()].sort((one, other) => made(other) - made(one) || 0))
     Object.assign(loading, { failed: false, done: true })
     takeBack(UNREAD)
   } catch (error) {
