@@ -42,8 +42,11 @@ async function load(into: List, read: Promise<SupplyOrder[]>, order: (a: SupplyO
 export const loadWarehouseOrders = () => load(waiting, readOrders([['status', '==', TT_SAU_KY]]), newestFirst)
 
 const changed = ({ updatedAt }: SupplyOrder) => instantOf(updatedAt ?? null)?.getTime() ?? 0
+/** As many of those that were handed out as the page reads. */
+let most = 100
+export const olderIssued = () => issued.orders.length === most
 const lastIssued = async () => {
-  const newest = query(all, where('status', '==', ISSUED), orderBy('updatedAt', 'desc'), limit(100))
+  const newest = query(all, where('status', '==', ISSUED), orderBy('updatedAt', 'desc'), limit(most))
   const { docs } = await getDocsFromServer(newest)
   return docs.flatMap((one) => orderIn(one) ?? [])
 }
@@ -54,6 +57,12 @@ export const loadIssuedOrders = () =>
     lastIssued().catch(() => readOrders([['status', '==', ISSUED]])),
     (a, b) => changed(b) - changed(a),
   )
+
+/** For who looks for an order of last year. */
+export function loadOlderIssued() {
+  most *= 10
+  return loadIssuedOrders()
+}
 
 export const reloadWarehouse = () => Promise.all([loadWarehouseOrders(), loadIssuedOrders()])
 

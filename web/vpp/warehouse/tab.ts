@@ -17,7 +17,17 @@ import { mayWrite, userPermissions } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { printDelivery } from './delivery-note'
 import { deleteIssuedOrder, issueOrder, issueSelected, recallIssuedOrder } from './issue'
-import { chosen, issued, type List, loadIssuedOrders, loadWarehouseOrders, reloadWarehouse, waiting } from './lists'
+import {
+  chosen,
+  issued,
+  type List,
+  loadIssuedOrders,
+  loadOlderIssued,
+  loadWarehouseOrders,
+  olderIssued,
+  reloadWarehouse,
+  waiting,
+} from './lists'
 
 export const open = () => Promise.all([reloadWarehouse(), sessionsRead.done || loadSessions()])
 
@@ -232,5 +242,10 @@ export function view() {
         />
       </div>
       <div class="card">${renderIssuedOrdersTable()}</div>
+      ${
+        olderIssued()
+          ? busyButton('Xem đơn cũ hơn', loadOlderIssued, { look: 'btn btn-outline-secondary mt-2', busy: 'Đang tải…' })
+          : nothing
+      }
     </section>`
 }
