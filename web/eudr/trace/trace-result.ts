@@ -484,8 +484,13 @@ export function chooser(code: string, lots: readonly Choice[], choose: (id: stri
   )
 }
 
+/** After ten years a number has dozens of them: by factory and grade, of each the newest first. */
+const nameThenDay = (one: Choice, other: Choice) =>
+  compareText(`${one.factory} ${one.product}`, `${other.factory} ${other.product}`) ||
+  compareText(other.productionDate, one.productionDate)
+
 export function resultView(answer: TraceAnswer, choose: (id: string) => unknown) {
-  if (answer.kind === 'choose') return chooser(answer.code, answer.choices ?? [], choose)
+  if (answer.kind === 'choose') return chooser(answer.code, [...(answer.choices ?? [])].sort(nameThenDay), choose)
   if (answer.kind === 'none')
     return box(
       _t('Không tìm thấy', 'Not found'),
