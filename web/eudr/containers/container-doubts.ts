@@ -4,6 +4,7 @@ import { gradeKey } from '#records/factories'
 import type { Instruction } from '#records/orders'
 import { isMistyped, isOfContainer } from '#eudr/containers/core/container-number'
 import { lotById } from '#eudr/lots/lot-store'
+import { book as contracts } from '#eudr/orders/contract-store'
 import { showNumber, sum } from '#utils/numbers'
 import { containers } from './container-store'
 import type { Job } from './container-write'
@@ -67,10 +68,28 @@ function misread(jobs: readonly Job[]) {
   })
 }
 
+/** A sale was called off after its papers were sent: by their code its buyer reads who gets the goods, and that one the bill. */
+const ofFormerBuyer = ({ packed }: Delivery) =>
+  packed.flatMap(({ data, before }) => {
+    const buyerOf = ({ orderId, orderCode = '' }: Partial<Container>) => contracts.byId(orderId)?.buyerName || orderCode
+    const [was, is] = [buyerOf(before ?? {}), buyerOf(data)]
+    if (!before || !was || was === is) return []
+    const { containerCode, billNo, destination } = before
+    const kept = [
+      data.containerCode === containerCode && `mã ${containerCode}`,
+      billNo && data.billNo === billNo && `vận đơn ${billNo}`,
+      destination && data.destination === destination && `nơi đến ${destination}`,
+    ].filter(Boolean)
+    return kept.length
+      ? `${containerCode} trước đây xếp cho ${was}, vẫn giữ ${kept.join(', ')}. ${is} đọc được những số này, và ai giữ giấy tờ cũ đọc được khách mới: giấy tờ đã gửi thì đổi mã.`
+      : []
+  })
+
 /** `jobs`: also those whose seal alone is written down. */
 export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => [
   ...otherGrades(delivery),
   ...overloaded(delivery),
   ...beyondDelivery(delivery),
   ...misread(jobs),
+  ...ofFormerBuyer(delivery),
 ]

@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { INSTRUCTIONS } from '#records/orders'
+import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
+import { book as contractBook } from '#eudr/orders/contract-store'
 import { suggestions } from './core/container-suggestions'
 import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
@@ -115,6 +116,24 @@ test('goods beyond the delivery, and numbers of another container, are asked abo
   expect(ask(120, { sealCode: 'S2', containerNo: 'MSCU6639870' })).toBe(0)
   expect(ask(120, { containerNo: truck.containerNo }), 'a truck comes twice').toBe(0)
   expect([ask(600, {}), ask(120, { sealCode: 'S1' }), ask(120, { containerNo: 'CSQU3054383' })]).toEqual([1, 1, 1])
+})
+
+test('who sells a packed container to somebody else is told what the former buyer holds of it', async () => {
+  const order = (buyerName: string) => ({ orderCode: buyerName, buyerName })
+  await withBackend({
+    [`${ORDERS}/a`]: order('Anna'),
+    [`${ORDERS}/a2`]: order('Anna'),
+    [`${ORDERS}/b`]: order('Bruno'),
+  })
+  await contractBook.refresh()
+  const { id, data } = job('C', 20)
+  const before: Container = { ...data, id, orderId: 'a', billNo: 'BL-7' }
+  const ask = (more: Partial<Container>) => {
+    const jobs = [{ id, before, data: { ...data, billNo: 'BL-7', ...more } }]
+    return doubtsOf(jobs, { packed: jobs, instruction: { id: 'd' }, most: 600, unit: 'bành' }).join()
+  }
+  expect(ask({ orderId: 'b' })).toMatch(/Anna.*mã C, vận đơn BL-7.*Bruno/)
+  expect([ask({ orderId: 'a2' }), ask({ orderId: 'b', containerCode: 'D', billNo: '' })]).toEqual(['', ''])
 })
 
 test('an instruction is suggested for good reasons only', () => {
