@@ -116,6 +116,8 @@ export function leavesOnce(ask: Ask, id: string): boolean {
   if (now.left >= -2 * TOLERANCE) return true
   if (now.left >= spare({ get: ask.get, find: ask.earlier }).left) return true
   const words = `Lô ${now.code} có ${showNumber(now.made, 0)} kg, mà phiếu xuất và container đã lấy ${showNumber(now.out, 0)} kg.`
-  const mend = now.packed ? ' Cùng một chuyến thì ghi cùng số chỉ thị giao hàng và tên khách.' : ''
+  const mend = now.packed
+    ? ' Cùng một chuyến thì ghi cùng số chỉ thị giao hàng và tên khách; đổi khách thì văn phòng gỡ lô khỏi container trước.'
+    : ''
   return insist(false, words + mend)
 }

@@ -361,9 +361,13 @@ function goneBySlips() {
   if (!gone.length) return nothing
   const { diCode } = instructionNow() ?? {}
   const codes = gone.slice(0, NAMED).map(({ code }) => code)
+  // Neither book can follow the other: the lot would have left twice meanwhile.
+  const { saved } = state!.open
+  const isMoved = !!saved?.diId && saved.diId !== state!.diId && gone.some(({ id }) => saved.lotIds?.includes(id))
   return html`<p class="text-secondary mt-2 mb-0">
     Phiếu xuất của nhà máy không theo chỉ thị này đã lấy mủ của lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}.
-    Nếu là hàng của container này, nhà máy ghi số ${diCode} và đúng tên khách vào phiếu xuất.
+    Nếu là hàng của container này, ${isMoved ? 'gỡ lô ra và lưu container theo chỉ thị cũ trước; rồi ' : ''}nhà máy ghi
+    số ${diCode} và đúng tên khách vào phiếu xuất${isMoved ? ', và xếp lô lại' : ''}.
   </p>`
 }
 
