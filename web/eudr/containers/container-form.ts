@@ -28,6 +28,7 @@ import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
 import { reasonOf } from '#utils/reason'
 import { lotCompliance, readScreeningAnew, readSources, whyNot } from './container-compliance'
+import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
@@ -408,6 +409,11 @@ export const packing = {
     const packed = jobs.filter(({ id }) => !drafts.some((one) => one.id === id && one.settled))
     const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
     const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
+    try {
+      doubts.push(...(await uncertified(packed, instructionNow()?.diCode)))
+    } catch (error) {
+      return reasonOf(error)
+    }
     if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {

@@ -10,6 +10,7 @@ import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
 import { book as contractBook } from '#eudr/orders/contract-store'
 import { suggestions } from './core/container-suggestions'
+import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
 import { failedAmong, readFailedLots } from './failed-lots'
@@ -134,6 +135,25 @@ test('who sells a packed container to somebody else is told what the former buye
   }
   expect(ask({ orderId: 'b' })).toMatch(/Anna.*mã C, vận đơn BL-7.*Bruno/)
   expect([ask({ orderId: 'a2' }), ask({ orderId: 'b', containerCode: 'D', billNo: '' })]).toEqual(['', ''])
+})
+
+test('lots exchanged while loading are held against the certificate that was issued before', async () => {
+  const made = { factory: 'A1', product: 'SVR3L', totalBales: 144, baleWeight: 35, productionDate: '2026-12-01' }
+  const lotOf = (code: string) => ({ ...made, code, batchNM: code })
+  const sampled = { factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-12-01' }
+  await withBackend({
+    [`${FINISHED_LOTS}/a`]: lotOf('7'),
+    [`${FINISHED_LOTS}/b`]: lotOf('8'),
+    [`${SAMPLES}/a`]: { ...sampled, batchPKN: '90', batchNM: '7' },
+    [`${SAMPLES}/b`]: { ...sampled, batchPKN: '91', batchNM: '8' },
+    [`${SHIPPING_ORDERS}/o`]: { orderNo: 'ct-1', productType: 'SVR', certNo: '001', certifiedLots: ['2026/90'] },
+  })
+  await lotBook.refresh()
+  const { id, data } = job('C', 20)
+  const ask = (lotIds: string[], more: Partial<Container> = {}) =>
+    uncertified([{ id, before: { id, containerCode: 'C', lotIds: ['b'] }, data: { ...data, lotIds, ...more } }], 'CT-1')
+  expect([await ask(['a']), await ask(['a', 'b'])], 'b was asked about').toEqual([[], []])
+  expect(await ask(['b'], { status: 'shipped' })).toEqual([expect.stringMatching(/001 .* không ghi lô 8:/)])
 })
 
 test('an instruction is suggested for good reasons only', () => {

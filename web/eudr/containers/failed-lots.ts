@@ -22,7 +22,12 @@ import { containers } from './container-store'
 
 const AT_ONCE = 30 // values of one `in`
 /** The records whose field is one of these values; all have `only`, too. */
-async function oneOf<Row>(name: string, field: string, values: Iterable<string>, only: [string, '==', string][] = []) {
+export async function oneOf<Row>(
+  name: string,
+  field: string,
+  values: Iterable<string>,
+  only: [string, '==', string][] = [],
+) {
   const all = [...new Set(values)].filter(Boolean)
   const found: Row[] = []
   for (let at = 0; at < all.length; at += AT_ONCE)
@@ -32,6 +37,18 @@ async function oneOf<Row>(name: string, field: string, values: Iterable<string>,
     ]))
       found.push(data as Row)
   return found
+}
+
+/** The factory's lots behind the laboratory's numbers, with their samples. */
+export async function lotsByKeys(keys: ReadonlySet<string>) {
+  const numbered = await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))
+  const meant = numbered.filter((one) => keys.has(lotKey(one)) && !one.deletedAt)
+  const beside = await oneOf<SvrSample>(
+    SAMPLES,
+    'batchNM',
+    meant.map(({ batchNM = '' }) => batchNM),
+  )
+  return meant.map((sample) => ({ sample, lot: lotOfSample(sample, lots, beside) }))
 }
 
 /** By lot, the grade for which its rubber is not good enough. */
@@ -48,17 +65,7 @@ export async function readFailedLots() {
   const numbers = here.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
   const deliveries = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
   const keys = new Set(deliveries.flatMap(({ failedLots = [] }) => failedLots))
-  const numbered = await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))
-  const failing = numbered.filter((one) => keys.has(lotKey(one)) && !one.deletedAt)
-  const beside = await oneOf<SvrSample>(
-    SAMPLES,
-    'batchNM',
-    failing.map(({ batchNM = '' }) => batchNM),
-  )
-  for (const sample of failing) {
-    const lot = lotOfSample(sample, lots, beside)
-    if (lot) found.set(lot.id, sample.grade ?? '')
-  }
+  for (const { sample, lot } of await lotsByKeys(keys)) if (lot) found.set(lot.id, sample.grade ?? '')
   for (const { lyTamLoId, batchNM, sampleDate = '', deletedAt } of await oneOf<LatexSample>(
     LATEX_SAMPLES,
     'batchPKN',

@@ -1,0 +1,33 @@
+// Lots that were exchanged while a container was loaded, after the laboratory had named the others in the certificate.
+import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
+import { lotById } from '#eudr/lots/lot-store'
+import { hasLeft } from '#eudr/settled'
+import { modules } from '#utils/modules'
+import { spellings } from '#utils/text'
+import type { Job } from './container-write'
+import { lotsByKeys, oneOf } from './failed-lots'
+
+/** What is packed now, and all of a container that leaves: who corrects a seal was asked before. */
+const packedNow = ({ data, before }: Job) =>
+  hasLeft(data) && !(before && hasLeft(before))
+    ? (data.lotIds ?? [])
+    : (data.lotIds ?? []).filter((id) => !before?.lotIds?.includes(id))
+
+/** What the certificates of a delivery do not name of its containers. Partners do not read the company's results. */
+export async function uncertified(jobs: readonly Job[], delivery = ''): Promise<string[]> {
+  const packed = [...new Set(jobs.flatMap(packedNow))]
+  if (!packed.length || !delivery || modules.eudrIsPartner) return []
+  const orders = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', spellings(delivery))
+  const issued = orders.filter((one) => one.productType !== 'Latex' && one.certifiedLots?.length)
+  const keys = new Set(issued.flatMap(({ certifiedLots = [] }) => certifiedLots))
+  if (!keys.size) return []
+  const named = await lotsByKeys(keys)
+  // Of a sample whose lot is not found any of them may be meant.
+  if (named.length < keys.size || named.some(({ lot }) => !lot)) return []
+  const others = packed.filter((id) => !named.some(({ lot }) => lot!.id === id)).map((id) => lotById(id)?.code ?? id)
+  const numbers = issued.map(({ certNo }) => certNo).filter(Boolean)
+  const paper = ['Chứng chỉ chất lượng', numbers.join(', '), 'của chỉ thị này'].filter(Boolean).join(' ')
+  return others.length
+    ? [`${paper} không ghi lô ${others.join(', ')}: báo phòng kiểm nghiệm cấp thêm hoặc cấp lại.`]
+    : []
+}
