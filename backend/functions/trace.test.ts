@@ -129,6 +129,22 @@ test('a container shows the statement of its own delivery, or that of the whole 
   expect([read('C-1'), read('C-4')]).toMatchObject([{ euReferenceNumber: '25FR' }, undefined])
 })
 
+test('a contract shows the statement of each of its deliveries, and which container it is about', async () => {
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrContainers/open': { containerCode: 'C-1', orderId: 'o', diId: 'd1' },
+    'eudrContainers/later': { containerCode: 'C-2', orderId: 'o', diId: 'd2' },
+    'eudrContainers/last': { containerCode: 'C-3', orderId: 'o', diId: 'd3' },
+    'eudrDDS/1': { code: 'DDS-1', orderId: 'o', diId: 'd1', status: 'submitted', containerIds: ['open'] },
+    'eudrDDS/2': { code: 'DDS-2', orderId: 'o', diId: 'd2', status: 'submitted', containerIds: ['later'] },
+  })
+  documents.update('eudrOrders/o', { ddsId: '2' })
+  const { statement, further, containers } = trace(documents, ask('HD 1'))
+  expect([statement?.code, further?.map(({ code }) => code)]).toEqual(['DDS-2', ['DDS-1']])
+  const about = Object.fromEntries(containers.map((one) => [one.containerCode, one.statement]))
+  expect(about).toEqual({ 'C-1': 'DDS-1', 'C-2': 'DDS-2', 'C-3': '' })
+})
+
 test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {
   const made = { batchNM: '7', materialSource: 'k', productionDate: '2026-08-02' }
   const result = (certNumber: string, more: object = {}) => ({

@@ -302,6 +302,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   if (order || found.length) {
     const filed = filedAbout(source, found)
     const contract = order ?? contractOf(documents, found[0]!)
+    const declared = new Map<string, string>()
     if (contract) {
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
@@ -309,10 +310,22 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       answer.statement = statementOf(statement, own)
       if (statement) filed.push(statement)
       traced.push(statement?.id, contract.id)
+      const each = order ? found.map((container) => storedStatement(documents, contract, container)) : []
+      if (each.some((one) => one?.id !== statement?.id)) {
+        for (const [at, one] of each.entries()) declared.set(found[at]!.id, one?.code ?? '')
+        const further = new Map(
+          each.flatMap((one) => (one && one.id !== statement?.id ? [[one.id, one] as const] : [])),
+        )
+        answer.further = [...further.values()].flatMap((one) => statementOf(one, own) ?? [])
+        traced.push(...further.keys())
+      }
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
     keepTo(source, filed, found)
-    answer.containers = found.map((container) => containerOf(container, source, own, filed))
+    answer.containers = found.map((container) => {
+      const statement = declared.get(container.id)
+      return { ...containerOf(container, source, own, filed), ...(statement !== undefined && { statement }) }
+    })
     lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
       (id) => source.lotById(id) ?? [],
     )

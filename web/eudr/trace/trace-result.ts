@@ -106,6 +106,7 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
     [_t('Đích đến', 'Destination'), one.destination],
     order && [_t('Hợp đồng', 'Contract'), order.orderCode],
     order && [_t('Khách hàng', 'Buyer'), buyerOf(order)],
+    one.statement !== undefined && ['DDS', one.statement || _t('chưa lập', 'none yet')],
   ])}
   ${arrow}
   ${
@@ -501,9 +502,9 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
           </p>`
         : _t('Không tìm thấy lô', 'Lot not found'),
     )
-  const { statement, order, containers, lot, results, tanks, trips, plots } = answer
+  const { statement, further = [], order, containers, lot, results, tanks, trips, plots } = answer
   return html`<div class="d-grid gap-2">
-    ${statement ? statementCard(statement) : nothing}
+    ${statement ? [statement, ...further].map(statementCard) : nothing}
     ${
       order && !containers.length
         ? html`${card(`📝 ${_t('Hợp đồng', 'Contract')}: ${order.orderCode}`, [

@@ -21,6 +21,8 @@ export interface TracedLot {
   latex: boolean
 }
 export interface TracedContainer {
+  /** Where those of one contract were not declared together: code of its own, '' for none. */
+  statement?: string
   containerCode: string
   company: string
   /** The partner that it was processed for. */
@@ -109,6 +111,8 @@ export interface TraceAnswer {
   choices?: TracedLot[]
   order?: TracedOrder
   statement?: TracedStatement
+  /** Of a contract's other deliveries: each has its own reference number. */
+  further?: TracedStatement[]
   containers: TracedContainer[]
   /** The one lot that was asked for, with its packages. */
   lot?: TracedLot & { packages: LotPackage[]; package?: string; trolleys?: TrolleyShare[] }
