@@ -1,6 +1,7 @@
 // "Vận chuyển mủ theo xe": what each team's vehicles carried in a month, and to which factory.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -182,4 +183,4 @@ export const view = () =>
       ${busyButton('🔄 Tải lại', () => SanluongVanChuyen.load(true), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
       <span class="pb-2 text-secondary" role="status" id="vcxeInfo">${state.info}</span>
     </div>
-    ${content()}`
+    ${behind(content)}`

@@ -286,8 +286,8 @@ function state() {
 
 export const view = () => {
   refresh()
-  return html`${bar()} ${tools()} ${tab.lots.length ? figures() : nothing} ${searchNote()} ${state()} ${noAreaList()}
-  ${unsearched(() => behind(analysis))}`
+  return html`${bar()} ${behind(tools)} ${behind(() => (tab.lots.length ? figures() : nothing))} ${searchNote()}
+  ${state()} ${noAreaList()} ${unsearched(() => behind(analysis))}`
 }
 
 let read = false
