@@ -169,7 +169,7 @@ export class Planner {
       dropKeys(database, Number(coll), Number(id))
     if (!this.hasTable('indexes')) return
     // SQLite's own indexes on the documents, which an earlier version has made. The new one takes the room of the old.
-    for (const [id, coll, columns] of database.all('select id, coll, columns from indexes order by used desc')) {
+    for (const [id, coll, columns] of database.all('select id, coll, columns from indexes')) {
       database.transaction(() => {
         database.run(`drop index ix_${id}`)
         database.run('delete from indexes where id=?', id!)

@@ -388,8 +388,8 @@ test('nobody waits while the indexes of an earlier version are replaced', async 
   before.store.close()
   const columns = JSON.stringify(['day', '__name__'].map((field) => ({ field, descending: false })))
   const database = new Database(file)
-  database.run('create table indexes(id integer primary key, coll integer, columns text, used integer)')
-  database.run(`insert into indexes select 1, id, ?, 20000 from colls where path='days'`, columns)
+  database.run('create table indexes(id integer primary key, coll integer, columns text)') // `used` came later
+  database.run(`insert into indexes select 1, id, ? from colls where path='days'`, columns)
   database.run(`create index ix_1 on docs(data->>'$."day"', name) where coll=1`)
   database.close()
 
