@@ -36,7 +36,7 @@ interface Sending<Item> {
   /** What another person left on the device waits for him. */
   only?: (item: Item) => boolean
   /** Told before the first item, when there is one. */
-  starts?: (count: number) => void
+  starts?: (count: number, items: Item[]) => void
   /**
    * Does it rest on an earlier one that has not arrived? The line may come back between two of them, and a correction would
    * arrive before what it corrects: it waits for the next time.
@@ -60,7 +60,7 @@ export const sendWaiting = <Item>(
 ) =>
   exclusive(`send ${waiting.name}`, async () => {
     const items = (await waiting.all()).filter(only) // inside the turn: a run before this one has taken its own away
-    if (items.length) starts?.(items.length)
+    if (items.length) starts?.(items.length, items)
     let sent = 0
     const failed: Item[] = []
     for (let at = 0; at < items.length; at += atOnce)

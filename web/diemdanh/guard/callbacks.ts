@@ -12,6 +12,7 @@ import { exclusive } from '#utils/upload-queue'
 import { clearDenial, markDenied, saveGpsDenialStatus, showGpsDenialPopup } from './denial'
 import { logGpsEvent } from './events'
 import {
+  NO_UNIT,
   pointOf,
   saveGpsToOfflineQueue,
   saveSecurityGpsLocation,
@@ -131,10 +132,10 @@ const syncNativeStoredGpsPoints = () =>
       for (const point of points) {
         const { latitude, longitude, accuracy, employeeId, employeeName, timestamp } = point
         const own = pointOf({ latitude, longitude, accuracy }, new Date(timestamp))
+        const isColleague = !!employeeId && employeeId !== own.employeeId
         const taken = {
           ...own,
-          employeeId: employeeId || own.employeeId,
-          employeeName: employeeName || own.employeeName,
+          ...(isColleague && { employeeId, employeeName, ...NO_UNIT }), // his unit is known when he signs in here
           device: 'native-service',
           syncedFromNativeService: true as const,
         }

@@ -2,6 +2,7 @@
 // goes into the device's queue first, and reaches the history once, however it gets there.
 import { html } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
+import { isRefused } from '#diemdanh/checkin/evidence'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
@@ -52,6 +53,13 @@ export function pointOf(place: Place, at = new Date(rightNow())): WaitingPoint {
     timestamp: at.toISOString(),
     device: navigator.userAgent?.slice(0, 100) ?? '',
   }
+}
+
+/** Of a colleague who left points on a shared phone: they get his unit when he sends them. */
+export const NO_UNIT = { departmentId: '', departmentName: '', positionId: '', positionName: '' }
+function withUnit(point: WaitingPoint): WaitingPoint {
+  const { uid: _uid, name: _name, ...unit } = identity()
+  return point.departmentId || point.positionId ? point : { ...point, ...unit }
 }
 
 export async function saveGpsToOfflineQueue(point: WaitingPoint, documentId = newCode()) {
@@ -157,13 +165,33 @@ const noService = () =>
     ),
   )
 
+/** Refused since the page opened: tried again, but no longer announced. */
+const refused = new Set<string>()
+
 export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
-  const { sent } = await queue.send(({ id: _id, documentId, ...point }) => sendKept(point, documentId), {
-    atOnce: 20,
-    only: ({ employeeId }) => employeeId === me()?.uid, // a colleague's wait until he signs in here
-    starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info'),
-  })
+  const agreement = napCamKet(me()?.uid ?? '').boNho()
+  /** Where he had not agreed yet, the server never takes the point: nor does the phone keep it. */
+  const isTooEarly = ({ timestamp }: WaitingPoint) =>
+    isSecurityGuard() && agreement?.luaChon === 'agree' && timestamp < agreement.luc
+  let forgotten = 0
+  const { sent: gone } = await queue.send(
+    ({ id: _id, documentId, ...point }) =>
+      sendKept(withUnit(point), documentId).catch((error: unknown) => {
+        if (isRefused(error)) refused.add(documentId)
+        if (!isRefused(error) || !isTooEarly(point)) throw error
+        forgotten++
+      }),
+    {
+      atOnce: 20,
+      only: ({ employeeId }) => employeeId === me()?.uid, // a colleague's wait until he signs in here
+      starts(_count, points) {
+        const count = points.filter(({ documentId }) => !refused.has(documentId)).length
+        if (count) showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info')
+      },
+    },
+  )
+  const sent = gone - forgotten
   void updateOfflineBadge()
   if (!sent) return
   showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')
