@@ -3,25 +3,40 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
+import { isOwnPhoto } from '#backend/rules/own-files'
 import { accountAt, departmentOf, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
-import { type Checkin, CHECKINS, STRANGER_ALERTS } from '#records/checkins'
-import type { StrangerAlert } from '#records/patrols'
+import { type Checkin, CHECKINS, PATROLS, STRANGER_ALERTS } from '#records/checkins'
+import type { Patrol, StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, holds } from '#utils/rights'
 import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
+/** A stranger reported without a line: the patrol of the same id brings his photo, before the alert or after it. */
+function photoOfPatrol({ documents, files }: Backend, id: string, by: string | undefined) {
+  const { evidencePhotoUrl, patrolBy } = documents.get<Patrol>(`${PATROLS}/${id}`) ?? {}
+  const isOwn = isOwnPhoto({ file: files.findByUrl }, evidencePhotoUrl, 'patrol_evidence', (name) =>
+    name.endsWith(`_${id}.jpg`),
+  )
+  return patrolBy === by && isOwn ? evidencePhotoUrl! : ''
+}
+onWrite(PATROLS, ({ backend, id, before, after }) => {
+  if (before || !after?.evidencePhotoUrl) return
+  const path = `${STRANGER_ALERTS}/${id}`
+  const alert = backend.documents.get<StrangerAlert>(path)
+  const evidencePhotoUrl = alert && !alert.evidencePhotoUrl && photoOfPatrol(backend, id, alert.reportedBy)
+  if (evidencePhotoUrl) backend.documents.update(path, { evidencePhotoUrl })
+})
+
 onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
   if (before || !after) return
-  const {
-    title = '⚠️ Phát hiện người lạ!',
-    message = '',
-    evidencePhotoUrl = '',
-    ...alert
-  } = after as unknown as StrangerAlert
+  const { title = '⚠️ Phát hiện người lạ!', message = '', ...alert } = after as unknown as StrangerAlert
+  const brought = alert.evidencePhotoUrl ? '' : photoOfPatrol(backend, id, alert.reportedBy)
+  if (brought) backend.documents.update(`${STRANGER_ALERTS}/${id}`, { evidencePhotoUrl: brought })
+  const evidencePhotoUrl = alert.evidencePhotoUrl || brought
   const to: string[] = []
   for (const [at, { id: uid, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
     if (at % 50 === 0) await breathe()

@@ -90,10 +90,16 @@ export function listenToStrangerAlerts() {
     (snapshot) => {
       for (const { type, doc: one } of snapshot.docChanges())
         if (type === 'added') takeAlert(one.id, one.data() as StrangerAlert)
+        else if (type === 'modified') takePhoto(one.id, one.data() as StrangerAlert)
       keep()
     },
     (error) => console.warn('[alerts]', error),
   )
+}
+
+/** Of a stranger who was reported without a line it comes later; the device may know the alert from a push message. */
+function takePhoto(id: string, { evidencePhotoUrl: photoUrl }: StrangerAlert) {
+  if (photoUrl) notices = notices.map((one) => (one.alertId === id && !one.photoUrl ? { ...one, photoUrl } : one))
 }
 
 function takeAlert(alertId: string, alert: StrangerAlert) {
@@ -110,7 +116,7 @@ function takeAlert(alertId: string, alert: StrangerAlert) {
     coordinates: alert.coordinates ?? '',
     department: alert.reportedByDepartmentName || alert.reportedByDepartment || '',
   }
-  if (known(notice)) return
+  if (known(notice)) return takePhoto(alertId, alert)
   notices = [notice, ...notices]
   if (!notice.unread) return
   showToast(`🚨 ${title}`, 'warning')

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { upload } from '#diemdanh/checkin/evidence'
 import { here } from '#diemdanh/page'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'
@@ -33,6 +34,23 @@ test('a stranger is logged with his photo and told once; nobody writes or remove
       refused,
     )
     await expect(deleteDoc(doc(db, PATROLS, one!.id))).rejects.toMatchObject(refused)
+  } finally {
+    publish({ currentUser: before })
+  }
+})
+
+test('a stranger reported without a line reaches the managers with his photo, whichever arrives first', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'p', role: 'user', department: 'doi-veloa' } })
+  publish({ currentUser: { uid: 'p', id: 'p', name: 'Kiểm', role: 'user', department: 'doi-veloa' } })
+  try {
+    const { id, patrol } = await savePatrolLog('IDENTIFIED', { id: 'nv_CN1', name: 'Lành' }, photo) // tells nobody yet
+    const kept = { ...patrol, evidencePhotoUrl: '' }
+    await sendStrangerAlert({ id, patrol: kept })
+    await sendStrangerAlert({ id: 'late', patrol: kept })
+    const evidencePhotoUrl = await upload('patrol_evidence/patrol_1_late.jpg', photo)
+    await setDoc(doc(db, PATROLS, 'late'), { ...patrol, patrolTime: new Date(patrol.patrolTime), evidencePhotoUrl })
+    const photoOf = (alert: string) => documents.get<StrangerAlert>(`${STRANGER_ALERTS}/${alert}`)?.evidencePhotoUrl
+    await vi.waitFor(() => expect([photoOf(id), photoOf('late')]).toEqual([patrol.evidencePhotoUrl, evidencePhotoUrl]))
   } finally {
     publish({ currentUser: before })
   }
