@@ -7,6 +7,7 @@ import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser, MY_RIGHTS } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
+import { doubtLine, lineIsAway, whenSent } from '#utils/line'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
@@ -277,13 +278,19 @@ const menuPane = (account: User) =>
 
 // The page
 
+/** How long the server may be away unnoticed, ms. */
+const LOOK = 60_000
+
 const networkBar = () =>
-  navigator.onLine
-    ? html`<div class="on k-online" id="net" role="status">
-        <span id="netTx">Có kết nối — dữ liệu đang đồng bộ</span>
+  lineIsAway()
+    ? html`<div class="off k-offline" id="net" role="status">
+        <span aria-hidden="true">📴</span
+        ><span id="netTx"
+          >${navigator.onLine ? 'Máy chủ chưa trả lời' : 'Mất sóng'} — vẫn nhập được, sẽ tự gửi ${whenSent()}</span
+        >
       </div>`
-    : html`<div class="off k-offline" id="net" role="status">
-        <span aria-hidden="true">📴</span><span id="netTx">Mất sóng — vẫn nhập được, sẽ tự gửi khi có mạng</span>
+    : html`<div class="on k-online" id="net" role="status">
+        <span id="netTx">Có kết nối — dữ liệu đang đồng bộ</span>
       </div>`
 
 const hero = html`<header class="k-hero py-3">
@@ -304,6 +311,8 @@ const view = () =>
     <div id="menu" class="flex-fill d-flex flex-column" ?hidden=${!user}>${user ? menuPane(user) : nothing}</div>`
 
 show('page', view)
+void whenIdle(3000).then(() => doubtLine())
+setInterval(() => document.hidden || void doubtLine(), LOOK)
 addEventListener('offline', redraw)
 addEventListener('online', () => {
   redraw()
