@@ -1,11 +1,10 @@
-// The kinds of records whose next steps are followed. Each is registered by a file `steps-KIND.ts` beside its subject; these are loaded when
-// the first badge, band or panel is asked for.
+// The kinds of records whose next steps are followed. Each is registered by a file `steps-KIND.ts` beside its subject; it is loaded
+// when the first badge, band or panel of its kind is asked for.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FollowedRecord, StoredRecord } from '#records/next-steps'
 import { type Evaluation, evaluateSteps, type Step } from '#chatluong/next-steps/core/next-steps-rules'
-import { mapInSlices } from '#utils/slices'
 import { openPanel } from './next-steps-panel'
 
 export interface Registration<Row extends FollowedRecord> {
@@ -33,16 +32,32 @@ export interface Registration<Row extends FollowedRecord> {
 
 const kinds = new Map<string, Registration<any>>()
 const files = import.meta.glob(['../**/steps-*.ts', '!**/*.test.ts'])
-let loading: Promise<unknown> | undefined
+const loading = new Map<string, Promise<unknown>>()
+/** Whose file has come, or takes too long. */
+const settled = new Set<string>()
+/** A list does without its band and badges after so long, ms. */
+const PATIENCE = 1500
 
-const loadKinds = () => (loading ??= loadAll().then(redraw))
-/** Behind the drawing that asks for them, and in slices: to begin so many files takes longer than the drawing itself. */
-async function loadAll() {
-  await new Promise((done) => setTimeout(done))
-  const begun = await mapInSlices(Object.entries(files), ([path, load]) =>
-    load().catch((error: unknown) => console.error(`[${path}]`, error)),
-  )
-  await Promise.all(begun)
+function loadKind(kind: string) {
+  const load = async () => {
+    await new Promise((done) => setTimeout(done)) // behind the drawing that asks for it
+    const path = Object.keys(files).find((one) => one.endsWith(`/steps-${kind}.ts`))
+    const coming = files[path ?? '']?.().then(redraw, (error: unknown) => console.error(`[${path}]`, error))
+    const late = setTimeout(() => settled.add(kind) && redraw(), PATIENCE)
+    await coming
+    clearTimeout(late)
+    settled.add(kind)
+  }
+  const begun = loading.get(kind) ?? load()
+  loading.set(kind, begun)
+  return begun
+}
+
+/** Does the band above a list still come? The list waits for it, so as not to move under the finger. */
+export function isComing(kind: string) {
+  if (kinds.has(kind) || settled.has(kind)) return false
+  void loadKind(kind)
+  return true
 }
 
 export function dangKy<Row extends FollowedRecord>(kind: string, registration: Registration<Row>) {
@@ -50,7 +65,7 @@ export function dangKy<Row extends FollowedRecord>(kind: string, registration: R
 }
 
 function registered(kind: string) {
-  void loadKinds()
+  if (!kinds.has(kind)) void loadKind(kind)
   return kinds.get(kind)
 }
 
@@ -149,7 +164,7 @@ export const band = (
 
 /** Opens the panel, for registers right after they saved a new record. An id is enough for a record that has a badge. */
 export async function moLoai(kind: string, given: FollowedRecord | string) {
-  await loadKinds()
+  if (!kinds.has(kind)) await loadKind(kind)
   const registration = kinds.get(kind)
   if (!registration) return
   if (typeof given === 'object' && isStored(given)) remember(kind, given)

@@ -7,6 +7,7 @@ import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
+import { isComing } from '#chatluong/next-steps/next-steps-registry'
 import type { Stored } from './register-book'
 import type { Register } from './register-frame'
 
@@ -81,7 +82,8 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
   const { columns, rows, kinds } = list
   const followed = Object.entries(list.followed ?? {})
   const { book } = register.options
-  const isUnread = book.fresh === false && !book.rows.length
+  const waits = followed.map(([kind]) => isComing(kind)).includes(true)
+  const isUnread = waits || (book.fresh === false && !book.rows.length)
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">${list.title}</h2>
@@ -113,7 +115,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
     }
     ${oldCopy(book)} ${list.above} ${followed.map(([kind, noun]) => followUp(kind, rows, noun))}
     ${
-      rows.length
+      rows.length && !waits
         ? html`<div class="card k-scroll">
             <table class="table table-hover k-table k-stack mb-0">
               <thead>
