@@ -10,6 +10,7 @@ import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
+import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
@@ -26,7 +27,7 @@ import {
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
 import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
-import { mergeRelated, typeByNumber } from './core/edit'
+import { mergeRelated, typeByNumber, withNumber } from './core/edit'
 import { lawById, loadLegalDocs, storedLaw } from './documents'
 
 /** Fields by their elements; the dates and the full text are kept as entered, the others without blanks around. */
@@ -326,12 +327,24 @@ export async function saveLegalDoc() {
   return true
 }
 
+/** The laws that name this one by the number that is corrected; none where another law bears that number. */
+async function namedBy(id: string, { number: to }: Form) {
+  const from = first.number
+  if (!numberKey(from) || numberKey(from) === numberKey(to)) return []
+  await loadLegalDocs()
+  const others = page.legalDocsCache.filter((law) => law.id !== id)
+  if (others.some(({ number }) => numberKey(number) === numberKey(from))) return []
+  return others.filter((law) => withNumber(law, from, to)).map((law) => doc(db, LEGAL_DOCUMENTS, law.id))
+}
+
 /** Only what this person changed: a colleague's changes of the same law stay, and so does a text that was not read. */
-const change = (id: string, now: Form, stamps: object) =>
-  runTransaction(db, async (transaction) => {
+async function change(id: string, now: Form, stamps: object) {
+  const places = await namedBy(id, now)
+  await runTransaction(db, async (transaction) => {
     const ref = doc(db, LEGAL_DOCUMENTS, id)
     const stored = (await transaction.get(ref)).data() as LegalDocument | undefined
     if (!stored) throw new Error('Văn bản này đã bị xóa khỏi CSDL.')
+    const naming = await Promise.all(places.map((place) => transaction.get(place)))
     const names = (Object.keys(now) as (keyof Form)[]).filter((name) => now[name] !== first[name])
     if (!stored.type) names.push('type')
     if (!stored.status) names.push('status')
@@ -342,4 +355,9 @@ const change = (id: string, now: Form, stamps: object) =>
       relatedDocs: mergeRelated({ shown: firstRelated, mine: editingRelatedDocs, stored: stored.relatedDocs }),
       ...stamps,
     })
+    for (const one of naming) {
+      const fields = one.exists() && withNumber(one.data() as LegalDocument, first.number, now.number)
+      if (fields) transaction.update(one.ref, { ...fields, ...stamps })
+    }
   })
+}

@@ -77,3 +77,27 @@ test('two persons edit a law at the same time, and an unread full text stays', a
   expect(said()).toContain('Chỉ quản trị viên mới được xóa văn bản pháp luật')
   closeLegalDocModal()
 })
+
+test('a corrected number is corrected in the laws that name it, too', async () => {
+  const dated = { title: 'a', createdAt: at(1) }
+  const { documents } = await withBackend({
+    'legal_documents/new': { ...dated, number: '24/2024/NĐ-CP' },
+    'legal_documents/old': { ...dated, number: '63/2014/NĐ-CP', replacedBy: '24/2024/NĐ-CP' },
+    'legal_documents/other': {
+      ...dated,
+      number: '1/2020/NĐ-CP',
+      amendedBy: '7/2021/NĐ-CP, 24/2024/nđ-cp',
+      relatedDocs: [{ relation: 'suadoi', number: '24/2024/NĐ-CP' }, { title: 'b' }],
+    },
+  })
+  setCurrentUser('tester', { role: 'admin' })
+  await loadLegalDocs(true)
+  await openLegalDocModal('new')
+  type('ldNumber', '214/2025/NĐ-CP')
+  expect(await saveLegalDoc()).toBe(true)
+  expect(documents.get('legal_documents/old')).toMatchObject({ replacedBy: '214/2025/NĐ-CP' })
+  expect(documents.get('legal_documents/other')).toMatchObject({
+    amendedBy: '7/2021/NĐ-CP, 214/2025/NĐ-CP',
+    relatedDocs: [{ relation: 'suadoi', number: '214/2025/NĐ-CP' }, { title: 'b' }],
+  })
+})
