@@ -2,21 +2,22 @@
 import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,
-  endOf,
   figure,
   prescribedRange,
   quantities,
   startOf,
+  writtenUntil,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import { sheets } from './environment-store'
 
 /** "từ 01/06/2026 đến 31/05/2027" */
-export const periodOf = (sheet: EnvSheet) =>
-  [startOf(sheet) && `từ ${showDay(startOf(sheet))}`, endOf(sheet) && `đến ${showDay(endOf(sheet))}`]
-    .filter(Boolean)
-    .join(' ')
+export function periodOf(sheet: EnvSheet) {
+  const [first, last] = [startOf(sheet), writtenUntil(sheet, sheets.rows)]
+  return [first && `từ ${showDay(first)}`, last && `đến ${showDay(last)}`].filter(Boolean).join(' ')
+}
 
 export function headOf(sheet: EnvSheet): [name: string, value: string][] {
   const { ts } = sheet

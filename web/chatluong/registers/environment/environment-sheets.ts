@@ -1,6 +1,6 @@
 // The monitoring sheets, each with what was read in one room while its instrument was calibrated, and a new one for an area.
 import { html, nothing } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { askOnce, openDialog } from '#components/dialog'
 import { isKnown } from '#components/server-list'
 import { showToast } from '#components/toast'
 import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
@@ -203,6 +203,9 @@ export function createSheet(khuVucId?: string) {
         const last = due()
         if (last && ngayBatDau > last)
           return warn(`Ngày bắt đầu đã quá hạn hiệu chuẩn của nhiệt ẩm kế (${showDay(last)})`)
+        const calibrated = _tbTim(chosen.thietBiId)?.calibDate ?? ''
+        const early = `Nhiệt ẩm kế này hiệu chuẩn ngày ${showDay(calibrated)}: phiếu từ ${showDay(ngayBatDau)} lấy số hiệu chính của lần đó cho cả những ngày trước.`
+        if (ngayBatDau < calibrated && !(await askOnce([early], row))) return false
         const sheet = {
           maPhieu: sheetCode(ngayBatDau, chosen.ten),
           ngayBatDau,

@@ -12,6 +12,7 @@ import {
   shortDays,
   summaries,
   violations,
+  writtenUntil,
 } from './environment-rules'
 
 const room = { tMin: 25, tMax: 29, hMin: null, hMax: null, uNhiet: 0.3 }
@@ -84,4 +85,12 @@ test('what a sheet takes', () => {
     if (refusal) expect(refusalOf(sheet, one)?.[0]).toContain(refusal)
     else expect(refusalOf(sheet, one)).toBeUndefined()
   }
+})
+
+test('a sheet that gave way to another instrument ends with its last reading', () => {
+  const ts = { khuVucId: 'k', hanHC: '2027-09-26' }
+  const sheet = (ngayBatDau: string, ...days: string[]) =>
+    ({ ngayBatDau, ts, dongDo: days.map((ngay) => ({ ngay })) }) as EnvSheet
+  const [first, next] = [sheet('2026-09-26', '2026-10-02', '2026-10-01'), sheet('2026-10-05')]
+  expect([first, next].map((one) => writtenUntil(one, [first, next]))).toEqual(['2026-10-02', '2027-09-26'])
 })

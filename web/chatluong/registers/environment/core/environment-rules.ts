@@ -158,6 +158,12 @@ export const isFollowed = (sheet: EnvSheet, sheets: readonly EnvSheet[]) =>
   sheets.some((other) => other.ts.khuVucId === sheet.ts.khuVucId && begunAt(other) > begunAt(sheet))
 const begunAt = (sheet: EnvSheet) => `${startOf(sheet)} ${sheet.createdAt ?? ''}`
 
+/** Until when it was written: one that gave way to another instrument ended with its last reading. */
+export function writtenUntil(sheet: EnvSheet, sheets: readonly EnvSheet[]) {
+  if (!isFollowed(sheet, sheets)) return endOf(sheet)
+  return sheet.dongDo.reduce((last, { ngay }) => (ngay > last ? ngay : last), startOf(sheet))
+}
+
 /** Readings are ordered by it. */
 export const momentOf = ({ ngay, buoi }: EnvReading) => `${ngay ?? ''} ${buoi ?? ''}`
 
