@@ -7,7 +7,7 @@ import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
-import { FACES } from '#records/faces'
+import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { Toast } from '#components/toast'
 import { dayOf, thisMoment, today } from '#utils/dates'
 
@@ -23,6 +23,10 @@ interface Employee {
   id: string
   name?: string
   department?: string
+  position?: string
+  phone?: string
+  /** He was added here, by what somebody typed: his face is not known. */
+  isTyped?: true
 }
 type Checkin = RollEntry & { id: string }
 
@@ -55,10 +59,14 @@ async function loadEmployees() {
   if (!API.getFirestore()) return
   try {
     // The records hold faces, too: this page keeps the names alone.
-    employees = (await readWhole(FACES, { orderBy: 'name' })).map(({ id, name, department }) => ({
+    const read = (await readWhole(FACES, { orderBy: 'name' })) as (Employee & FaceEnrolment)[]
+    employees = read.map(({ id, name, department, position, phone, ...face }) => ({
       id,
       name,
       department,
+      position,
+      phone,
+      ...(!face.status && !holdsFace(face) && { isTyped: true }),
     }))
     known.employees = true
   } catch (error) {
@@ -123,9 +131,13 @@ function draw() {
       {
         key: 'name',
         label: 'Nhân viên',
-        render: (name: string, { department }) =>
+        render: (name: string, { id, department, isTyped }) =>
           `<div class="d-flex align-items-center gap-2"><span class="badge rounded-pill text-bg-light border" aria-hidden="true">${sanitizeHTML((name || '?').slice(0, 1))}</span>
-          <span><b>${sanitizeHTML(name)}</b><br><small class="text-secondary">${sanitizeHTML(department)}</small></span></div>`,
+          <span>${
+            isTyped
+              ? `<button type="button" class="btn btn-link p-0 fw-bold text-start" title="Sửa thông tin" data-run="person" data-of="${sanitizeHTML(id)}">${sanitizeHTML(name)}</button>`
+              : `<b>${sanitizeHTML(name)}</b>`
+          }<br><small class="text-secondary">${sanitizeHTML(department)}</small></span></div>`,
       },
       {
         key: 'status',
@@ -152,6 +164,7 @@ function draw() {
     const { run, of = '' } = (target as Element).closest<HTMLElement>('[data-run]')?.dataset ?? {}
     if (run === 'check') void manualCheckin(of)
     else if (run === 'edit') void editCheckin(of)
+    else if (run === 'person') openEmployee(employees.find(({ id }) => id === of))
   }
 }
 
@@ -267,8 +280,18 @@ async function editCheckin(id: string) {
   const save = modal.querySelector<HTMLButtonElement>('.save-btn')!
   status.focus()
   modal.querySelector('.cancel-btn')!.addEventListener('click', () => modal.remove())
+  const day = currentDate
   save.addEventListener('click', async () => {
     UI.setButtonLoading(save, true)
+    const stored = (await readCheckins(day).catch(() => [])).find((one) => one.id === id)
+    if (stored && stored.status !== checkin.status && stored.status !== status.value) {
+      checkin.status = stored.status
+      UI.setButtonLoading(save, false)
+      const who = stored.updatedBy || 'Người khác'
+      return void Toast.warning(
+        `${who} vừa đổi thành "${look(stored.status).label}". Bấm Lưu lần nữa nếu vẫn muốn đổi.`,
+      )
+    }
     const result = await API.updateDoc(CHECKINS, id, { status: status.value, updatedBy: username() })
     UI.setButtonLoading(save, false)
     if (!result.success) return void Toast.error(result.error)
@@ -327,6 +350,21 @@ async function openFaceIdCamera() {
 
 const typed = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? ''
 
+const FIELDS = { empName: 'name', empDepartment: 'department', empPosition: 'position', empPhone: 'phone' } as const
+/** Whose entry is being corrected; '' for somebody new. */
+let corrected = ''
+
+function openEmployee(employee?: Employee) {
+  corrected = employee?.id ?? ''
+  UI.resetForm('addEmployeeForm')
+  say('addEmployeeModalTitle', employee ? 'Sửa thông tin nhân viên' : 'Thêm nhân viên')
+  for (const [id, name] of Object.entries(FIELDS)) {
+    const field = document.getElementById(id) as HTMLInputElement | null
+    if (field && employee) field.value = employee[name] ?? ''
+  }
+  UI.showModal('addEmployeeModal')
+}
+
 async function saveEmployee() {
   const [name, department, position, phone] = ['Name', 'Department', 'Position', 'Phone'].map((one) =>
     typed(`emp${one}`),
@@ -335,9 +373,10 @@ async function saveEmployee() {
   const button = document.querySelector<HTMLButtonElement>('#addEmployeeModal .save-btn')
   UI.setButtonLoading(button, true)
   try {
-    const result = await API.createDoc(FACES, { name, department, position, phone })
+    const fields = { name, department, position, phone }
+    const result = await (corrected ? API.updateDoc(FACES, corrected, fields) : API.createDoc(FACES, fields))
     if (!result.success) return void Toast.error(result.error)
-    saySaved(result, 'Thêm nhân viên thành công')
+    saySaved(result, corrected ? 'Cập nhật thành công' : 'Thêm nhân viên thành công')
     UI.hideModal('addEmployeeModal')
     UI.setButtonLoading(button, false) // the new list may take long
     await loadEmployees()
@@ -394,10 +433,7 @@ export const Attendance = {
   editCheckin,
   openFaceIdCamera,
   stopCamera,
-  openAddEmployeeModal() {
-    UI.resetForm('addEmployeeForm')
-    UI.showModal('addEmployeeModal')
-  },
+  openAddEmployeeModal: () => openEmployee(),
   saveEmployee,
   exportReport,
   STATUS,

@@ -61,6 +61,17 @@ test('the roll: on time until eight o’clock, corrected, and kept by those who 
   await vi.waitFor(() => expect(Attendance.checkins).toMatchObject([{ status: 'leave', updatedBy: 'tester' }]))
   expect(Attendance.employees).toEqual([{ id: 'an', name: 'An' }])
 
+  // Somebody else corrects the same entry while the dialog is open.
+  await Attendance.editCheckin(id)
+  backend.documents.update(`diemdanh_checkins/${id}`, { status: 'late', updatedBy: 'binh' })
+  set('editCheckinStatus', 'present')
+  const save = document.querySelector<HTMLElement>('.modal-backdrop:not(.hidden) .save-btn')!
+  save.click()
+  await vi.waitFor(() => expect(toasts().join()).toContain('binh vừa đổi thành "Đi trễ"'))
+  expect(backend.documents.get(`diemdanh_checkins/${id}`)).toMatchObject({ status: 'late' })
+  save.click()
+  await vi.waitFor(() => expect(Attendance.checkins).toMatchObject([{ status: 'present', updatedBy: 'tester' }]))
+
   await Attendance.goToToday()
   vi.setSystemTime('2026-02-12T07:00:00+07:00') // the page was left open overnight
   await Attendance.manualCheckin('an')
@@ -77,6 +88,18 @@ test('the roll: on time until eight o’clock, corrected, and kept by those who 
   await expect(updateDoc(doc(db, 'diemdanh_checkins', id), { status: 'present', updatedBy: 'low' })).rejects.toThrow(
     /permission/i,
   )
+})
+
+test('a slip in a name that was typed into the roll can be corrected there', async () => {
+  const { documents } = await withBackend({ 'diemdanh_employees/an': { name: 'Nguyễn Van An', phone: '09' } })
+  signedIn({ username: 'tester', role: 'admin' })
+  await Attendance.init()
+  document.querySelector<HTMLElement>('[data-run=person]')!.click()
+  set('empName', 'Nguyễn Văn An')
+  await Attendance.saveEmployee()
+  expect(documents.list('diemdanh_employees')).toMatchObject([
+    { id: 'an', data: { name: 'Nguyễn Văn An', phone: '09' } },
+  ])
 })
 
 test('the head of a department sees and keeps his people; what others changed meanwhile stays', async () => {
