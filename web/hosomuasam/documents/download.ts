@@ -41,12 +41,18 @@ const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<Goi, 'ten_goi'>) =>
     .filter(Boolean)
     .join(' - ')}.docx`
 
+/** What was signed holds. The Word file says what the package says today: another signer, other goods. */
+const SIGNED = 'Word cua van ban da ky/'
+
 async function xuatCaBo(pack: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
   const files: Record<string, Uint8Array> = {}
   for (const { ten, data } of extra) files[freeName(ten, (name) => name in files)] = data
   const data = duLieuVanBan(pack)
-  for (const paper of vanBanCuaGoi(pack)) files[tenFile(paper)] = dienKhuon(await load(paper.khuon), data)
+  for (const paper of vanBanCuaGoi(pack)) {
+    const place = parts.daKyHopLe?.(pack, paper) ? SIGNED : ''
+    files[`${place}${tenFile(paper)}`] = dienKhuon(await load(paper.khuon), data)
+  }
   return zipSync(files)
 }
 
