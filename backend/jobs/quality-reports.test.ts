@@ -72,6 +72,12 @@ test('each night brings the lots that are complete by then into reports, every l
   expect(await run()).toEqual([...all, 'own,0,3 RH'])
   backend.documents.update(`${QUALITY_REPORTS}/own`, begun(9))
   expect(await run()).toEqual([all[0], 'MO,1,3 RH', ...all.slice(1), 'own,0,3 RH'])
+  // Lot 7 was withdrawn and moved into another year: its number is that of a new lot.
+  const published = { ...draft, status: 'PUBLISHED', sampleDate: '2026-03-03', khoi: 'old' }
+  backend.documents.set(`${QUALITY_REPORTS}/old`, { ...published, lotsSnapshot: [{ pkn: '7', withdrawn: true }] })
+  backend.documents.set('qualitySamples/g', sample('7', '2026-03-02', 'A1'))
+  backend.documents.update('qualityTestsSVR/s', { rows: [row('7', 0.05)] })
+  expect(await run()).toContain('VA,3,7 A')
 })
 
 test('results of published lots stay, for administrators too, until the last report has let the lot go', async () => {

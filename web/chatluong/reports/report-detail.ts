@@ -22,7 +22,7 @@ import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { createAmendment, qrDeleteDraft, qrRegenDraftPdf } from './report-draft'
-import { statusBadge } from './report-labels'
+import { hasLots, isToAmend, statusBadge } from './report-labels'
 import { _qcReports, _qrIsDraftLike, isWaiting, loadQualityReports, showPeriod } from './report-store'
 
 /** Buttons for the next steps of a report; each says by itself for which states and people it is there. */
@@ -82,7 +82,7 @@ const actions = (report: QualityReport) => {
       ? busyButton('🔄 Dựng lại PDF', () => qrRegenDraftPdf(report.id), button)
       : nothing
   }
-  ${isPublished(report) && report.needsAmendment && mayCompile() ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
+  ${isToAmend(report) && mayCompile() ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
   ${reportActions.map((action) => action(report))}`
 }
 
@@ -130,7 +130,14 @@ function body(report: QualityReport) {
   ]
   return html`${
       needsAmendment && isPublished(report)
-        ? html`<p class="alert alert-warning">⚠️ Có lô đã bị thu hồi sau khi công bố: cần phát hành bản sửa đổi.</p>`
+        ? html`<p class="alert alert-warning">
+            ⚠️
+            ${
+              hasLots(report)
+                ? 'Có lô đã bị thu hồi sau khi công bố: cần phát hành bản sửa đổi.'
+                : 'Mọi lô của phiếu đã bị thu hồi và không còn trong ngày này: phiếu không còn công bố lô nào, không cần bản sửa đổi.'
+            }
+          </p>`
         : nothing
     }
     ${

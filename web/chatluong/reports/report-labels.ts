@@ -1,5 +1,7 @@
 // The states of a quality report as people see them.
 import { html, nothing } from 'lit-html'
+import { isOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { lots, sampleList } from '#chatluong/samples/samples'
 import { isPublished, type QualityReport, type ReportStatus } from '#records/quality-reports'
 
 interface Label {
@@ -35,6 +37,15 @@ export function statusBadge(status: ReportStatus) {
   return html`<span class=${look}>${name}</span>`
 }
 
+/** Has it lots still that an amendment could name? All may have been withdrawn, and moved to other days or deleted. */
+export const hasLots = (report: QualityReport) =>
+  !sampleList.fresh ||
+  report.lotsSnapshot.some((lot) => {
+    const sample = lots().get(reportedKey(report, lot))
+    return !!sample && !sample.deletedAt && isOfReport(report, sample)
+  })
+
 /** A lot was withdrawn from it: whoever compiles reports has to follow up. */
+export const isToAmend = (report: QualityReport) => !!report.needsAmendment && isPublished(report) && hasLots(report)
 export const amendmentBadge = (report: QualityReport) =>
-  report.needsAmendment && isPublished(report) ? html`<span class="k-st warn">Cần sửa đổi</span>` : nothing
+  isToAmend(report) ? html`<span class="k-st warn">Cần sửa đổi</span>` : nothing

@@ -2,13 +2,14 @@
 // their results and no report yet. Nothing is read here.
 import { factoriesOf } from '#records/factories'
 import type { SvrSample } from '#records/laboratory-samples'
-import type { QualityReport } from '#records/quality-reports'
+import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import type { LotKey } from '#chatluong/terms/core/lot-identity'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
 import { daysBetween } from '#utils/dates'
-import { reportedKey, reportedLot } from './report-lots-rules'
+import { groupsBy } from '#utils/groups'
+import { isOfReport, reportedKey, reportedLot } from './report-lots-rules'
 
 type Block = NonNullable<QualityReport['khoi']>
 /** What the report's PDF names: the site with both of its factories. */
@@ -28,7 +29,8 @@ function isLeftLying({ status, history = [], createdAt = '' }: Partial<QualityRe
 
 /**
  * Lots that people have taken into a report, or out of one, are theirs until its amendment takes its place: one that was not
- * complete by then would never be reported. `now`: ISO time.
+ * complete by then would never be reported. Withdrawn and moved to another day, a lot stands in no amendment, and its number may
+ * be another's. `now`: ISO time.
  */
 export function openLots(
   samples: readonly SvrSample[],
@@ -36,14 +38,17 @@ export function openLots(
   { from, now }: { from: string; now: string },
 ) {
   const standing = reports.filter((report) => report.status !== 'SUPERSEDED' && !isLeftLying(report, now))
-  const taken = new Set(
-    standing.flatMap((report) => (report.lotsSnapshot ?? []).map((lot) => reportedKey(report, lot))),
+  const { groups: taken, add } = groupsBy<{ report: QualityReport; lot: ReportedLot }>(({ report, lot }) =>
+    reportedKey(report, lot),
   )
+  for (const report of standing) for (const lot of report.lotsSnapshot ?? []) add({ report, lot })
+  const isTaken = (key: LotKey, sample: SvrSample) =>
+    !!taken.get(key)?.some(({ report, lot }) => !lot.withdrawn || isOfReport(report, sample))
   const own = new Map<LotKey, SvrSample>()
   for (const sample of samples) {
     const { sampleDate = '', batchPKN, deletedAt } = sample
     const key = lotKey(sample)
-    if (batchPKN && !deletedAt && sampleDate >= from && !taken.has(key) && !own.has(key)) own.set(key, sample)
+    if (batchPKN && !deletedAt && sampleDate >= from && !isTaken(key, sample) && !own.has(key)) own.set(key, sample)
   }
   return own
 }

@@ -27,6 +27,12 @@ export const reportedKey = (
   { pkn }: Pick<ReportedLot, 'pkn'>,
 ): LotKey => `${(sampleDate || fromDate).slice(0, 4)}/${pkn}`
 
+/** Was the lot made on the day of the report, or in the period of an older one? Only such lots stand in its amendment. */
+export const isOfReport = (
+  { sampleDate, fromDate = '', toDate = '' }: Pick<QualityReport, 'sampleDate' | 'fromDate' | 'toDate'>,
+  { sampleDate: day = '' }: SvrSample,
+) => (sampleDate ? day === sampleDate : day >= fromDate && day <= toDate)
+
 /** Does the number belong to another lot of the factories now than when the report was drawn up? */
 export function isOtherLot(
   { nm, grade, factory }: Partial<ReportedLot>,
