@@ -29,6 +29,11 @@ export function changeTerms(who: Asking, sent: Record<string, unknown>): Diction
   if (!word || !giaiThich) throw new FunctionError('INVALID_ARGUMENT', 'Nhập cả từ và phần giải thích.')
   if (readTerms(who).muc.some((one) => one.id !== id && fold(one.tu) === fold(word)))
     throw new FunctionError('ALREADY_EXISTS', `Từ điển đã có "${word}".`)
+  if (known && typeof sent.truoc === 'string' && known.giaiThich !== sent.truoc && known.giaiThich !== giaiThich)
+    throw new FunctionError(
+      'ABORTED',
+      `${known.boi || 'Người khác'} vừa sửa mục này thành: "${known.giaiThich}". Mở lại từ điển rồi sửa tiếp.`,
+    )
   const term: StoredTerm = { tu: word, giaiThich, boi: who.ten, luc: new Date() }
   documents.set(`${ASSISTANT_TERMS}/${id || newId()}`, term)
   return readTerms(who)

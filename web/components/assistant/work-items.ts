@@ -224,7 +224,13 @@ async function guiTd(request: TermRequest) {
 }
 
 const save = () =>
-  guiTd({ lenh: 'luu', id: st.sua, tu: field('tu')?.value ?? '', giaiThich: field('giaiThich')?.value ?? '' })
+  guiTd({
+    lenh: 'luu',
+    id: st.sua,
+    tu: field('tu')?.value ?? '',
+    giaiThich: field('giaiThich')?.value ?? '',
+    truoc: st.td?.muc.find(({ id }) => id === st.sua)?.giaiThich,
+  })
 
 async function remove(id: string) {
   if (await ask({ title: 'Xoá mục này khỏi từ điển?', yes: 'Xoá mục', no: 'Giữ lại', danger: true }))

@@ -227,7 +227,7 @@ export interface ReadTemplate {
 export type WorkRequest = { lenh: 'ds' } | { lenh: 'xong'; id: string }
 export type TermRequest =
   | { lenh: 'ds' }
-  | { lenh: 'luu'; id: string; tu: string; giaiThich: string }
+  | { lenh: 'luu'; id: string; tu: string; giaiThich: string; truoc?: string } // `truoc`: the explanation as it was shown
   | { lenh: 'xoa'; id: string }
 export type TemplateRequest =
   | { lenh: 'ds' } // → { ds: ReportTemplate[] }
