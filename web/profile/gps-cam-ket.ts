@@ -176,6 +176,10 @@ function askChoice(notice: PositionNotice, { nutDong = 'Để sau' }: NoticeOpti
           const matKhau = read(dialog, 'matKhau')
           if (!choice || !matKhau) {
             dialog.problem = choice ? '✕ Nhập mật khẩu để xác nhận.' : '✕ Chọn đồng ý hoặc không đồng ý.'
+            // Below the notice's text, which fills a phone.
+            dialog.element
+              .querySelector(choice ? '[name=matKhau]' : '[name=luaChon]')
+              ?.scrollIntoView({ block: 'center' })
             return false
           }
           recorded = await call<PositionChoice>('ghiNhan', {

@@ -44,8 +44,12 @@ async function load() {
 async function change({ id, employeeName }: Row, from: CheckinState, person?: Lookalike) {
   const [title, adminVerifiedStatus] =
     from === 'APPROVED' ? (['Thu hồi điểm danh', 'REJECTED'] as const) : (['Duyệt lại điểm danh', 'APPROVED'] as const)
-  const verifyNote = await askReason(`${title}: ${person?.name || employeeName || 'Chưa rõ người'}`)
-  if (verifyNote && (await decide(id, { adminVerifiedStatus, verifyNote, person }, from))) changed('checkins')
+  let verifyNote: string | null = ''
+  do {
+    verifyNote = await askReason(`${title}: ${person?.name || employeeName || 'Chưa rõ người'}`, { value: verifyNote })
+    if (!verifyNote) return
+  } while (!(await decide(id, { adminVerifiedStatus, verifyNote, person }, from))) // what was typed comes back
+  changed('checkins')
 }
 
 /** Hours after which somebody may ask where it had been. */
