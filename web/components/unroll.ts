@@ -52,7 +52,7 @@ export function unroll(step = STEP, byId = true) {
             observer!.unobserve(end.target)
             requestAnimationFrame(() => watched && observer!.observe(watched))
           },
-          { rootMargin: AHEAD },
+          { rootMargin: AHEAD, scrollMargin: AHEAD } as IntersectionObserverInit, // the latter in boxes that scroll by themselves
         )
       : undefined
   const watch = (end: Element | undefined) => {
