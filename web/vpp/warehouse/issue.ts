@@ -52,9 +52,12 @@ function receivers(order: SupplyOrder) {
     (one) =>
       isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
   )
-  const requester = requesterId
-    ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
-    : []
+  // Who has left could not confirm that the goods have arrived.
+  const isHere = !allPersonnel.length || allPersonnel.some(({ id }) => id === requesterId)
+  const requester =
+    requesterId && isHere
+      ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
+      : []
   return [
     ...requester,
     ...colleagues.map(({ id, name, position }) => ({
