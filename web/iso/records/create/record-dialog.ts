@@ -345,6 +345,7 @@ async function save(draft: Draft) {
     return refuse(revised)
   }
   const { mode, form, file, annex, docId } = draft
+  if (docId && draft.annex && !draft.code.trim()) await proposeFromRecords(draft) // it may still be on its way
   const empty = !docId ? 'recordDocId' : !draft.code.trim() ? 'recordCode' : !draft.title.trim() && 'recordTitle'
   if (empty) {
     document.getElementById(empty)?.focus()
