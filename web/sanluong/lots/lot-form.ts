@@ -247,8 +247,11 @@ async function centreOf(code: string) {
   } catch (error) {
     return `Chưa nạp được bản đồ: ${reasonOf(error)}`
   }
-  const key = _loKeyOf(code)
-  const pieces = EudrPlots.getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === key)
+  const ofLot = (key: string) =>
+    EudrPlots.getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === key)
+  const named = ofLot(_loKeyOf(code))
+  // The map knows a code that is just being corrected only after it has been saved.
+  const pieces = named.length || !form.lot ? named : ofLot(_loKeyOf(form.lot.idvc_danhmuc_lo))
   if (!pieces.length) return `Lô "${code}" chưa có ranh trên bản đồ — phải nhập tay.`
   const point = centroidOf(pieces)
   if (!point) return 'Không tính được tâm lô.'
