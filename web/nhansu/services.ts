@@ -17,6 +17,7 @@ import {
   type Assignment,
   EMPLOYEE_POSITIONS,
   type EmployeePosition,
+  isEmployed,
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
@@ -48,6 +49,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
+import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { fetchFunction } from '#utils/functions'
 import { accountEmail } from '#utils/identity'
@@ -186,7 +188,11 @@ export const NhansuServices = {
     const name = username.trim()
     const same = query(collection(db, PERSONNEL), where('username', '==', name), limit(1))
     const taken = await getDocs(same).catch((error: unknown) => console.warn('[personnel]', error)) // the account tells
-    if (taken?.size) throw new Error('Username đã tồn tại trong danh sách nhân sự')
+    if (taken?.size) {
+      const holder = taken.docs[0]!.data() as Personnel
+      const whose = isEmployed(holder) ? '' : ` (của ${userName(holder)}, đã nghỉ việc): chọn tên khác`
+      throw new Error(`Username đã tồn tại trong danh sách nhân sự${whose}`)
+    }
     const email = accountEmail(name)
     const { main, own } = splitPrivate(fields)
     return createAccount(email, password, (uid) => {
