@@ -72,7 +72,7 @@ const table = (heads: readonly unknown[], rows: readonly (readonly unknown[])[])
     </tbody>
   </table>`
 
-const span = ({ tuNgay, denNgay }: { tuNgay: string; denNgay: string }) => `${tuNgay ?? ''} → ${denNgay ?? ''}`
+const span = ({ tuNgay, denNgay }: { tuNgay: string; denNgay: string }) => [tuNgay, denNgay].filter(Boolean).join(' → ')
 
 function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: SalaryRow[] | undefined) {
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}

@@ -234,7 +234,7 @@ export async function saveRolling(): Promise<void> {
         `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}. Bỏ thùng của mương ở bước ${one.step} trước.`,
     ),
     ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
-    ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
+    ...kept.map((one) => `Đã lưu, nhưng giữ ở phiếu cũ: ${used(one)}.`),
     ...both,
   ])
   // A rolling that later steps build on comes back into its cell.
