@@ -4,26 +4,31 @@ import { redraw, show } from '#components/screens'
 import { DOI_TEN, doiOf, getLotArea, getLotTeam, lotCode } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
+import { COL } from '#records/garden'
 import type { GardenFeature } from '#records/garden-map'
+import type { Lot as CatalogLot } from '#records/lots'
 import { LOT_YIELD, type LotYieldRecord } from '#records/yield-tables'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { labelOfPoint } from '#sanluong/reception-places/core/place-rules'
 import { publish } from '#utils/modules'
-import { pointName } from './places'
+import { tenDiemTN } from '#utils/reception-points'
+import { _doiMaCua, pointName } from './places'
 
 const number = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
 const kilos = (value: number) => number.format(Math.round(value))
 
-let line: { lot: Lot; crop?: Partial<LotYieldRecord> } | undefined
+/** `own`: as the catalog has the lot by now. The map may be older than its latest move. */
+let line: { lot: Lot; crop?: Partial<LotYieldRecord>; own?: { team?: string; point?: string } } | undefined
 
 function lineView() {
   // Sites, reception points and tapped places are no lots.
   if (!line || line.lot !== page.selectedLot || line.lot.kind || line.lot.lotId === 'custom') return nothing
-  const { lot, crop } = line
+  const { lot, crop, own } = line
   const lotFeature = lot._feature as GardenFeature | undefined
   const hectares = lotFeature ? getLotArea(lotFeature) : 0
   const about = [
-    (lotFeature && DOI_TEN[doiOf(lotFeature)]) || lot.farm,
-    lotFeature && pointName(getLotTeam(lotFeature)),
+    own?.team || (lotFeature && DOI_TEN[doiOf(lotFeature)]) || lot.farm,
+    own?.point ? tenDiemTN(labelOfPoint(own.point)) : lotFeature && pointName(getLotTeam(lotFeature)),
     hectares && `${number.format(hectares)} ha`,
   ]
   const { qk = 0, nangsuat = 0, year } = crop ?? {}
@@ -44,9 +49,19 @@ export async function _ganThongTinLo(lot: Lot) {
   if (!page.currentUser || !code) return
   try {
     const { db, doc, getDoc } = await import('#danduong/documents')
-    const crop = (await getDoc(doc(db, LOT_YIELD, _loKeyOf(code)))).data() as Partial<LotYieldRecord> | undefined
+    const read = async <Data>(name: string, id: string | undefined) =>
+      id ? ((await getDoc(doc(db, name, id))).data() as Partial<Data> | undefined) : undefined
+    const known = await read<CatalogLot>(COL.lo, lotId(code))
+    const [crop, team, point] = await Promise.all([
+      read<LotYieldRecord>(LOT_YIELD, _loKeyOf(known?.idvc_danhmuc_lo || code)),
+      read<{ ten_doi: string }>(COL.doi, known?.idphongban),
+      read<{ ten_to: string }>(COL.to, known?.idbophan),
+    ])
     if (line !== mine) return
-    mine!.crop = crop
+    Object.assign(mine!, {
+      crop,
+      own: { team: DOI_TEN[_doiMaCua(team?.ten_doi)] || team?.ten_doi, point: point?.ten_to },
+    })
     redraw()
   } catch {
     // without the yield
