@@ -149,10 +149,12 @@ const table = (may: boolean) =>
 /** Devices of the register that the year's list lacks; their conclusion follows from what is entered later. */
 async function importFromEquipment() {
   if (!equipment.length) return showToast('Danh sách thiết bị trống', 'warning')
-  const text = `Nhập ${equipment.length} thiết bị vào danh mục?`
-  if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
   await Promise.all([asStoredNow(calibration), devices.load()])
   const known = new Set(calibList.map(({ soHieu }) => soHieu))
+  const missing = equipment.filter(({ code }) => !known.has(code ?? '')).length
+  if (!missing) return showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
+  const text = `Nhập ${missing} thiết bị vào danh mục?`
+  if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
   const by = modules.currentUser?.email ?? ''
   const records = equipment
     .filter(({ code }) => !known.has(code ?? ''))
