@@ -124,7 +124,8 @@ function days() {
   if (!lines) return nothing
   const late = settled && days.to > settled
   return html`<span>
-    Từ <strong>${showDay(days.from)}</strong> đến <strong>${showDay(late ? settled : days.to)}</strong>
+    Từ <strong>${showDay(days.from)}</strong> đến
+    <strong>${showDay(late && settled >= days.from ? settled : days.to)}</strong>
     ${base?.chayLuc ? ` · tính lúc ${base.chayLuc}` : ''}
     ${late ? html` <span class="k-st warn">Sau ${showDay(settled)} chưa qui trả</span>` : nothing}
   </span>`
