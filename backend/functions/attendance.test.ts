@@ -37,6 +37,17 @@ test('a month is made anew: who has not weighed yet today is not on leave, and r
   await expect(postFunction('recomputeChamCongNow', { thang: '2026-13' })).rejects.toThrow('không hợp lệ')
 })
 
+test('a month that was made follows at night what stations correct in the first days of the next one', async () => {
+  vi.setSystemTime('2027-01-02T03:00:00Z')
+  const { documents, runJob } = await withBackend(records)
+  await postFunction('recomputeChamCongNow', { thang: '2026-12' })
+  documents.update(`${WEIGHINGS}/2`, { deleted: false })
+  vi.setSystemTime('2027-01-03T19:25:00Z')
+  await runJob('attendance months')
+  const months = documents.list(ATTENDANCE_MONTHS).map(({ data }) => data)
+  expect(months).toMatchObject([{ thang: '2026-12', cells: { 1: 'X', 2: 'X', 10: 'N' }, cong: 2 }])
+})
+
 test('only who administers the garden page starts it', async () => {
   await withBackend(records, { as: { uid: 'head', role: 'user' } })
   await expect(postFunction('recomputeChamCongNow', { thang: '2026-12' })).rejects.toThrow('Chỉ admin')

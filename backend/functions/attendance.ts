@@ -44,7 +44,7 @@ export const attendanceOf = beside(
 )
 
 /** Writes the months anew; answers how many workers they have in all. */
-const rebuildMonths = oneByOne(async (backend: Backend, months: string[]) => {
+export const rebuildMonths = oneByOne(async (backend: Backend, months: string[]) => {
   const { documents } = backend
   const sizes = new Map<string, number>()
   await attendanceOf(backend, months, async ({ month, rows: found }) => {

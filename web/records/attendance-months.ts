@@ -1,5 +1,5 @@
 // The attendance of tappers by month: `sanluong_chamcong_thang`, a document for each worker and month. The server makes
-// it when an administrator asks for it.
+// it when an administrator asks for it, and anew at night while stations still correct the month.
 import type { StoredDate } from './values'
 
 export const ATTENDANCE_MONTHS = 'sanluong_chamcong_thang'
