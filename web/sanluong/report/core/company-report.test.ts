@@ -91,6 +91,12 @@ test('a name that goes on to another team takes only the harvest of the days sin
     Object.fromEntries(companyReport(source, list).rows.map(({ idphongban, tongM }) => [idphongban, tongM]))
   const [before, after] = [of(teams), of(swapped)] as Record<string, number>[]
   expect([after!.V, after!.Q]).toEqual([before!.V! - 50, before!.Q! + 50])
+  const { drc } = companyReport(source, swapped)
+  expect(Object.values(drc).map((day) => Object.keys(day))).toEqual([
+    ['Đội Hòa Bình'],
+    ['Đội sản xuất Veloa'],
+    ['Ai đó'],
+  ])
 })
 
 test('a range over New Year keeps the old year out of the sums of the new one', () => {

@@ -28,7 +28,7 @@ export interface ReportRow extends Omit<HarvestBucket, 't'> {
   nangsuat: number
 }
 
-/** Day → unit → fresh and dry field latex, where both are known. */
+/** Day → name of the report's row → fresh and dry field latex, where both are known. */
 export type DrcDays = Record<string, Record<string, { mn: number; qk: number }>>
 
 export interface ReportSource {
@@ -122,7 +122,10 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
       if (day < from) continue
       row.tongM += sums.t
       for (const kind of KINDS) row[kind] += sums[kind]
-      if (row !== purchases && sums.mn > 0 && sums.qkn > 0) (drc[day] ??= {})[unit] = { mn: sums.mn, qk: sums.qkn }
+      if (row === purchases || !(sums.mn > 0) || !(sums.qkn > 0)) continue
+      const latex = ((drc[day] ??= {})[row.ten] ??= { mn: 0, qk: 0 })
+      latex.mn += sums.mn
+      latex.qk += sums.qkn
     }
   }
 
