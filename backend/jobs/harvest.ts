@@ -24,6 +24,11 @@ const truckOf = (record: HarvestRecord) => record.soXe && [bookOf(record), recor
 /** What older records without a ticket number are known by. */
 const loadOf = ({ source, importDate, soXe, donVi, tongQKho }: HarvestRecord) =>
   [source, importDate, soXe, donVi, tongQKho].join('|')
+/** Numbers may begin anew each day: the fresh weights tell one load from the next. */
+const loadOnAnyDay = (record: HarvestRecord) => {
+  const { source, soCt, soXe, donVi, muNuoc, muChen, muDay, muDong } = record
+  return [source, areaOf(record), soCt, soXe, donVi, ...[muNuoc, muChen, muDay, muDong].map((kg) => kg || 0)].join('|')
+}
 const same = (record: HarvestRecord, stored: HarvestRecord) =>
   Object.entries(record).every(([name, value]) => (stored[name as keyof HarvestRecord] || '') === (value || ''))
 
@@ -64,13 +69,20 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
   // Equal ones first: a ticket may have several lines.
   const others = records.filter((record) => !find(record, (data) => same(record, data)))
   const answered = new Set(records.map(ticketOf))
-  /** A truck whose ticket was issued again under another number is still one truck: its latex would be there twice. */
+  const withdrawn = stored.filter(({ data }) => data.soCt && !answered.has(ticketOf(data)))
+  /**
+   * A truck whose ticket was issued again under another number, or was put on another day, is still one truck: its latex
+   * would be there twice, and tanks would no longer know it.
+   */
   const issuedAnew = (record: HarvestRecord) => {
-    const isGone = (data: HarvestRecord) => !!data.soCt && !answered.has(ticketOf(data))
     const truck = truckOf(record)
-    const found = truck && stored.find(({ id, data }) => !kept.has(id) && isGone(data) && truckOf(data) === truck)
+    if (!truck) return undefined
+    const left = withdrawn.filter(({ id }) => !kept.has(id))
+    const load = loadOnAnyDay(record)
+    const found =
+      left.find(({ data }) => truckOf(data) === truck) ?? left.find(({ data }) => loadOnAnyDay(data) === load)
     if (found) kept.add(found.id)
-    return found || undefined
+    return found
   }
   for (const record of others) {
     const old = find(record, () => true) ?? issuedAnew(record)

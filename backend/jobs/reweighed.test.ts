@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { importHarvest } from './harvest'
 import { db, doc, updateDoc } from '#utils/db'
 
 test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
@@ -32,6 +33,19 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
   await settled()
   expect(tank('shared')).toEqual([3000, 900, 30])
+})
+
+test('a truck that the weighbridge puts on another day stays the one that a tank holds', async () => {
+  const [day, next] = ['2026-12-31', '2027-01-01']
+  const truck = { source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '1-10A', donVi: 'Veloa', muNuoc: 8000, drc: 30 }
+  const backend = await withBackend({
+    'harvestData/a': { ...truck, importDate: day, qkMuNuoc: 2400 },
+    'wexTickets/t': { ...truck, importDate: next, qkMuNuoc: 2400 },
+    'eudrBlending/tank': { date: day, allocations: [{ deliveryId: 'a', allocatedKg: 8000, soXe: '1-10A', ngay: day }] },
+  })
+  await importHarvest(backend, { from: day, to: next, clear: 'answered' })
+  expect(backend.documents.list('harvestData')).toMatchObject([{ id: 'a', data: { importDate: next } }])
+  expect(backend.documents.get('eudrBlending/tank')).toMatchObject({ allocations: [{ ngay: next, allocatedKg: 8000 }] })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {

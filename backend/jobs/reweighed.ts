@@ -1,4 +1,4 @@
-// Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
+// Latex is tested hours after it was poured, weighings and their days are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
@@ -13,7 +13,7 @@ import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
-const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
+const followed = ['importDate', 'muNuoc', 'qkMuNuoc', 'drc'] as const
 const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecord) => ({
   importDate,
   muNuoc,
@@ -29,7 +29,7 @@ const truckOf = (documents: Documents) => (truck: string) => {
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
-  if (!was || !is?.muNuoc || !isDay(is.importDate) || weighed.every((name) => was[name] === is[name])) return
+  if (!was || !is?.muNuoc || !isDay(is.importDate) || followed.every((name) => was[name] === is[name])) return
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
   const tanks = documents.list<BlendingTank>(BLENDING, {
@@ -45,11 +45,18 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
     const isWhole = (kg: number) => Math.abs(kg - was.muNuoc) <= TOLERANCE
     const allocations = data.allocations!.map((one) =>
       one.deliveryId === id
-        ? { ...one, drc: is.drc || one.drc || 0, allocatedKg: isWhole(one.allocatedKg) ? is.muNuoc : one.allocatedKg }
+        ? {
+            ...one,
+            ngay: is.importDate,
+            drc: is.drc || one.drc || 0,
+            allocatedKg: isWhole(one.allocatedKg) ? is.muNuoc : one.allocatedKg,
+          }
         : one,
     )
+    const vehicleRefs = data.vehicleRefs?.map((one) => (one.deliveryId === id ? { ...one, ngay: is.importDate } : one))
     const { fresh, dry, drc } = totalsOf(linesOf(allocations), truckOf(documents))
-    documents.update(path, { allocations, totalWeight: fresh, inputDryKg: dry, drc })
+    const trucks = { allocations, ...(vehicleRefs && { vehicleRefs }) }
+    documents.update(path, { ...trucks, totalWeight: fresh, inputDryKg: dry, drc })
   }
 })
 

@@ -74,6 +74,7 @@ export const keyOfTruck = ({ soXe, ngay, _tripNo }: Truck) => vehicleKey(soXe, n
 /** Who else holds how much of each truck, by the truck's id. */
 export function heldElsewhere(wanted: readonly Truck[], { tanks, except, trucks, centrifuge = [] }: Others) {
   const days = new Set(wanted.map(({ ngay }) => ngay))
+  const ids = new Set(wanted.map(({ id }) => id))
   const held = new Map<string, Held[]>()
   const ofTruck = new Map<string, Held[]>()
   const note = (entry: Pick<Allocation, 'soXe' | 'ngay' | 'tripNo'>, one: Held) => {
@@ -85,7 +86,9 @@ export function heldElsewhere(wanted: readonly Truck[], { tanks, except, trucks,
     if (tank.id === except || isCompartment(tank) || tank.deletedAt) continue
     const { code = '?', factory = '' } = tank
     for (const entry of tank.allocations ?? []) {
-      if (!(entry.allocatedKg > 0) || !days.has(String(entry.ngay).slice(0, 10))) continue
+      // The weighbridge may have put a truck on another day since.
+      const isWanted = days.has(String(entry.ngay).slice(0, 10)) || ids.has(entry.deliveryId)
+      if (!(entry.allocatedKg > 0) || !isWanted) continue
       const area = areaOf(entry.wexDvcs, factory)
       const kg = Number(entry.allocatedKg)
       note(entry, { code, factory, kg, area, deliveryId: entry.deliveryId, strict: keyOfAllocation(entry) })
