@@ -20,11 +20,12 @@ import {
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import type { Team } from '#sanluong/yield/core/yield-allocate'
+import { officialTotal, type Team } from '#sanluong/yield/core/yield-allocate'
 import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
 import { dayTables, lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
 import type { ReturnedRow } from '#sanluong/yield/yield-server'
 import { addDays, dayOf, lastDay } from '#utils/dates'
+import { round, sum } from '#utils/numbers'
 
 const BY_DAY = [
   [WEIGHINGS, 'ngay'],
@@ -171,6 +172,7 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
   const engine = yieldEngine({ documents }, cutoff)
   const tables = yearTables(year, lots, teams)
   const counts = { weighings: 0, harvest: 0, dailyCount: 0 }
+  let accepted = 0
 
   async function storeDays(from: string, to: string, { workerDays, pointDays }: ReturnType<typeof dayTables>) {
     counts.dailyCount += workerDays.size + pointDays.size
@@ -194,6 +196,7 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
     const { period, rules } = await engine.fetchPeriod(from, to)
     counts.weighings += period.weighings.length + period.outside.weighings.length
     counts.harvest += period.harvest.length + period.outside.harvest.length
+    accepted += officialTotal(period)
     await storeDays(from, to, tables.add(period, rules))
   }
 
@@ -219,6 +222,7 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
     computedAt,
     weighings: counts.weighings,
     harvest: counts.harvest,
+    chuaQuiTra: round(accepted - sum([...lotRows.values()].map(({ qk }) => qk)), 2),
   }
   await store([
     ...[...changes(LOT_YIELD, lotRows, ofYear).operations, ...workerChanges.operations].map((one) => one.operation),

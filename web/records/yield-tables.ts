@@ -36,6 +36,8 @@ export interface YieldState {
   /** Numbers of records read. */
   weighings: number
   harvest: number
+  /** Dry kg that the factories accepted and no lot has got: trucks that wait for a TSC, or fit no hand-over. */
+  chuaQuiTra?: number
 }
 
 interface WorkerPanel {

@@ -49,7 +49,7 @@ export async function loadHomNay() {
 }
 
 /** Up to which day the figures count, and when they were computed. */
-export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase }: Cum) =>
+export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: Cum) =>
   html`<p class="form-text my-2">
     ${
       noBase
@@ -61,6 +61,7 @@ export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase }: Cum) =>
             }.`
     }
     ${dayNguon ? `Sản lượng ngày lấy từ ${dayNguon}.` : ''}
+    ${chuaQuiTra >= 1 ? `Chưa gồm ${fmt(chuaQuiTra)} kg đã nghiệm thu mà chưa qui trả về lô.` : ''}
   </p>`
 
 const bars = { ok: 'progress-bar bg-success', warn: 'progress-bar bg-warning', bad: 'progress-bar bg-danger' }

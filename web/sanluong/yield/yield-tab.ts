@@ -189,12 +189,13 @@ function info() {
     return html`<span>Từ ${showDay(days.from)} đến ${showDay(days.to)}${factor}${onDevice ? slow : nothing}</span>
       ${button('↩ Bảng lũy kế năm', loadYieldFromBase)}`
   }
-  const { ngayChot, chayLuc, themTu, themDen } = base
+  const { ngayChot, chayLuc, themTu, themDen, chuaQuiTra } = base
   const laterDays = [...new Set([showShortDay(themTu), showShortDay(themDen)])].join(' → ')
   const added = html` · <span class="k-st info">Đã cộng ${laterDays}, số tạm</span>`
   return html`<span>
       ${ngayChot ? html`Chốt đến hết <strong>${showDay(ngayChot)}</strong>` : 'Chưa rõ ngày chốt'}
       ${chayLuc ? ` · tính lúc ${chayLuc}` : ''}${factor}${themTu ? added : nothing}
+      ${chuaQuiTra >= 1 ? `· chưa gồm ${showNumber(chuaQuiTra, 0)} kg nghiệm thu chưa qui trả` : ''}
     </span>
     ${ngayChot ? button(themTu ? '↻ Cập nhật ngày lẻ' : '➕ Cộng ngày lẻ', ylThemNgayLe) : nothing}
     ${later ? html`<span id="ylThem" role="status">${later}</span>` : nothing}`

@@ -35,6 +35,8 @@ export interface Cumulative {
   chayLuc: string
   /** No table has been computed yet. */
   noBase: boolean
+  /** Accepted dry kg that no lot has got. */
+  chuaQuiTra: number
 }
 
 const clock = (at: StoredDate) => {
@@ -45,7 +47,7 @@ const clock = (at: StoredDate) => {
 /** `day` is today. Rows without a year count. */
 export function cumulative(
   rows: readonly { id: string; data: Partial<LotYieldRecord> }[],
-  { asOf = '', computedAt }: Partial<YieldState>,
+  { asOf = '', computedAt, chuaQuiTra = 0 }: Partial<YieldState>,
   day: string,
 ): Cumulative {
   const year = Number((asOf || day).slice(0, 4))
@@ -58,7 +60,7 @@ export function cumulative(
     lots.set(code, { code, ten_lo, dienTich, idphongban, idbophan: '', qk, n, byLoai: { ...byLoai }, nangsuat })
   }
   const ngayChot = closingDay(asOf, computedAt) || addDays(day, -1)
-  return { lots: [...lots.values()], year, asOf, ngayChot, chayLuc: clock(computedAt), noBase: !asOf }
+  return { lots: [...lots.values()], year, asOf, ngayChot, chayLuc: clock(computedAt), noBase: !asOf, chuaQuiTra }
 }
 
 export interface TeamYield {

@@ -20,6 +20,8 @@ export interface BaseState {
   /** When it was computed: "10/10/2026 02:15". */
   chayLuc: string
   from: string
+  /** Accepted dry kg that no lot has got. */
+  chuaQuiTra: number
 }
 
 const withYield = (lot: ShownLot): ShownLot => ({ ...lot, nangsuat: lot.dienTich ? lot.qk / lot.dienTich : 0 })
@@ -27,12 +29,12 @@ const withYield = (lot: ShownLot): ShownLot => ({ ...lot, nangsuat: lot.dienTich
 /** The stored table of one year; rows without a year count. */
 export function baseTable(
   rows: readonly { id: string; data: Partial<LotYieldRecord> }[],
-  { asOf = '', computedAt, from = '' }: Partial<YieldState>,
+  { asOf = '', computedAt, from = '', chuaQuiTra = 0 }: Partial<YieldState>,
   lots: LotIndex,
   year: number,
 ): { lots: ShownLot[]; base: BaseState } {
   const current = rows.filter(({ data }) => !data.year || data.year === year)
-  const base = { asOf, ngayChot: closingDay(asOf, computedAt), chayLuc: showDayTime(computedAt), from }
+  const base = { asOf, ngayChot: closingDay(asOf, computedAt), chayLuc: showDayTime(computedAt), from, chuaQuiTra }
   return {
     base,
     lots: current.map(({ id, data }) => {
