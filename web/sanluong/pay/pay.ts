@@ -27,7 +27,7 @@ import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
 import { tellOfBoth } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
 import { fundAmount, type FundRow, fundRows, joined, luongOf, type PaidPieces, withBucketShares } from './core/pay'
@@ -227,6 +227,8 @@ export function payRows() {
 }
 
 const whole = (value: number) => Math.round(value)
+/** As exact as the amounts that are reckoned from it: whole kilograms of a thousand tappers add up to others. */
+const exact = (value: number) => round(value, 2)
 
 export async function exportLuong() {
   if (!_canBaoCaoExcel()) return
@@ -236,12 +238,12 @@ export async function exportLuong() {
     'Họ tên': one.ten,
     Đội: doiName(one.idphongban) || one.idphongban,
     'Điểm tiếp nhận': toName(one.idbophan) || one.idbophan,
-    'QK nước': whole(one.byLoai.nuoc),
-    'QK chén': whole(one.byLoai.chen),
-    'QK đông': whole(one.byLoai.dong),
-    'QK dây': whole(one.byLoai.day),
-    'Tổng QK (kg)': whole(one.qk),
-    'Tráng thùng (kg)': whole(one._qkTT),
+    'QK nước': exact(one.byLoai.nuoc),
+    'QK chén': exact(one.byLoai.chen),
+    'QK đông': exact(one.byLoai.dong),
+    'QK dây': exact(one.byLoai.day),
+    'Tổng QK (kg)': exact(one.qk),
+    'Tráng thùng (kg)': exact(one._qkTT),
     'Lương (đồng)': one._luong,
   }))
   if (!rows.length) return showAlert('Không có CN khớp lọc.')
