@@ -279,6 +279,10 @@ export async function saveHsTscFactor() {
   if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const value = page.tsc
   if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
+  // Other factors hold from a day on, this one for all weighings there are.
+  const text = `Hệ số này không có ngày hiệu lực: quy khô dự kiến, qui trả và tiền quỹ của các tháng trước cũng tính lại theo ${showNumber(value)}. Tháng nào chưa in bảng lương và quỹ thì in trước khi đổi.`
+  const isNew = page.tscStored && value !== page.tscShown
+  if (isNew && !(await ask({ title: 'Đổi hệ số của cả những ngày đã qua?', text, yes: 'Đổi hệ số' }))) return
   try {
     await saveForm<TscFactor>({
       at: tscRef(),
