@@ -1,6 +1,6 @@
 // No kilogram of a truck is poured twice: not by a copy of a tank, nor by two people who fill from one truck.
 import { isDeepStrictEqual } from 'node:util'
-import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
+import { centrifugeDays, feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
 import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import {
   AROUND,
@@ -87,7 +87,7 @@ function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const days = daysOf(more)
   const trucks = trucksOf(ask, days)
   const tanks = tanksAround(ask, days)
-  const centrifuge = days.flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
+  const centrifuge = centrifugeDays(days).flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
   const wanted = trucks.filter(({ id }) => more.some(({ deliveryId }) => deliveryId === id))
   const held = heldElsewhere(wanted, { tanks, except: ask.id, trucks, centrifuge })
   return more.every(({ deliveryId, soXe, ngay }) => {

@@ -10,6 +10,7 @@ import {
   type Tank,
 } from '#records/blending'
 import {
+  centrifugeDays,
   feedsOf,
   freeKg,
   heldElsewhere,
@@ -162,7 +163,8 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     committed = false
     const stored = (await read(BLENDING, id)) as unknown as Tank | null
     const saves = await Promise.all(days.map(async (day) => savesOf(await read(BLENDING_DAYS, day))))
-    const fed = await Promise.all(days.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
+    const books = centrifugeDays(days)
+    const fed = await Promise.all(books.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
     const changed = saves.some((count, at) => count !== counts[at])
     if (changed || JSON.stringify(stored?.allocations) !== JSON.stringify(now?.allocations)) return []
 

@@ -177,7 +177,7 @@ export async function readTrucks(again = false) {
     }
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
-    void readCentrifuge(open.date)
+    for (const day of [open.date, addDays(open.date, -1)]) void readCentrifuge(day)
     if (form !== open || own !== reads) return
     open.lines = relink(open.lines, EudrSanLuongXe.getItems(), open.factory)
     followSource()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Allocation, Tank } from '#records/blending'
 import {
+  type CentrifugeFeed,
   freeKg,
   heldElsewhere,
   lineOf,
@@ -29,11 +30,8 @@ const tank = (allocation: Partial<Allocation>, more: Partial<Tank> = {}): Tank =
 
 test('what is left of a truck', () => {
   const one = truck('one', '1-25A')
-  const free = (
-    tanks: Tank[],
-    trucks = [one],
-    centrifuge = [] as { soXe: string; ngay: string; tripNo: number; allocatedKg: number }[],
-  ) => freeKg(one, heldElsewhere([one], { tanks, except: 'mine', trucks, centrifuge }).get('one'))
+  const free = (tanks: Tank[], trucks = [one], centrifuge = [] as CentrifugeFeed[]) =>
+    freeKg(one, heldElsewhere([one], { tanks, except: 'mine', trucks, centrifuge }).get('one'))
   const secondTrip = truck('two', '1-25A', { _tripNo: 2 })
 
   expect(free([tank({ deliveryId: 'one' })])).toBe(3000)
@@ -46,6 +44,9 @@ test('what is left of a truck', () => {
   expect(free([tank({}, { id: 'mine' })])).toBe(4000)
   expect(free([tank({ allocatedKg: 9000 })])).toBe(0)
   expect(free([], [one], [{ soXe: '1-25A', ngay: day, tripNo: 1, allocatedKg: 500 }])).toBe(3500)
+  // The weighbridge has put the truck on another day since.
+  const before = { deliveryId: 'one', soXe: '1-25A', ngay: '2026-07-18', tripNo: 1, allocatedKg: 1500 }
+  expect(free([tank(before)], [one], [before])).toBe(1000)
 })
 
 test('a truck that was imported again keeps its place in the tank', () => {

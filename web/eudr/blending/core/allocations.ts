@@ -1,5 +1,6 @@
 // How much of each truck a tank takes: what others already hold, trucks that came back under a new id, and the totals.
 import type { Allocation, Tank, VehicleRef } from '#records/blending'
+import { addDays } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
@@ -32,6 +33,7 @@ export const vehiclesOf = (allocations: readonly Allocation[]): VehicleRef[] =>
 
 /** A truck that the centrifuge took in. */
 export interface CentrifugeFeed {
+  deliveryId?: string
   soXe: string
   ngay: string
   tripNo: number
@@ -39,12 +41,24 @@ export interface CentrifugeFeed {
 }
 
 interface CentrifugeDay {
-  xe?: Record<string, { nhan?: unknown; wex?: { soXe?: string; ngay?: string; trip?: unknown } }>
+  xe?: Record<string, { nhan?: unknown; wex?: { id?: string; soXe?: string; ngay?: string; trip?: unknown } }>
 }
+/** It takes trucks over on their own day, which the weighbridge may have corrected since. */
+export const centrifugeDays = (days: readonly string[]) => [
+  ...new Set(days.flatMap((day) => [addDays(day, -1), day, addDays(day, 1)])),
+]
 export const feedsOf = (data: object | null | undefined, day: string): CentrifugeFeed[] =>
   Object.values((data as CentrifugeDay | undefined)?.xe ?? {}).flatMap(({ wex, nhan }) =>
     wex && Number(nhan) > 0
-      ? [{ soXe: wex.soXe ?? '', ngay: wex.ngay || day, tripNo: Number(wex.trip) || 1, allocatedKg: Number(nhan) }]
+      ? [
+          {
+            deliveryId: wex.id,
+            soXe: wex.soXe ?? '',
+            ngay: wex.ngay || day,
+            tripNo: Number(wex.trip) || 1,
+            allocatedKg: Number(nhan),
+          },
+        ]
       : [],
   )
 
@@ -95,7 +109,14 @@ export function heldElsewhere(wanted: readonly Truck[], { tanks, except, trucks,
     }
   }
   for (const entry of centrifuge)
-    note(entry, { code: 'Ly Tâm', factory: 'A2', kg: entry.allocatedKg, area: 'A01', strict: keyOfAllocation(entry) })
+    note(entry, {
+      code: 'Ly Tâm',
+      factory: 'A2',
+      kg: entry.allocatedKg,
+      area: 'A01',
+      deliveryId: entry.deliveryId,
+      strict: keyOfAllocation(entry),
+    })
 
   const known = new Set(trucks.map(({ id }) => id))
   const sameVehicle = new Map<string, number>()
