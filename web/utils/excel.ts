@@ -177,6 +177,10 @@ const NOT_RECKONED = '#CHƯA TÍNH!'
 export const isFailed = (cell: unknown): cell is string =>
   typeof cell === 'string' && /^\s*#(N\/A|DIV\/0!|CHƯA TÍNH!|[A-Z_]+[!?])\s*$/.test(cell)
 
+/** May this number, where a code or a name belongs, be a day? Table programs make one of "3-4" and "1.2". */
+export const maybeDay = (cell: unknown) =>
+  typeof cell === 'number' && Number.isInteger(cell) && cell > 30_000 && cell < 60_000
+
 /**
  * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. A
  * formula without a result is a text that `isFailed` knows: who took it for an empty cell would take from people what they

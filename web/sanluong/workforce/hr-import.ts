@@ -116,7 +116,7 @@ async function compared(read: readonly FileRecord[]) {
     const maNV = worker?.idnhanvien ?? record.maNV
     const file = files.get(fileId(maNV))
     const news = newsIn({ ...record, maNV }, file, worker)
-    return { record: { ...record, maNV }, worker, file, news, place: placeIn(news, finder, worker) }
+    return { record: { ...record, maNV } as FileRecord, worker, file, news, place: placeIn(news, finder, worker) }
   })
 }
 
@@ -161,6 +161,12 @@ export async function importHoso(file: File) {
       notes.unshift(
         `${lost.length} chỗ đang có số liệu sẽ bị xoá vì ô trong file trống hoặc không khớp:`,
         ...lost.slice(0, 3),
+      )
+    const fresh = people.filter(({ worker, file }) => !worker && !file).map(({ record }) => record)
+    if (fresh.length && fresh.length < people.length)
+      notes.unshift(
+        `${fresh.length} mã chưa có trong danh mục, sẽ thành người mới:`,
+        ...fresh.slice(0, 3).map(({ maNV, hoTen = '' }) => `${maNV}: ${hoTen}`),
       )
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
     const text = `${notes.length ? `⚠ ${someOf(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)

@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
-import { belowHeading, isFailed, isHeadAgain, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, maybeDay, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
@@ -60,7 +60,10 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
       const isDuplicate = known.has(nameKey(name))
       // Groups, and who signs the list, have neither a number nor a unit.
       const isValid =
-        !!name && ![name, unit, category].some(isFailed) && (!isNumbered || !!unit || /^\d+$/.test(cell(row, 'number')))
+        !!name &&
+        ![name, unit, category].some(isFailed) &&
+        !maybeDay(row[columns.name!]) &&
+        (!isNumbered || !!unit || /^\d+$/.test(cell(row, 'number')))
       if (isValid) known.add(nameKey(name))
       return { id: newCode(), name, unit: unit || 'Cái', category: groupOf(category), isDuplicate, isValid }
     })

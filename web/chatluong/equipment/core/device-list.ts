@@ -1,6 +1,6 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
 import { dayOf } from '#utils/dates'
-import { belowHeading, isFailed, isHeadAgain, isTotal } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/excel'
 import { fold } from '#utils/text'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
@@ -135,6 +135,8 @@ export function devicesIn(sheet: readonly (readonly unknown[])[]) {
       else if (soHieu && isFilled(cell('stt'))) notes.push(`${line} (${soHieu}): không có tên thiết bị, không nhập`)
       return []
     }
+    if (maybeDay(cell('soHieu')))
+      notes.push(`${line} (${tenThietBi}): số hiệu ${soHieu} có thể là một mã Excel đã đổi thành ngày, xem lại`)
     const stated = text('ketLuan').toUpperCase()
     const ngayCapNhat = dayOf(cell('ngayCapNhat') as string | number)
     if (text('ngayCapNhat') && !ngayCapNhat)

@@ -5,7 +5,7 @@ import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { dayOf, showDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { belowHeading, isFailed, isHeadAgain } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/excel'
 import { fold, foldWords, oneLine } from '#utils/text'
 
 export type Row = Record<string, unknown>
@@ -30,6 +30,8 @@ export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
     return [{ ...Object.fromEntries(cells), '#': first + at + 1 }]
   })
 }
+
+const isSpoilt = (row: Row) => Object.values(row).some(isFailed) || maybeDay(row.Ma)
 
 /** Why the server would store no document with this value. */
 function refusalOf(field: 'docCode' | 'effectiveDate', value: string) {
@@ -63,8 +65,8 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, nam
     if (code && !before) codes.set(code, row['#'])
     const reason = !code
       ? 'thiếu mã, bỏ qua'
-      : Object.values(row).some(isFailed)
-        ? 'có công thức lỗi, bỏ qua'
+      : isSpoilt(row)
+        ? 'có công thức lỗi, hoặc mã đã bị Excel đổi thành ngày, bỏ qua'
         : refusalOf('docCode', code)
           ? `${refusalOf('docCode', code)}, bỏ qua`
           : type && !isKnownType(type)
@@ -95,7 +97,7 @@ export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
   const standards = parseStandardsCSV(row.Standards || row.Standard)
   const docCode = codeOf(row.Ma)
   const type = text(row.Loai) || 'dept_procedure'
-  if (Object.values(row).some(isFailed)) return undefined
+  if (isSpoilt(row)) return undefined
   if (!standards.length || !docCode || refusalOf('docCode', docCode) || !isKnownType(type)) return undefined
   return {
     standards,

@@ -67,7 +67,7 @@ function personFor(value: unknown, people: readonly Employee[]): Employee | unde
 
 /** A number cell has lost the zeros in front of its twelve digits; a text that begins with one has lost others. */
 export function cardNumber(cell: unknown) {
-  const text = textOf(cell)
+  const text = textOf(cell).replace(/(?<=\d)[\s.]+(?=\d)/g, '') // "079 087 001 235"
   return /^[1-9]\d{9,10}$/.test(text) ? text.padStart(12, '0') : text
 }
 /** Of today's cards, and of those before them. */

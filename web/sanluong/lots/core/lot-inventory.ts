@@ -4,7 +4,7 @@ import { INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type Row, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { isFailed } from '#utils/excel'
+import { isFailed, maybeDay } from '#utils/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
@@ -253,8 +253,7 @@ export function readInventory(
 function valueOf(field: string, cell: unknown, kind: Column['kind'], key: string, team = ''): string | number | null {
   if (kind) return (kind === 'count' ? readAmount : readNumber)(cell)
   const text = String(cell).trim()
-  // "3-4" and "1.2" may have become days.
-  if (isFailed(cell) || (typeof cell === 'number' && cell > 30_000)) return null
+  if (isFailed(cell) || maybeDay(cell)) return null
   if (field === 'idphongban') return teamNamed(text)
   if (field === 'idbophan') {
     const own = team || teamOfCode(key)

@@ -1,7 +1,7 @@
 // The personnel office's workbooks: people, departments, sections. Only what has a column is known.
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
-import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/excel'
+import { headingTexts, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/excel'
 import { codeKey, fold } from '#utils/text'
 import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
 import { _xlSerialToDate, doubtfulDays, nameReader } from './worker-sheet'
@@ -95,6 +95,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
     const before = lines.get(codeKey(maNV))
     if (before && fold(before.name) !== fold(hoTen))
       throw new Error(`Dòng ${before.line} và ${line}: hai người cùng mã ${maNV}. Sửa trong file rồi nhập lại.`)
+    if (before) notes.push(`Dòng ${before.line} và ${line}: cùng mã ${maNV}, lấy dòng sau`)
     lines.set(codeKey(maNV), { line, name: hoTen })
     return [record as FileRecord]
   })
@@ -179,8 +180,8 @@ export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string, notes
   ]
   if (code < 0 || name < 0) return undefined
   return rows.slice(first).flatMap((row, at) => {
-    if ([code, name, order, above].some((column) => isFailed(row[column]))) {
-      notes.push(`Dòng ${first + at + 1}: có công thức lỗi, không nhập`)
+    if ([code, name, order, above].some((column) => isFailed(row[column])) || maybeDay(row[code])) {
+      notes.push(`Dòng ${first + at + 1}: công thức lỗi, hoặc mã đã bị Excel đổi thành ngày: không nhập`)
       return []
     }
     const ma = isTotal(row[code]) ? '' : textOf(row[code])
