@@ -13,6 +13,7 @@ import {
   sheetBefore,
   SheetError,
   type SheetRecord,
+  titledDay,
 } from '#sanluong/yield/core/acceptance-sheet'
 import { DOIS } from '#sanluong/page'
 import { _isAdminRole, mayWrite } from '#sanluong/rights'
@@ -147,8 +148,11 @@ export async function importHarvest(file: Blob) {
     const sheet = sheetWith(await readSheets(file, { merged: true }), 'đơn vị', 'DRC')
     const rows = readAcceptanceSheet(sheet?.rows ?? [], day)
     if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
-    const hidden = hiddenRows(sheet ?? {}).map((text) => `\n⚠ ${text}`)
-    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${hidden.join('')}`))) return
+    const titled = titledDay(sheet?.rows ?? [])
+    const notes = hiddenRows(sheet ?? {})
+    if (titled && titled !== day) notes.unshift(`Tiêu đề file ghi ngày ${showDay(titled)}, không phải ${showDay(day)}`)
+    const told = notes.map((text) => `\n⚠ ${text}`).join('')
+    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${told}`))) return
     const decision = await decide(rows, day)
     if (!decision) return
     const { add, remove } = decision

@@ -1,9 +1,9 @@
 // The factory's acceptance spreadsheet of one day: one line for each unit, with the fresh weight, the DRC and the dry
 // rubber. It stands in for the weighbridge system when that cannot supply a day.
 import type { HarvestRecord } from '#records/harvest'
-import { instantOf } from '#utils/dates'
+import { dayOf, instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
-import { belowHeading, isFailed, isHeadAgain } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/excel'
 import { fold, normCode } from '#utils/text'
 import { type Team, teamFinder } from './yield-allocate'
 
@@ -86,6 +86,18 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
       },
     ]
   })
+}
+
+/** The day that the title above the table names; '' for none: yesterday's sheet looks like today's. */
+export function titledDay(rows: readonly (readonly unknown[])[]): string {
+  const heading = rows.findIndex((row) => row.some((cell) => fold(cell).includes('drc')))
+  for (const cell of rows.slice(0, Math.max(heading, 0)).flat()) {
+    const [, day, month, year] =
+      /(\d{1,2})(?:[-/.]| tháng )(\d{1,2})(?:[-/.]| năm )(\d{4})/i.exec(String(cell ?? '').normalize('NFC')) ?? []
+    const named = maybeDay(cell) ? dayOf(cell as number) : dayOf(day && `${day}/${month}/${year}`)
+    if (named) return named
+  }
+  return ''
 }
 
 /** The weighbridge and people write one team in several ways. */

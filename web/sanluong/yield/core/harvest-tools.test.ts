@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HarvestRecord } from '#records/harvest'
-import { countedBefore, readAcceptanceSheet, sheetBefore } from './acceptance-sheet'
+import { countedBefore, readAcceptanceSheet, sheetBefore, titledDay } from './acceptance-sheet'
 import { duplicates, monthPieces } from './harvest-repair'
 
 const heading = ['STT', 'Đơn vị', 'Mủ nước (kg)', 'DRC (%)', 'Q.Khô', 'Tổng quy khô']
@@ -32,6 +32,13 @@ test.each([
 ])('%s is refused', (_, work, words) => {
   expect(work).toThrow(words)
 })
+
+test.each([
+  ['Ngày 04/03/2026', '2026-03-04'],
+  ['Ngày 4 tháng 3 năm 2026', '2026-03-04'],
+  [46_085, '2026-03-04'],
+  ['Tháng 3/2026', ''],
+])('the title %j names the day %j', (title, day) => expect(titledDay([[title], heading])).toBe(day))
 
 test('what a day holds already is found by its units, in any spelling', () => {
   const sheet = read([1, 'Đội A', 10, 20, 2], [2, 'Đội B', 10, 20, 2])
