@@ -56,6 +56,7 @@ test('a formula without a result is no empty cell; days of a file that counts fr
   const [read] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
   const [first = [], [code, day, amount] = []] = read!.rows
   expect(first.map(isFailed)).toEqual([true, true, false])
+  expect(['7,9087E+10', '1E5', '#1'].map(isFailed)).toEqual([true, false, false])
   expect([isFailed(code), dayOf(day as number), amount]).toEqual([false, '2026-03-04', 5000])
 })
 

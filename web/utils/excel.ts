@@ -173,9 +173,12 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
 /** Programs that fill in workbooks leave formulas to Excel, which reckons them when somebody opens and saves the file. */
 const NOT_RECKONED = '#CHƯA TÍNH!'
 
-/** Has the formula of this cell failed ("#N/A"), or not been reckoned yet? Such a cell is neither empty nor a text. */
+/**
+ * Has the formula of this cell failed ("#N/A"), or not been reckoned yet, or did a .csv keep only the beginning of a long
+ * number ("7,9087E+10")? Such a cell is neither empty nor a text.
+ */
 export const isFailed = (cell: unknown): cell is string =>
-  typeof cell === 'string' && /^\s*#(N\/A|DIV\/0!|CHƯA TÍNH!|[A-Z_]+[!?])\s*$/.test(cell)
+  typeof cell === 'string' && /^\s*(#(N\/A|DIV\/0!|CHƯA TÍNH!|[A-Z_]+[!?])|\d([.,]\d+)?E\+\d\d)\s*$/.test(cell)
 
 /** May this number, where a code or a name belongs, be a day? Table programs make one of "3-4" and "1.2". */
 export const maybeDay = (cell: unknown) =>

@@ -111,7 +111,8 @@ test('lists of people are read as offices make them, and what could not be read 
   expect(files[1]).not.toHaveProperty('ngaySinh') // what is stored stays
   expect(unread.map((note) => /\d+/.exec(note)?.[0])).toEqual(['6', '8', '9'])
   expect(() => readFiles([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
-  expect(readFiles([...rows, [4, 'Võ', 'Chi', '', 'CN3', '#N/A']])!.at(-1)).not.toHaveProperty('cccd')
+  const card = (cell: string) => readFiles([...rows, [4, 'Võ', 'Chi', '', 'CN3', cell]])!.at(-1)!.cccd
+  expect(['#N/A', '7,9087E+10', '79087001234'].map(card)).toEqual([undefined, undefined, '079087001234'])
 })
 
 test('a new worker never lands on somebody, nor on what is left of somebody who is gone', async () => {

@@ -21,7 +21,7 @@ const alsoCalled: Record<string, readonly string[]> = {
   ngayNghi: ['ngay nghi'],
   cccd: ['cccd', 'so can cuoc', 'can cuoc'],
 }
-/** Figures of numbers that begin with zeros, which a number cell drops, and the fewest that are left. Older cards have nine. */
+/** Figures of numbers that begin with zeros, which table programs drop, and the fewest that are left. Older cards have nine. */
 const FIGURES: Record<string, readonly [all: number, least: number]> = {
   cccd: [12, 10],
   dienThoai: [10, 9],
@@ -32,7 +32,7 @@ const FIGURES: Record<string, readonly [all: number, least: number]> = {
 function numberText(cell: unknown, key: string) {
   const text = textOf(cell)
   const [all, least] = FIGURES[key] ?? [0, 0]
-  return typeof cell === 'number' && /^\d+$/.test(text) && text.length >= least ? text.padStart(all, '0') : text
+  return all && /^[1-9]\d*$/.test(text) && text.length >= least ? text.padStart(all, '0') : text
 }
 
 /**
@@ -78,7 +78,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
     for (const { key, column, isDay } of columns) {
       const text = key === 'hoTen' ? nameOf!(row) : numberText(row[column], key)
       const value = isDay ? _xlSerialToDate(row[column]) : text
-      if (isFailed(row[column])) unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} có công thức lỗi, giữ nguyên`)
+      if (isFailed(row[column])) unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không đọc được, giữ nguyên`)
       else if (isDay && text && !value)
         unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không phải ngày, giữ nguyên`)
       // Of longer numbers a table program has dropped the last figures.
