@@ -38,8 +38,9 @@ export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Ma
   ]
   const first = belowHeading(rows, start)
   for (const [at, row] of rows.slice(first).entries()) {
-    const failed = [group, code, name].map((column) => row[column]).find(isFailed)
-    if (failed) throw new Error(`Dòng ${first + at + 1}: công thức lỗi ${failed}. Sửa trong file rồi nhập lại.`)
+    const failed = [row[group], row[code], row[name]].find(isFailed)
+    if (failed && (fold(row[group]) === fold(GROUP) || isFailed(row[group])))
+      throw new Error(`Dòng ${first + at + 1}: ô "${failed}" không đọc được. Sửa trong file rồi nhập lại.`)
     const [vehicle, driver] = [codeOf(row[code]), plainCode(row[name])]
     if (fold(row[group]) !== fold(GROUP) || !driver) continue
     if (!vehicle) {
