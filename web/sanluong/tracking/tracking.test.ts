@@ -134,6 +134,8 @@ test('the workbook gives back what it was made of; totals among the lots are tol
   ])
     expect(() => readTracking(days(row), _loKeyOf, new Set())).toThrow('Sheet "Ngày", dòng 2')
   expect(() => readTracking(sheets.slice(1), _loKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
+  sheets[2]!.rows.push(['SV9', 'SV', '2', 4, 6, 400]) // would count twice
+  expect(() => readTracking(sheets, _loKeyOf, new Set())).toThrow('lô SV9 có hai dòng')
 })
 
 test('imported twice, the year is the same; years are kept apart, and a failed reading is no empty one', async () => {

@@ -148,6 +148,7 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
   )
   if (!table) throw new Error('Sheet "SL lô" cần các cột "Mã lô" và "T1" đến "T12".')
   const lo: LotRow[] = []
+  const seen = new Set<string>()
   let skipped = 0
   for (const record of table.records) {
     const ma = textOf(record.ma)
@@ -159,6 +160,9 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
     }
     const doi = DOI.find((code) => fold(code) === fold(record.doi)) ?? prefix
     const where = `Sheet "SL lô", dòng ${record.line}`
+    const place = `${lotKey}|${fold(record.to)}`
+    if (seen.has(place)) throw new Error(`${where}: lô ${ma} có hai dòng.`)
+    seen.add(place)
     lo.push({
       loKey: lotKey,
       ma,
