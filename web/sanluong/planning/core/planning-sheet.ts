@@ -1,6 +1,7 @@
 // The roadmap workbook of land-use planning: a row for each part of a lot that a project takes, or that stays rubber.
 import type { PlanningLink, PlanningProject } from '#records/planning'
-import { isFailed, readTable, type ReadSheet } from '#utils/excel'
+import { dayOf } from '#utils/dates'
+import { isFailed, maybeDay, readTable, type ReadSheet } from '#utils/excel'
 import { readNumber, round } from '#utils/numbers'
 import { fold } from '#utils/text'
 
@@ -108,7 +109,9 @@ export function readPlanning(
     const maLo = textOf(row.maLo)
     const kept = fold(row.duAn) === fold(CON_LAI)
     const period = kept ? CON_LAI : textOf(row.duAn)
-    const namBanGiao = handoverYear(row.banGiao)
+    // "01/2030" has become a day.
+    const given = maybeDay(row.banGiao) ? dayOf(row.banGiao as number).slice(0, 4) : textOf(row.banGiao)
+    const namBanGiao = handoverYear(given)
     let project = projects.get(fold(period))
     if (!project) {
       const base = projectId(period)
@@ -126,8 +129,7 @@ export function readPlanning(
     if (link) {
       link.dienTich = round(link.dienTich + area, 4)
       link.soManh = (link.soManh ?? 1) + soManh
-      if (namBanGiao && namBanGiao > (link.namBanGiao ?? 0))
-        Object.assign(link, { namBanGiao, namBanGiaoRaw: textOf(row.banGiao) })
+      if (namBanGiao && namBanGiao > (link.namBanGiao ?? 0)) Object.assign(link, { namBanGiao, namBanGiaoRaw: given })
       cut.add(link.maLo)
       continue
     }
@@ -140,7 +142,7 @@ export function readPlanning(
       duAnId: project.id,
       nhom: project.nhom,
       namBanGiao,
-      namBanGiaoRaw: textOf(row.banGiao),
+      namBanGiaoRaw: given,
       dienTich: round(area, 4),
       soManh,
       laConLai: kept,
