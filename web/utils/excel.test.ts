@@ -53,7 +53,13 @@ test('a formula without a result is no empty cell; days of a file that counts fr
     { formula: 'IF(A1,1,"")', result: '' },
   ])
   sheet.addRow(['#1', new Date('2026-03-04'), 5000])
+  const lost = { formula: 'NA()', result: { error: '#N/A' } }
+  sheet.addRows([
+    [7, lost, lost], // drawn down below the table
+    [new Date('2026-03-05'), lost],
+  ])
   const [read] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  expect(read!.rows.slice(2).map((row) => row.some(Boolean))).toEqual([false, true])
   const [first = [], [code, day, amount] = []] = read!.rows
   expect(first.map(isFailed)).toEqual([true, true, false])
   expect(['7,9087E+10', '1E5', '#1'].map(isFailed)).toEqual([true, false, false])

@@ -1,5 +1,5 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
-import type { WorkSheet } from '@e965/xlsx'
+import type { CellObject, WorkSheet } from '@e965/xlsx'
 import type { Workbook, Worksheet } from 'exceljs'
 import { dayOf } from './dates'
 import { readNumber } from './numbers'
@@ -205,6 +205,7 @@ export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { merged
   const isDate = (form: unknown) => SSF.is_date(String(form ?? ''))
   const since1904 = book.Workbook?.WBProps?.date1904 // files that began on an older Mac
   for (const sheet of Object.values(book.Sheets)) {
+    sheet['!data']?.forEach(dropDrawnDown)
     const cells = (sheet['!data'] ?? []).flat().filter(Boolean)
     for (const cell of cells)
       if (cell.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
@@ -229,6 +230,17 @@ export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { merged
       ...(hidden.length && { hidden }),
     }
   })
+}
+
+/** Look-ups are often drawn down far below a table: a row of "#N/A" with its running number is an empty one. */
+function dropDrawnDown(row: CellObject[]) {
+  const isFilled = ({ t, v, f }: CellObject) => (t === 'z' ? !!f : v !== '' && !(f && v === 0))
+  const filled = row.filter((cell) => cell && isFilled(cell))
+  if (!filled.some(({ t }) => t === 'e')) return
+  const [first, ...others] = filled
+  const isNumbered = first!.t === 'n' && Number.isInteger(first!.v) && !maybeDay(first!.v)
+  if ((first!.t === 'e' || isNumbered) && others.every(({ t }) => t === 'e'))
+    for (const cell of filled) Object.assign(cell, { t: 's', v: '' })
 }
 
 /** Writes texts, days and years into each row that they stand beside; a measure counts once, for all rows together. */

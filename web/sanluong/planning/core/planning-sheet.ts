@@ -93,7 +93,7 @@ export function readPlanning(
   const isLot = ({ maLo }: { maLo?: unknown }) => /\d/.test(textOf(maLo))
   const rows = found.records.filter(isLot)
   const boQua = found.records.filter((row) => !isLot(row) && textOf(row.duAn)).map(({ line }) => line)
-  const failed = found.records.filter((row) => textOf(row.duAn) && Object.values(row).some(isFailed))
+  const failed = rows.filter((row) => Object.values(row).some(isFailed))
   if (failed.length) throw new Error(`Dòng ${few(failed.map(({ line }) => line))}: có công thức lỗi.`)
   const half = rows.filter(({ duAn }) => !textOf(duAn)).map(({ line }) => line)
   if (half.length) throw new Error(`Dòng ${few(half)}: thiếu tên dự án.`)
