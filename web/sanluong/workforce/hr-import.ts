@@ -19,7 +19,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
-import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
+import { _HOSO_LABEL, _splitPii, HOSO_FIELDS, isPersonal, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
 import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
@@ -120,6 +120,20 @@ async function compared(read: readonly FileRecord[]) {
   })
 }
 
+/** What the file alone holds, not the register of workers. */
+const OWN_FIELDS = HOSO_FIELDS.map(([, key]) => key).filter(
+  (key) => !isPersonal(key) && !/^(maNV|hoTen|phongBan|boPhan|chucVu|tvTu|ngayChinhThuc|ngayNghi)$/.test(key),
+)
+
+/** Personal data are not read for an import: of these only the empty cells are known. */
+function emptied(read: readonly FileRecord[]) {
+  const parts = read.map((record) => _splitPii<string>(record).pii).filter((pii) => Object.values(pii).some(Boolean))
+  return HOSO_FIELDS.flatMap(([, key]) => {
+    const count = parts.filter((pii) => pii[key] === '').length
+    return count ? [`${_HOSO_LABEL[key]}: ${count} ô trống, số đang lưu của những người này sẽ bị xoá`] : []
+  })
+}
+
 export async function importHoso(file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
   // By an empty register everybody would be new.
@@ -136,7 +150,7 @@ export async function importHoso(file: File) {
     })
     // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
     const people = await compared(read)
-    const lost = people.flatMap(({ record, worker, news, place: { idphongban } }) => {
+    const lost = people.flatMap(({ record, worker, file: stored, news, place: { idphongban } }) => {
       const { ngay_vao_lam: begins, ngay_nghi_viec: ends } = inRegister(news)
       return [
         ...(worker?.idphongban && idphongban === ''
@@ -144,6 +158,9 @@ export async function importHoso(file: File) {
           : []),
         ...(worker?.ngay_vao_lam && begins === '' ? [`${record.maNV}: mất ngày vào làm`] : []),
         ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
+        ...OWN_FIELDS.filter((key) => record[key] === '' && (stored as Partial<FileRecord> | undefined)?.[key]).map(
+          (key) => `${record.maNV}: mất ${_HOSO_LABEL[key]!.toLowerCase()}`,
+        ),
       ]
     })
     // Whoever moves by the worker's own form gives them up; a file may be wrong for hundreds, and would free them for good.
@@ -168,6 +185,7 @@ export async function importHoso(file: File) {
         `${fresh.length} mã chưa có trong danh mục, sẽ thành người mới:`,
         ...fresh.slice(0, 3).map(({ maNV, hoTen = '' }) => `${maNV}: ${hoTen}`),
       )
+    if (_hrCanPii()) notes.unshift(...emptied(read))
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
     const text = `${notes.length ? `⚠ ${someOf(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
 • Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`
