@@ -139,4 +139,12 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   document.body.innerHTML = '<main id="noi-dung"></main>'
   await open()
   expect(element<HTMLInputElement>('#nguon-import').value).toBe('a.xlsx · Một')
+
+  // The corrected workbook, downloaded again, takes the place of the first one.
+  Object.assign(api.danhMuc, { lci: async () => [{ nguon_import: 'a.xlsx' }] })
+  Object.assign(api.tep, { chonTepNhap: async () => ({ toString: (): string => 'a (2).xlsx' }) })
+  await open()
+  element('#nut-chon-tep').click()
+  await vi.waitFor(() => expect(text('#noi-dung')).toContain('a (2).xlsx'))
+  expect(element<HTMLInputElement>('#nguon-import').value).toBe('a.xlsx')
 })

@@ -48,10 +48,16 @@ const MOST = 500
 
 const tenTep = (path: unknown) => String(path).split(/[\\/]/).at(-1)!
 
-/** A sheet replaces what it brought itself, not what came from the sheet before. Older imports bear the file's name alone. */
+/**
+ * A sheet replaces what it brought itself, not what came from the sheet before. Older imports bear the file's name alone, and
+ * "LCI (1).xlsx" is "LCI.xlsx" downloaded again, often with corrections.
+ */
 function tenNguon(ctx: NguCanh, { tep, cauTruc }: NhapExcel, sheet: ImportSheet) {
-  const name = tenTep(tep)
-  return cauTruc.sheet.length > 1 && !ctx.daNhap?.has(name.normalize('NFC')) ? `${name} · ${sheet.ten}` : name
+  const name = tenTep(tep).normalize('NFC')
+  const first = name.replace(/ ?\(\d+\)(?=\.\w+$)/, '')
+  const ofSheet = (file: string) => `${file} · ${sheet.ten}`.normalize('NFC')
+  const known = [name, ofSheet(name), first, ofSheet(first)].find((source) => ctx.daNhap?.has(source))
+  return known ?? (cauTruc.sheet.length > 1 ? ofSheet(name) : name)
 }
 
 /** What the last try of each step said; gone when the screen is opened again. */
