@@ -16,8 +16,8 @@ export interface PlainColumn<Row> {
   breaks?: boolean
   /** At the right edge: the buttons of a row. */
   end?: boolean
-  /** What a row adds to the sum in the foot, which is that of all rows, drawn or not. */
-  sum?: (row: Row) => unknown
+  /** What a row adds to the sum in the foot, which is that of all rows, drawn or not; or that sum, where it is known. */
+  sum?: number | ((row: Row) => unknown)
   phone?: OnPhone
 }
 
@@ -130,7 +130,7 @@ export function table<Row>(options: PlainTable<Row>) {
           ? html`<tfoot>
               <tr>
                 ${columns.map(({ label, sum, phone }, at) => {
-                  const named = stacked && sum ? phoneLabel(label, phone) : nothing
+                  const named = stacked && sum !== undefined ? phoneLabel(label, phone) : nothing
                   const value = at ? sumOf(all, sum) : `${showNumber(all.length)} ${count}`
                   return html`<th class=${looks[at]} data-label=${named}>${value}</th>`
                 })}
@@ -143,4 +143,8 @@ export function table<Row>(options: PlainTable<Row>) {
 }
 
 const sumOf = <Row>(rows: readonly Row[], sum: PlainColumn<Row>['sum']) =>
-  sum ? showNumber(rows.reduce((total, row) => total + (Number(sum(row)) || 0), 0)) : nothing
+  typeof sum === 'function'
+    ? showNumber(rows.reduce((total, row) => total + (Number(sum(row)) || 0), 0))
+    : sum === undefined
+      ? nothing
+      : showNumber(sum)

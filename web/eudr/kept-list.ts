@@ -68,6 +68,7 @@ export function keptList<Item extends { id: string }>(
     byId: body.byId,
     /** Shows what is kept on the device until the network returns. */
     put: body.put,
+    drop: body.drop,
 
     /** The device's rows, else the server's: fails when neither has any. */
     load: async (): Promise<Item[]> => {

@@ -14,7 +14,7 @@ import {
   unitsOf,
 } from '#eudr/containers/core/shipped'
 import { keptList } from '#eudr/kept-list'
-import { lots, lotById } from '#eudr/lots/lot-store'
+import { lotById, lots, renewLots } from '#eudr/lots/lot-store'
 import { writeShipments } from './container-write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
@@ -49,7 +49,7 @@ export const shippedStock = {
   /** Brings the lots' shipment fields up to what their containers hold. Answers how many lots were written. */
   async syncWarehouse(lotIds: readonly string[]): Promise<number> {
     const written = await writeShipments(lotIds)
-    for (const now of written) Object.assign(lotById(now.id) ?? {}, now)
+    renewLots(written)
     return written.length
   },
 

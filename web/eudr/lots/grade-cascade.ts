@@ -7,7 +7,7 @@ import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { isDouble, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { FirestoreService } from '#utils/firestore-service'
-import { book, lots } from './lot-store'
+import { book, lots, renewLots } from './lot-store'
 
 /** Lots that stand in a container, whatever its status. */
 const _lockedLotIds = () =>
@@ -55,7 +55,7 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
       // The factory's lots say it twice; other words are somebody's own.
       const changes = { product, ...(gradeKey(lot.grade) === gradeKey(lot.product) && { grade: product }) }
       await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, changes)
-      Object.assign(lot, changes)
+      renewLots([{ id: lot.id, ...changes }])
       count.updated++
     } catch (error) {
       console.warn('[EUDR] cascade lô', lot.id, (error as Error).message)

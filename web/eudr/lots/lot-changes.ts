@@ -11,7 +11,7 @@ import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { settledNow } from '#utils/settled-now'
-import { book, lotById, lots } from './lot-store'
+import { book, lotById, lots, renewLots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
 async function isPacked({ id, code }: FinishedLot) {
@@ -47,8 +47,7 @@ async function remove(id: string) {
     if (!(await isPacked(lot))) showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
     return
   }
-  lots.splice(lots.indexOf(lot), 1)
-  redraw()
+  book.drop(id)
   showToast('Đã xóa (khôi phục được ở Thùng rác lô).', 'success')
   const { EudrBales } = await import('./bales')
   await EudrBales.setDeletedByLot(id, true)
@@ -82,7 +81,7 @@ App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.
     const plotCodes = found.length ? union(found) : plotsOf(lot)
     const declaredSource = { ...lot.declaredSource, plotCodes }
     await FirestoreService.updateDoc(FINISHED_LOTS, id, { declaredSource })
-    lot.declaredSource = declaredSource
+    renewLots([{ id, declaredSource }])
     showToast(`Đã cập nhật: ${plotCodes.length} lô nguồn`, 'success')
     redraw()
   } catch (error) {

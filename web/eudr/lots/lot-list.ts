@@ -30,7 +30,9 @@ import { following, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { reckonedInTurns } from '#utils/reckoned'
 import { saveFile } from '#utils/save-file'
+import { sorting } from '#utils/slices'
 import { compareText } from '#utils/text'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './lot-badges'
 import { askTanks, missingTanks } from './lot-sources'
@@ -53,8 +55,44 @@ function pool() {
   return lots.filter((lot) => !lot.latexStorage && (!factory || isCoagulum(lot) === coagulum))
 }
 
-const _filtered = ({ anyStock = false } = {}) =>
-  filterLots(pool(), filter, { search: typed('lotSearch'), shipped: anyStock ? undefined : _shipped })
+const _filtered = () => filterLots(pool(), filter, { search: typed('lotSearch'), shipped: _shipped })
+
+/** Lots that are looked at between two pauses. */
+const STEP = 250
+
+/** What the filters leave of ten years, in its order: a phone takes longer for it than for the rows that it draws. */
+const found = reckonedInTurns(
+  [lots],
+  () => [
+    modules.getEudrFactory?.(),
+    containersOf(modules.getEudrFactory?.() ?? ''),
+    typed('lotSearch'),
+    book.version(),
+    containerBook.version(),
+    ...Object.values(filter),
+  ],
+  function* () {
+    const [all, chosen, search] = [pool(), filter, typed('lotSearch')]
+    const left: FinishedLot[] = []
+    const sums = { bales: 0, weight: 0 }
+    /** What hides a lot that has left is the stock. */
+    let gone = 0
+    for (let at = 0; at < all.length; at += STEP) {
+      const some = all.slice(at, at + STEP)
+      const fitting = filterLots(some, chosen, { search, shipped: _shipped })
+      if (chosen.stock && !left.length && !fitting.length) gone += filterLots(some, chosen, { search }).length
+      for (const lot of fitting) {
+        left.push(lot)
+        sums.bales += totalOf(lot)
+        sums.weight += Number(lot.totalWeight) || 0
+      }
+      yield
+    }
+    return { rows: yield* sorting(left, lotOrder(chosen.sort)), sums, gone }
+  },
+  redraw,
+)
+type Sums = NonNullable<ReturnType<typeof found>>['sums']
 
 const set = (change: Partial<LotFilter>) => {
   filter = { ...filter, ...change }
@@ -92,13 +130,13 @@ export const lotBook = {
   setPreset: (key: string) => set((ranges[key] ?? ranges.today!)[1](today())),
   exportCsv() {
     _shipReset()
-    const found = _filtered().sort(lotOrder(filter.sort))
-    if (!found.length) return showToast('Không có lô nào để xuất', 'warning')
+    const lots = _filtered().sort(lotOrder(filter.sort))
+    if (!lots.length) return showToast('Không có lô nào để xuất', 'warning')
     const { from, to } = filter
     const name = `Lo_thanh_pham_${from || 'tatca'}${to && to !== from ? `_den_${to}` : ''}.csv`
     const source = ({ materialSuffix = '' }: FinishedLot) => sourceLabel(materialSuffix)
-    saveFile(name, lotsAsCsv(found, { source, partner: partnerName, shipped: _shipped }), 'text/csv;charset=utf-8')
-    showToast(`Đã xuất ${found.length} lô ra file CSV`, 'success')
+    saveFile(name, lotsAsCsv(lots, { source, partner: partnerName, shipped: _shipped }), 'text/csv;charset=utf-8')
+    showToast(`Đã xuất ${lots.length} lô ra file CSV`, 'success')
   },
   _filtered,
 }
@@ -283,7 +321,7 @@ const ofOneYear = (one: FinishedLot, other: FinishedLot) => {
   return !year || !next || year === next
 }
 
-const columns = (twins: ReadonlyMap<string, FinishedLot[]>): PlainColumn<FinishedLot>[] => [
+const columns = (twins: ReadonlyMap<string, FinishedLot[]>, sums: Sums): PlainColumn<FinishedLot>[] => [
   {
     label: 'Mã lô',
     long: true,
@@ -301,14 +339,14 @@ const columns = (twins: ReadonlyMap<string, FinishedLot[]>): PlainColumn<Finishe
     label: 'Số bành',
     number: true,
     show: (lot) => (totalOf(lot) ? showNumber(totalOf(lot)) : ''),
-    sum: totalOf,
+    sum: sums.bales,
     phone: 'none',
   },
   {
     label: 'KL (kg)',
     number: true,
     show: ({ totalWeight }) => (totalWeight ? showNumber(totalWeight) : ''),
-    sum: ({ totalWeight }) => totalWeight,
+    sum: sums.weight,
     phone: 'first',
   },
   { label: 'Tồn kho', show: _stockBadge, phone: 'bare' },
@@ -338,12 +376,12 @@ function list() {
     return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotBook.init())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   _shipReset()
-  const found = _filtered().sort(lotOrder(filter.sort))
-  if (!found.length) {
+  const answer = found()
+  if (!answer) return html`<div class="card">${skeleton()}</div>`
+  const { rows, sums, gone } = answer
+  if (!rows.length) {
     const button = (label: string, change: Partial<LotFilter>) =>
       html`<button type="button" class="btn btn-outline-secondary" @click=${() => set(change)}>${label}</button>`
-    // What hides a lot that has left is the stock.
-    const gone = filter.stock ? _filtered({ anyStock: true }).length : 0
     const limited = !!(filter.from || filter.to)
     return html`<div class="card">
       ${empty(
@@ -357,12 +395,12 @@ function list() {
       )}
     </div>`
   }
-  const drawn = further.drawn(found)
+  const drawn = further.drawn(rows)
   askTanks(drawn)
   const twins = new Map<string, FinishedLot[]>(drawn.map(({ code = '' }) => [code, []]))
   for (const lot of lots) if (lot.code && !lot.latexStorage) twins.get(lot.code)?.push(lot)
   return html`<div class="card">
-    ${table({ columns: columns(twins), rows: found, more: further, rest: 'lô', count: 'lô', bodyId: 'lotsBody' })}
+    ${table({ columns: columns(twins, sums), rows, more: further, rest: 'lô', count: 'lô', bodyId: 'lotsBody' })}
     ${missingTanks() ? html`<p class="text-secondary px-3 my-2" role="status">${missingTanks()}</p>` : nothing}
   </div>`
 }

@@ -13,6 +13,14 @@ import { byText } from '#utils/text'
 export const book = keptList<FinishedLot>(FINISHED_LOTS)
 export const lots = book.rows
 export const lotById = (id: string | undefined) => book.byId(id)
+/** Shows what was written of some lots. Rows are replaced, not changed: what was reckoned from the list is kept until they are. */
+export function renewLots(written: readonly (Partial<FinishedLot> & { id: string })[]) {
+  const news = new Map(written.map((one) => [one.id, one]))
+  for (const [at, lot] of news.size ? lots.entries() : []) {
+    const now = news.get(lot.id)
+    if (now) lots[at] = { ...lot, ...now }
+  }
+}
 
 let known: readonly MaterialSource[] = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
 let baleTypes: BaleType[] = []
