@@ -24,7 +24,7 @@ import { nextNumber } from '#chatluong/samples/core/sample-book'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { mayInLab } from '#chatluong/frame/rights'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
-import { sampleList, samples } from './samples'
+import { lots, sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
 import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
 import { isMeasured } from '#chatluong/sheets/core/typing'
@@ -56,7 +56,7 @@ import { isOffline, whenSaved } from '#utils/when-saved'
 const lost = lostRows<SvrSample>(SAMPLES)
 
 /** The laboratory number that a new sample of this production year gets. */
-export const getNextPKN = (year: number | string) => nextNumber([...samples, ...lost], year)
+export const getNextPKN = (year: number | string) => Math.max(lots().nextNumber(year), nextNumber(lost, year))
 
 /** The highest number stands in the book: before it has been read, every number would look free. */
 export const knowsNumbers = () => sampleList.fresh || samples.some(({ id }) => !isLocal(id))

@@ -43,11 +43,11 @@ onChanged('samples', () => {
   isPlanned = true
   void whenOthersRest().then(() => {
     isPlanned = false
-    return (book ??= searchedBook(samples)).enter()
+    return (book ??= searchedBook(samples, _getFactoryFullName)).enter()
   })
 })
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export const _getFilteredSamples = () => (book ??= searchedBook(samples)).find(filter)
+export const _getFilteredSamples = () => (book ??= searchedBook(samples, _getFactoryFullName)).find(filter)
 
 const isDouble = (sample: SvrSample) =>
   !sample.deletedAt &&

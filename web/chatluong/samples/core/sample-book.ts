@@ -29,6 +29,8 @@ interface Lines {
   text: string
   /** Where the text of each sample ends. */
   ends: number[]
+  /** Codes; people read their names. */
+  factories: Set<string>
 }
 
 /** Samples that are entered between two pauses. */
@@ -41,7 +43,7 @@ function* entered(samples: readonly SvrSample[]): Generator<undefined, Lines> {
     add(sample)
     if (at % STEP === 0) yield
   }
-  const lines: Lines = { samples: [], text: '', ends: [] }
+  const lines: Lines = { samples: [], text: '', ends: [], factories: new Set() }
   const texts: string[] = []
   let end = 0
   for (const day of [...days.keys()].sort().reverse()) {
@@ -51,6 +53,7 @@ function* entered(samples: readonly SvrSample[]): Generator<undefined, Lines> {
       const text = `${batchNM ?? ''}\n${batchPKN ?? ''}\n${factory ?? ''}\n${preparer ?? ''}\n`.toLowerCase()
       texts.push(text)
       lines.samples.push(sample)
+      if (factory) lines.factories.add(factory)
       lines.ends.push((end += text.length))
     }
     yield
@@ -65,22 +68,29 @@ function atOnce(steps: Generator<undefined, Lines>) {
   }
 }
 
-function holding({ samples, text, ends }: Lines, wanted: string) {
+type NameOf = (factory: string) => string
+function holding({ samples, text, ends, factories }: Lines, wanted: string, nameOf: NameOf) {
   if (!wanted) return samples
+  // Without these two words: "hà" would find all samples of "Nhà máy …".
+  const named = [...factories].filter((code) =>
+    /^(?:nhà máy)?(.*)/.exec(nameOf(code).toLowerCase())![1]!.includes(wanted),
+  )
   const found: SvrSample[] = []
   let line = 0
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, ends[line])) {
     while (ends[line]! <= at) line++
     found.push(samples[line]!)
   }
-  return found
+  if (!named.length) return found
+  const all = new Set(found)
+  return samples.filter((sample) => all.has(sample) || named.includes(sample.factory ?? ''))
 }
 
 /**
  * Finds what filters leave of a book, in its order. Each letter of a search asks, and ten years take long to enter: that is
  * done once, until somebody changes a number, a day or a name, and not at all for a single day.
  */
-export function searchedBook(samples: readonly SvrSample[]) {
+export function searchedBook(samples: readonly SvrSample[], nameOf: NameOf = () => '') {
   let all: Lines | undefined
   let ofDay: { day: string; lines: Lines } | undefined
   function linesOf(day: string) {
@@ -98,7 +108,7 @@ export function searchedBook(samples: readonly SvrSample[]) {
     },
     find({ prepDate, sampleDate, status, search }: BookFilter) {
       const lines = prepDate ? linesOf(prepDate) : (all ??= atOnce(entered(samples)))
-      return holding(lines, search.trim().toLowerCase()).filter(
+      return holding(lines, search.trim().toLowerCase(), nameOf).filter(
         (sample) => (!sampleDate || sample.sampleDate === sampleDate) && (!status || sample.status === status),
       )
     },

@@ -5,6 +5,7 @@ import { faultsOf } from '#utils/declared'
 import { _effectiveChecksForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
 import { bookLines, countBooks, liquidationDates, nextNumber, searchedBook } from './sample-book'
+import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { sourcesOf } from '#chatluong/terms/core/source-ids'
 
 const lot = (batchNM: string, more: Partial<SvrSample> = {}): SvrSample => ({
@@ -24,18 +25,22 @@ test('numbers begin again each production year; hidden samples keep theirs', () 
     lot('3', { batchPKN: '90', sampleDate: '2025-12-30' }),
     lot('4', { batchPKN: 'x' }),
   ]
-  expect([2025, 2026, 2027].map((year) => nextNumber(book, year))).toEqual([91, 13, 1])
+  for (const next of [(year: number) => nextNumber(book, year), new LotBook(book).nextNumber])
+    expect([2025, 2026, 2027].map(next)).toEqual([91, 13, 1])
 })
 
 test.each([false, true])('the book is searched as it stands on paper; entered ahead: %s', async (isAhead) => {
   const of = (batchPKN: string, prepDate: string | undefined, preparer: string, more = {}) =>
     lot('1', { batchPKN, prepDate, preparer, ...more })
-  const book = searchedBook([
-    of('31', undefined, 'Lê Hà'),
-    of('10', '2026-03-07', 'Lê Hà'),
-    of('9', '2026-03-07', 'ĐỖ AN', { deletedAt: 'x' }),
-    of('3', '2026-03-08', 'Đỗ An', { status: 'testing' }),
-  ])
+  const book = searchedBook(
+    [
+      of('31', undefined, 'Lê Hà'),
+      of('10', '2026-03-07', 'Lê Hà'),
+      of('9', '2026-03-07', 'ĐỖ AN', { deletedAt: 'x' }),
+      of('3', '2026-03-08', 'Đỗ An', { status: 'testing' }),
+    ],
+    (code) => (code === 'A1' ? 'Nhà máy Veloa' : ''),
+  )
   if (isAhead) await book.enter()
   const found = (search: string, more = {}) =>
     book.find({ prepDate: '', sampleDate: '', status: '', search, ...more }).map(({ batchPKN }) => batchPKN)
@@ -45,6 +50,7 @@ test.each([false, true])('the book is searched as it stands on paper; entered ah
     ['3', '31'],
     [],
   ])
+  expect([found('veloa').length, found('máy').length]).toEqual([4, 0])
   expect([found('', { status: 'testing' }), found('hà', { prepDate: '2026-03-07' })]).toEqual([['3'], ['10']])
 })
 

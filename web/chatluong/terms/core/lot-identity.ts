@@ -54,6 +54,8 @@ export class LotBook<Sample extends Numbered> {
   private readonly byNumber = new Map<string, Sample | Sample[]>()
   /** The samples of a number, and when they were prepared: ten years of rows ask for it a million times. */
   private readonly asked = new Map<string, { same: Sample[]; prepared: number[] }>()
+  /** The highest number of each year. */
+  private readonly highest = new Map<string, number>()
   /** Rows of one lot stand together on a sheet. */
   private last: { day: string; lot: unknown; sample?: Sample; key?: LotKey } = { day: '', lot: undefined }
 
@@ -65,6 +67,8 @@ export class LotBook<Sample extends Numbered> {
   add(sample: Sample) {
     const number = String(sample.batchPKN ?? '')
     if (!number) return
+    const year = sample.sampleDate?.slice(0, 4) ?? ''
+    this.highest.set(year, Math.max(Number.parseInt(number, 10) || 0, this.highest.get(year) ?? 0))
     const same = this.byNumber.get(number)
     if (!same) return void this.byNumber.set(number, sample)
     const all = Array.isArray(same) ? same : [same]
@@ -77,6 +81,9 @@ export class LotBook<Sample extends Numbered> {
     const same = this.byNumber.get(number) ?? []
     return Array.isArray(same) ? same : [same]
   }
+
+  /** The one that follows in this production year. Numbers of hidden samples stay taken. */
+  nextNumber = (year: number | string) => (this.highest.get(String(year)) ?? 0) + 1
 
   /** All samples of a lot: older books hold some twice. The living ones come first. */
   all(key: LotKey): Sample[] {
