@@ -126,6 +126,14 @@ test('a tank that gets another number takes its batch along: the next latex in t
   const now = { sourceTankCode: 'H8/2-31/12/26', sourceTankNo: 8 }
   expect(documents.get('productionBatches/a')).toMatchObject({ ...now, batchNo: 'H08/02_31/12/26' })
   expect(documents.get('productionBatches/named')).toMatchObject({ ...now, batchNo: 'Thử 3' })
+
+  documents.set('eudrBlending/bin', { code: '1/1', binNumber: 1, binCycle: 1, binYear: 2026 })
+  const label = 'Ngăn 1 · Lần 1'
+  const campaign = { storageCompartment: 'bin', storageBinLabel: label, storageInfo: { binLabel: label, drc: 52 } }
+  documents.set('productionLineRecords/c', campaign)
+  documents.update('eudrBlending/bin', { code: '5/1', binNumber: 5 })
+  const corrected = { storageBinLabel: 'Ngăn 5 · Lần 1', storageInfo: { binLabel: 'Ngăn 5 · Lần 1', drc: 52 } }
+  expect(documents.get('productionLineRecords/c')).toMatchObject(corrected)
 })
 
 test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {

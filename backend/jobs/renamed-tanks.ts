@@ -1,9 +1,13 @@
 // A storage lot whose code is corrected takes along the samples that the factory has sent of it: certificates print that code.
+// A compartment that gets another number takes its campaigns along, which go by its name in all tables.
 import { reader } from '#backend/rules/reader'
 import { latexSettled } from '#chatluong/samples/core/settled'
+import { binLabel } from '#eudr/blending/core/compartments'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { onWrite } from './index'
 
 onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
@@ -13,4 +17,22 @@ onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
   for (const sample of earlier(LATEX_SAMPLES, 'lyTamLoId', '==', lot) as unknown as LatexSample[])
     if (sample.batchNM === was.code && !latexSettled(sample, earlier)?.fields.includes('batchNM'))
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
+})
+
+onWrite(BLENDING, ({ backend: { documents }, id: compartment, before, after }) => {
+  const [was, is] = [before, after].map((one) => {
+    const bin = one as BlendingTank | null
+    return bin?.binNumber ? binLabel({ ...bin, binYear: undefined }) : ''
+  })
+  if (!was || !is || was === is) return
+  const campaigns = documents.list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', compartment]] })
+  for (const { path, data } of campaigns) {
+    const [name, year] = data.storageBinLabel?.split('/') ?? []
+    if (name !== was) continue
+    const label = year ? `${is}/${year}` : is
+    documents.update(path, {
+      storageBinLabel: label,
+      ...(data.storageInfo && { 'storageInfo.binLabel': label }),
+    })
+  }
 })
