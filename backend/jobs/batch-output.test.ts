@@ -121,11 +121,16 @@ test('a tank that gets another number takes its batch along: the next latex in t
     'eudrBlending/t': { code: 'H5/1-31/12/26', tankNo: 5 },
     'productionBatches/a': { ...batch, batchNo: 'H05/01_31/12/26' },
     'productionBatches/named': { ...batch, batchNo: 'Thử 3' },
+    'qualityTests/q': { batchId: 'a', batchNo: 'H05/01_31/12/26' },
+    'productionLineRecords/r': { taodongDate: '2026-12-31', linkedBatches: [{ batchId: 'a', muongs: [1] }] },
   })
   documents.update('eudrBlending/t', { code: 'H8/2-31/12/26', tankNo: 8 })
   const now = { sourceTankCode: 'H8/2-31/12/26', sourceTankNo: 8 }
   expect(documents.get('productionBatches/a')).toMatchObject({ ...now, batchNo: 'H08/02_31/12/26' })
   expect(documents.get('productionBatches/named')).toMatchObject({ ...now, batchNo: 'Thử 3' })
+  expect(documents.get('qualityTests/q')).toMatchObject({ batchNo: 'H08/02_31/12/26' })
+  const linkedBatches = [{ batchId: 'a', batchNo: 'H08/02_31/12/26', muongs: [1] }]
+  expect(documents.get('productionLineRecords/r')).toMatchObject({ linkedBatches })
 
   documents.set('eudrBlending/bin', { code: '1/1', binNumber: 1, binCycle: 1, binYear: 2026 })
   const label = 'Ngăn 1 · Lần 1'

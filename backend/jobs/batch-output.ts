@@ -6,6 +6,7 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { QUALITY_TESTS, type QualityTest } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
@@ -50,16 +51,25 @@ onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
   const coagulation = afterTreatment(before, after)
   if (coagulation) backend.documents.update(`${PRODUCTION_BATCHES}/${id}`, { 'stageData.taodong': coagulation })
   const [was, is] = [before, after] as unknown as [ProductionBatch, ProductionBatch]
-  if (was.product !== is.product) regrade(backend, id, was, is)
+  if (was.product !== is.product || was.batchNo !== is.batchNo) passOn(backend, id, was, is)
 })
 
-/** The sheets of its troughs show the limits of the grade that they make. */
-function regrade({ documents }: Backend, id: string, was: ProductionBatch, is: ProductionBatch) {
+/** What names the batch beside its id says the new number, and the sheets of its troughs show the limits of what they make. */
+function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: ProductionBatch) {
+  for (const { path, data } of documents.list<QualityTest>(QUALITY_TESTS, { where: [['batchId', '==', id]] }))
+    if (data.batchNo === was.batchNo && was.batchNo !== is.batchNo) documents.update(path, { batchNo: is.batchNo })
   const ofDay = documents.list<LineRecord>(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
   for (const { path, data } of ofDay) {
     const links = data.linkedBatches ?? []
-    const isOnly = links.length > 0 && links.every(({ batchId }) => batchId === id)
-    if (isOnly && data.product === was.product) documents.update(path, { product: is.product })
+    if (!links.some(({ batchId }) => batchId === id)) continue
+    const isOnly = links.every(({ batchId }) => batchId === id)
+    const changes = {
+      ...(was.batchNo !== is.batchNo && {
+        linkedBatches: links.map((link) => (link.batchId === id ? { ...link, batchNo: is.batchNo } : link)),
+      }),
+      ...(isOnly && data.product === was.product && { product: is.product }),
+    }
+    if (Object.keys(changes).length) documents.update(path, changes)
   }
 }
 
