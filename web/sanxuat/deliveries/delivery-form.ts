@@ -37,7 +37,7 @@ import { dryRubber } from '#utils/dry-rubber'
 import { merge } from '#utils/merge'
 import { changes } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
-import { compareText, matches } from '#utils/text'
+import { compareText, matches, normCode } from '#utils/text'
 import { deliveries, type Note, saveDelivery } from './deliveries'
 import { makesConcentrate } from '#sanxuat/page'
 import { datedCode } from '#utils/codes'
@@ -444,7 +444,7 @@ const isSameLoad = (one: DeliveryNote, other: DeliveryNote) =>
   one.gardenCode === other.gardenCode &&
   one.materialType === other.materialType &&
   one.grossWeight === other.grossWeight &&
-  (one.vehicleNo ?? '') === (other.vehicleNo ?? '') &&
+  normCode(one.vehicleNo) === normCode(other.vehicleNo) &&
   dayOf(one.tappingTime) === dayOf(other.tappingTime)
 
 async function save(mine: Dialog) {
