@@ -5,6 +5,7 @@ import type { Instruction } from '#records/orders'
 import { isMistyped, isOfContainer } from '#eudr/containers/core/container-number'
 import { lotById } from '#eudr/lots/lot-store'
 import { book as contracts } from '#eudr/orders/contract-store'
+import { hasLeft } from '#eudr/settled'
 import { showNumber, sum } from '#utils/numbers'
 import { containers } from './container-store'
 import type { Job } from './container-write'
@@ -12,7 +13,7 @@ import type { Job } from './container-write'
 interface Delivery {
   /** Without those that have left or were declared: their goods stay. */
   packed: readonly Job[]
-  instruction: Pick<Instruction, 'id' | 'diCode' | 'bales' | 'product'>
+  instruction: Pick<Instruction, 'id' | 'diCode' | 'bales' | 'product' | 'status'>
   /** Bales that a container takes. */
   most: number
   unit: string
@@ -85,6 +86,17 @@ const ofFormerBuyer = ({ packed }: Delivery) =>
       : []
   })
 
+/** What was packed for a delivery stays in its containers when the delivery is called off. */
+const calledOff = ({ packed, instruction: { diCode = '', status } }: Delivery) =>
+  packed.flatMap(({ data, before }) => {
+    const { orderCode = '', status: ofContract } = contracts.byId(data.orderId) ?? {}
+    const what =
+      status === 'cancelled' ? `Chỉ thị ${diCode}` : ofContract === 'cancelled' ? `Hợp đồng ${orderCode}` : ''
+    return what && hasLeft(data) && !(before && hasLeft(before))
+      ? `${what} đã hủy, mà ${data.containerCode} được ghi là xuất đi.`
+      : []
+  })
+
 /** `jobs`: also those whose seal alone is written down. */
 export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => [
   ...otherGrades(delivery),
@@ -92,4 +104,5 @@ export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => 
   ...beyondDelivery(delivery),
   ...misread(jobs),
   ...ofFormerBuyer(delivery),
+  ...calledOff(delivery),
 ]

@@ -124,6 +124,7 @@ test('who sells a packed container to somebody else is told what the former buye
   await withBackend({
     [`${ORDERS}/a`]: order('Anna'),
     [`${ORDERS}/a2`]: order('Anna'),
+    [`${ORDERS}/gone`]: { ...order('Gone'), status: 'cancelled' },
     [`${ORDERS}/b`]: order('Bruno'),
   })
   await contractBook.refresh()
@@ -135,6 +136,7 @@ test('who sells a packed container to somebody else is told what the former buye
   }
   expect(ask({ orderId: 'b' })).toMatch(/Anna.*mã C, vận đơn BL-7.*Bruno/)
   expect([ask({ orderId: 'a2' }), ask({ orderId: 'b', containerCode: 'D', billNo: '' })]).toEqual(['', ''])
+  expect(ask({ orderId: 'gone', status: 'shipped' })).toContain('Hợp đồng Gone đã hủy')
 })
 
 test('lots exchanged while loading are held against the certificate that was issued before', async () => {

@@ -16,6 +16,7 @@ import {
   type InstructionStatus,
   instructionStatus,
 } from '#records/orders'
+import type { Container } from '#records/containers'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
@@ -24,7 +25,7 @@ import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
-import { instructionSettled } from '#eudr/settled'
+import { hasLeft, instructionSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
@@ -419,6 +420,13 @@ Vẫn lưu?`
   const twin =
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
+  // No other delivery is offered what they hold.
+  const holdsGoods = (one: Container) => one.diId === mine.id && !hasLeft(one) && !!one.lotIds?.length
+  const packed = fields.status === 'cancelled' ? containerBook.rows.filter(holdsGoods) : []
+  if (packed.length)
+    doubt.push(
+      `${packed.map(({ containerCode }) => containerCode).join(', ')} còn giữ hàng theo chỉ thị này: chuyển sang chỉ thị khác, hoặc xóa container để trả hàng về kho.`,
+    )
   if (!(await askOnce(doubt, dialog))) return false
   try {
     if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)
