@@ -70,20 +70,24 @@ function misread(jobs: readonly Job[]) {
 }
 
 /** A sale was called off after its papers were sent: by their code its buyer reads who gets the goods, and that one the bill. */
+export function keptFrom(was: string | undefined, is: string | undefined, before: Container, data: Partial<Container>) {
+  if (!was || was === is) return []
+  const { containerCode, billNo, destination } = before
+  const kept = [
+    data.containerCode === containerCode && `mã ${containerCode}`,
+    billNo && data.billNo === billNo && `vận đơn ${billNo}`,
+    destination && data.destination === destination && `nơi đến ${destination}`,
+  ].filter(Boolean)
+  return kept.length
+    ? [
+        `${containerCode} trước đây xếp cho ${was}, vẫn giữ ${kept.join(', ')}. ${is || 'Khách mới'} đọc được những số này, và ai giữ giấy tờ cũ đọc được khách mới: giấy tờ đã gửi thì đổi mã.`,
+      ]
+    : []
+}
 const ofFormerBuyer = ({ packed }: Delivery) =>
   packed.flatMap(({ data, before }) => {
-    const buyerOf = ({ orderId, orderCode = '' }: Partial<Container>) => contracts.byId(orderId)?.buyerName || orderCode
-    const [was, is] = [buyerOf(before ?? {}), buyerOf(data)]
-    if (!before || !was || was === is) return []
-    const { containerCode, billNo, destination } = before
-    const kept = [
-      data.containerCode === containerCode && `mã ${containerCode}`,
-      billNo && data.billNo === billNo && `vận đơn ${billNo}`,
-      destination && data.destination === destination && `nơi đến ${destination}`,
-    ].filter(Boolean)
-    return kept.length
-      ? `${containerCode} trước đây xếp cho ${was}, vẫn giữ ${kept.join(', ')}. ${is} đọc được những số này, và ai giữ giấy tờ cũ đọc được khách mới: giấy tờ đã gửi thì đổi mã.`
-      : []
+    const buyerOf = ({ orderId, orderCode }: Partial<Container>) => contracts.byId(orderId)?.buyerName || orderCode
+    return before ? keptFrom(buyerOf(before), buyerOf(data), before, data) : []
   })
 
 /** What was packed for a delivery stays in its containers when the delivery is called off. */

@@ -18,6 +18,7 @@ import {
 } from '#records/orders'
 import type { Container } from '#records/containers'
 import { EudrChannels, randomSigns } from '#eudr/channels'
+import { keptFrom } from '#eudr/containers/container-doubts'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
@@ -422,8 +423,10 @@ Vẫn lưu?`
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
   // No other delivery is offered what they hold.
   const holdsGoods = (one: Container) => one.diId === mine.id && !hasLeft(one) && !!one.lotIds?.length
-  const packed = fields.status === 'cancelled' ? containerBook.rows.filter(holdsGoods) : []
-  if (packed.length)
+  const packed = containerBook.rows.filter(holdsGoods)
+  const buyer = orderBook.byId(mine.stored?.orderId)?.buyerName
+  if ('orderId' in fields) doubt.push(...packed.flatMap((one) => keptFrom(buyer, order?.buyerName, one, one)))
+  if (fields.status === 'cancelled' && packed.length)
     doubt.push(
       `${packed.map(({ containerCode }) => containerCode).join(', ')} còn giữ hàng theo chỉ thị này: chuyển sang chỉ thị khác, hoặc xóa container để trả hàng về kho.`,
     )
