@@ -49,8 +49,14 @@ export async function _ganThongTinLo(lot: Lot) {
   if (!page.currentUser || !code) return
   try {
     const { db, doc, getDoc } = await import('#danduong/documents')
+    // Without a line some of them lie on the device.
     const read = async <Data>(name: string, id: string | undefined) =>
-      id ? ((await getDoc(doc(db, name, id))).data() as Partial<Data> | undefined) : undefined
+      id
+        ? getDoc(doc(db, name, id)).then(
+            (found) => found.data() as Partial<Data> | undefined,
+            () => undefined,
+          )
+        : undefined
     const known = await read<CatalogLot>(COL.lo, lotId(code))
     const [crop, team, point] = await Promise.all([
       read<LotYieldRecord>(LOT_YIELD, _loKeyOf(known?.idvc_danhmuc_lo || code)),
