@@ -4,6 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
+import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { readOnly } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
@@ -75,6 +76,7 @@ export async function addAllMissingReferencedVbs() {
     confirmText: 'Thêm vào CSDL',
   })
   if (!sure) return
+  const failed = new Set<string>()
   const saved = await withProgress(`Đang lưu ${found.length} VB...`, async () => {
     let count = 0
     for (const law of found)
@@ -82,12 +84,14 @@ export async function addAllMissingReferencedVbs() {
         if (await addLaw(law)) count++
       } catch (error) {
         console.error('Save error:', error)
+        failed.add(numberKey(law.number))
       }
     return count
   })
-  if (!saved) return showToast('Không thêm được VB nào (có thể đã tồn tại)', 'warning')
-  showToast(`Đã thêm ${saved} VB! Cần bổ sung nội dung (fullText) cho từng VB.`, 'success')
-  _missingReferencedVbs = []
+  if (saved) showToast(`Đã thêm ${saved} VB! Cần bổ sung nội dung (fullText) cho từng VB.`, 'success')
+  else showToast('Không thêm được VB nào (có thể đã tồn tại)', 'warning')
+  // Those that a colleague has added meanwhile are missing no longer.
+  _missingReferencedVbs = _missingReferencedVbs.filter(({ number }) => failed.has(numberKey(number)))
   added = saved
   redraw()
   await loadLegalDocs(true)
