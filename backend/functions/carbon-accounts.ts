@@ -58,7 +58,12 @@ callable('cfpPhien', staffOnly, (call) => {
   }
 })
 
-callable('cfpTaiKhoan', holding('quan_tri'), ({ backend }) => ({ tai_khoan: accounts(backend.documents) }))
+callable('cfpTaiKhoan', holding('quan_tri'), ({ backend: { documents, identity } }) => ({
+  tai_khoan: accounts(documents).map((one) => {
+    const seen = identity.getUser(one.id)?.lastLoginAt
+    return seen ? { ...one, dang_nhap_cuoi: timeText(new Date(seen)) } : one
+  }),
+}))
 
 const LAST = 'Phải có ít nhất một tài khoản quản trị đang hoạt động.'
 

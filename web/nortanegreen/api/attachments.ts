@@ -92,8 +92,11 @@ export function attachments(store: CarbonStore, mustEdit: (period?: number) => v
       const large = files.find(({ size }) => size > LARGEST)
       if (large) throw new Error(`Tệp ${large.name} quá ${LARGEST / MB} MB`)
       const added: EvidenceFile[] = []
+      const own = (await all(period)).filter((one) => String(one.bang_chung_id) === String(evidence))
       for (const file of files) {
         const ma_bam = await sha256(file)
+        // Chosen once more, it is listed already.
+        if ([...own, ...added].some((one) => one.ma_bam === ma_bam && one.ten_goc === file.name)) continue
         const duong_dan = `${CARBON_FILES}/${period}/${ma_bam}`
         if (!(await exists(duong_dan))) await uploadFile(duong_dan, file)
         else if ((await sha256(await content({ duong_dan, ten_goc: file.name }))) !== ma_bam)
