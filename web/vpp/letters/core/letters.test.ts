@@ -46,6 +46,7 @@ const departments = [
 test.each([
   ['PHÒNG KẾ HOẠCH', 'Phòng Kế hoạch'],
   ['Ky thuat', 'Phòng Kỹ thuật'],
+  ['P. Kỹ thuật', 'Phòng Kỹ thuật'],
   ['TCKT', 'Phòng Tài chính Kế toán'],
   ['Kho tàng', undefined],
   ['Tài chính', 'Phòng Tài chính Kế toán'],

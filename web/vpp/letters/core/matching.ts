@@ -81,14 +81,14 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
   )
 }
 
-/** "PHÒNG KẾ HOẠCH" and "Kế hoạch" are one department. */
+/** "PHÒNG KẾ HOẠCH", "P. Kế hoạch" and "Kế hoạch" are one department. */
 const khoaPhong = (name: unknown) =>
   String(name ?? '')
     .normalize('NFC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()
-    .replace(/^(phòng|phong|ban|bộ phận) (?=\S)/, '')
+    .replace(/^(phòng|phong|ban|bộ phận|p|bp) (?=\S)/, '')
 const vietTat = (name: unknown) =>
   fold(khoaPhong(name))
     .split(' ')
