@@ -10,7 +10,7 @@ import { mayWrite } from '#backend/rules/people'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { AUDIT_LOG } from '#records/audit-log'
-import { CHECKINS } from '#records/checkins'
+import { CHECKINS, PATROLS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
@@ -74,8 +74,9 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
     for (const { path, field } of numbered(from)) change('others', path, { [field]: to })
   // People without an account are known to the attendance page by their code.
   const [face, newFace] = [from, to].map(workerFaceId) as [string, string]
-  for (const { path } of documents.list(CHECKINS, { where: [['employeeId', '==', face]] }))
-    change('others', path, { employeeId: newFace, employeeCode: to })
+  for (const name of [CHECKINS, PATROLS])
+    for (const { path } of documents.list(name, { where: [['employeeId', '==', face]] }))
+      change('others', path, { employeeId: newFace, employeeCode: to })
   const [enrolled, place] = [`${FACES}/${face}`, `${FACES}/${newFace}`]
   const enrolment = face !== newFace && !documents.get(place) && documents.get(enrolled)
   const moved: Operation[] = enrolment

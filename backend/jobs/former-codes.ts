@@ -5,7 +5,7 @@ import { codeNow, personNow } from '#backend/rules/workplace'
 import type { Data } from '#backend/services'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ASSIGNMENTS } from '#records/assignments'
-import { CHECKINS } from '#records/checkins'
+import { CHECKINS, PATROLS } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
@@ -43,11 +43,12 @@ named(SUPERVISION_ENTRIES, 'congNhanId')
 // A page that was open before gives him a panel by the old one.
 named(COL.phancao, 'idnhanvien')
 named(ASSIGNMENTS, 'idnhanvien')
-follow(CHECKINS, (documents, { employeeId }) => {
-  const old = /^nv_(.+)/.exec(String(employeeId))?.[1]
-  const code = old && now(documents, old)
-  return old && code !== old ? { employeeId: workerFaceId(code!), employeeCode: code } : {}
-})
+for (const name of [CHECKINS, PATROLS])
+  follow(name, (documents, { employeeId }) => {
+    const old = /^nv_(.+)/.exec(String(employeeId))?.[1]
+    const code = old && now(documents, old)
+    return old && code !== old ? { employeeId: workerFaceId(code!), employeeCode: code } : {}
+  })
 /** Whoever takes his consent back, or leaves, has his face taken out under his present code: it lies nowhere else. */
 onWrite(FACES, ({ backend: { documents }, id, path, after }) => {
   const place = `${FACES}/${personNow((other) => documents.get(other), id)}`
