@@ -264,9 +264,14 @@ async function clearOfflineQueue() {
   const text = `Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!${rest}`
   if (!(await ask({ title: 'Xóa hàng đợi', text, yes: 'Xóa tất cả', danger: true })) || !offlineDB) return
   try {
-    for (const item of own) await waiting(item.store).remove(item)
+    const there = await everything()
+    const left = own.filter((item) => there.some(({ id, store }) => id === item.id && store === item.store))
+    for (const item of left) await waiting(item.store).remove(item)
     await updateOfflineBadge()
-    showToast('Đã xóa hàng đợi', 'success')
+    const gone = own.length - left.length
+    if (gone)
+      showToast(`Đã xóa ${left.length} mục. ${gone} mục vừa gửi xong lên máy chủ nên không xóa được.`, 'warning')
+    else showToast('Đã xóa hàng đợi', 'success')
     closeOfflineQueueModal()
   } catch (error) {
     showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
