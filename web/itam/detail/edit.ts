@@ -7,7 +7,7 @@ import { choiceGroup, choices } from '#components/choices'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
-import { itamGuard } from '#itam/access'
+import { ItamAccess, itamGuard } from '#itam/access'
 import { departmentGroups, matchByName } from '#itam/core/departments'
 import { deptName, type Device, deviceById, deviceLabel, facName, page } from '#itam/page'
 import { IT_DEVICES, IT_INVENTORY, type OfficeData } from '#records/it-assets'
@@ -97,6 +97,13 @@ export async function saveEdit() {
   const all = Object.entries(fields) as [keyof OfficeData, string][]
   const now = all.map(([key, id]) => [key, typed(id)] as const).filter(([key, value]) => value !== (before[key] ?? ''))
   if (!now.length) return true
+  const to = now.find(([key]) => key === 'departmentId')?.[1]
+  const away = {
+    title: 'Chuyển máy sang đơn vị khác?',
+    text: `${to ? `“${deptName(to)}”` : 'Máy không gán đơn vị'} không thuộc phạm vi của bạn: lưu xong bạn không còn thấy máy này và không chuyển lại được.`,
+    yes: 'Chuyển máy',
+  }
+  if (to !== undefined && !ItamAccess.inDeptScope(to) && !(await ask(away))) return false
   try {
     await runTransaction(db, async (transaction) => {
       const place = doc(db, IT_DEVICES, before.id)
