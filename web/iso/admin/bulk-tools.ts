@@ -71,7 +71,8 @@ async function assign(matches: readonly IsoDocument[], field: 'department' | 'ow
     field === 'owner'
       ? (['reassign_owner', 'người chủ trì', getPersonName] as const)
       : (['reassign_dept', 'phòng ban', getDeptName] as const)
-  const items = matches.map((one) => ({ one, place: doc(collection(db, ISO_STEPS)) }))
+  const others = matches.filter((one) => one[field] !== to)
+  const items = others.map((one) => ({ one, place: doc(collection(db, ISO_STEPS)) }))
   const { written, refused } = await inTransactionsThatGo(
     db,
     items,
