@@ -288,13 +288,16 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
   })
 }
 
+/** Panels that move at the same time: each waits for the server several times. */
+const AT_ONCE = 5
+
 /**
  * To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. A
  * refused one keeps none of the others back; answers those that stay, with the reason.
  */
 export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) {
   const left: { panel: Period; reason: string }[] = []
-  for (const { panel, lot } of stray) {
+  const move = async ({ panel, lot }: (typeof stray)[number]) => {
     const { idphongban: team = '', idbophan: point = '' } = lot
     const [since, now] = [heldSince(panel), today()]
     const change = { ...shownOf(panel), team, point, from: since > now ? since : now }
@@ -305,6 +308,7 @@ export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) 
       left.push({ panel, reason: reasonOf(error) })
     }
   }
+  for (let at = 0; at < stray.length; at += AT_ONCE) await Promise.all(stray.slice(at, at + AT_ONCE).map(move))
   return left
 }
 
