@@ -61,7 +61,15 @@ export function canhBaoVanBan(letter: CheckedLetter, session?: Pick<SupplySessio
     day && start && end && (day < addDays(start, -DAYS_BEFORE) || day > addDays(end, DAYS_AFTER)),
     `Ngày văn bản ${kq.ngay_van_ban} nằm xa thời gian đợt "${session?.name}"`,
   )
-  const differing = soSanh ? soSanh.khac.length + soSanh.them.length + soSanh.thieu.length : 0
-  tell(differing, `Văn bản ký khác đơn đã đăng ký ${differing} dòng — app lấy theo VĂN BẢN ĐÃ KÝ`)
+  const { khac = [], them = [], thieu = [] } = soSanh ?? {}
+  const differing = [
+    ...khac.map(({ ten, slDon, slVB }) => `${ten} ${slDon} → ${slVB}`),
+    ...them.map(({ ten, sl }) => `thêm ${ten} ${sl}`),
+    ...thieu.map(({ ten, sl }) => `không có ${ten} ${sl}`),
+  ]
+  tell(
+    differing.length,
+    `Văn bản ký khác đơn đã đăng ký ${differing.length} dòng — app lấy theo VĂN BẢN ĐÃ KÝ (${differing.join('; ')})`,
+  )
   return checks
 }
