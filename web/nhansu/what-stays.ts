@@ -6,17 +6,17 @@ import { userName } from '#utils/current-user'
 import type { Row } from './core/people'
 import { NhansuServices } from './services'
 
-/** Applications in which somebody was given rights for single units: these do not move with him. */
-const boundToUnits = ({ appRolesCache }: Personnel) =>
+/** Applications in which somebody was given rights for other units than his new one: these do not move with him. */
+const boundToUnits = ({ appRolesCache }: Personnel, to: string) =>
   applications.flatMap(({ id, name }) => {
     const { teams = [], departments = [] } = appRolesCache?.[id]?.scopes ?? {}
-    return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
+    return [...teams, ...departments].some((unit) => unit !== '*' && unit !== to) ? name : []
   })
 
 /** Empty for most. `department`: the new one, none for somebody who leaves. */
 export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team>[], department?: string) {
   const led = teams.filter((team) => team.managerId === person.id && team.department !== department)
-  const apps = department === undefined ? [] : boundToUnits(person)
+  const apps = department === undefined ? [] : boundToUnits(person, department)
   const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
   const kept = [
     led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
