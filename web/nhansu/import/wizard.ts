@@ -106,7 +106,7 @@ export function openImport() {
           ${select('email', 'Cột Email', '-- Bỏ qua --')}
         </div>`,
     3: () => {
-      const found = matches.filter(({ person }) => person).length
+      const found = matches.filter(({ person, clash }) => person && !clash).length
       // What is not written stands first: of long lists not all rows are shown.
       const isWritten = ({ person, clash, noCard, noEmail }: Match) => !!person && !clash && !noCard && !noEmail
       const rows = [...matches].sort((a, b) => Number(isWritten(a)) - Number(isWritten(b)))
