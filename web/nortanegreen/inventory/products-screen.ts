@@ -183,7 +183,14 @@ export async function xoaDiaDiem(ctx: NguCanh, id: number) {
   if (!site) return
   await xoaBanGhi(ctx, 'dia_diem', id, async () => {
     const count = await soDongGan(ctx, 'dia_diem_id', id)
-    const linked = count ? ` ${count} dòng LCI đang gắn địa điểm này sẽ mất liên kết địa điểm.` : ''
+    const made = (ctx.sanPhamDS ?? []).filter((one) => String(one.dia_diem_id) === String(id))
+    const linked = [
+      count && ` ${count} dòng LCI đang gắn địa điểm này sẽ mất liên kết địa điểm.`,
+      // What was shared by the site's products is then shared by all.
+      made.length && ` ${made.map(({ ma }) => ma).join(', ')} không còn địa điểm sản xuất.`,
+    ]
+      .filter(Boolean)
+      .join('')
     return { tieuDe: 'Xóa địa điểm', noiDung: `Xóa ${site.ten}?${linked}`, nhanDongY: 'Xóa địa điểm' }
   })
 }
