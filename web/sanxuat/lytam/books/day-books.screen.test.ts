@@ -60,11 +60,15 @@ test('trucks of the weighbridge: never more than is free, and nothing of an impo
   const { documents } = await withBackend({
     [`${HARVEST}/w1`]: record,
     [`${HARVEST}/w2`]: { ...record, soXe: '61H-2' },
+    // The weighbridge has put it on this day since.
+    [`${HARVEST}/w3`]: { ...record, soXe: '61H-3' },
+    [`${WORKBOOK_DAYS}/A2_2026-03-01`]: { xe: { x: { nhan: 3000, wex: { ...wex, id: 'w3', ngay: '2026-03-01' } } } },
     [`${BLENDING}/h1`]: { date: day, factory: 'A1', code: 'H1/1', allocations: [poured] },
   })
   await openDay(day)
   TabLyTam.moWex?.()
   await vi.waitFor(() => expect(document.getElementById('wexKg1')).toBeTruthy())
+  expect((document.getElementById('wexChon2') as HTMLInputElement).disabled).toBe(true)
   for (const at of [0, 1]) (document.getElementById(`wexChon${at}`) as HTMLInputElement).checked = true
   fillIn({ wexKg0: '3.000,4', wexKg1: '2.500,6' })
   await press('Nạp xe đã chọn')

@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
-import { heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
+import { feedsOf, heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
 import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
@@ -80,7 +80,12 @@ async function readHeld(day: string, trucks: readonly Truck[]): Promise<{ held: 
   const near = [where('date', '>=', addDays(day, -AROUND)), where('date', '<=', addDays(day, AROUND))]
   const { docs } = await getDocsFromServer(query(collection(db, BLENDING), ...near))
   const tanks = docs.map((one) => ({ ...one.data(), id: one.id }) as Tank)
-  return { held: heldElsewhere(trucks, { tanks, except: '', trucks }), saves }
+  // A truck that the weighbridge has put on another day since stands in the book of its former one.
+  const beside = [addDays(day, -1), addDays(day, 1)].map(async (other) =>
+    feedsOf((await getDocFromServer(refNgay(other))).data(), other),
+  )
+  const centrifuge = (await Promise.all(beside)).flat()
+  return { held: heldElsewhere(trucks, { tanks, except: '', trucks, centrifuge }), saves }
 }
 
 async function trucksOf(day: string) {
