@@ -35,17 +35,31 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   expect(tank('shared')).toEqual([3000, 900, 30])
 })
 
-test('a truck that the weighbridge puts on another day stays the one that a tank holds', async () => {
+test('a truck that the weighbridge puts on another day, or finds to be another team’s, stays the one that a tank holds', async () => {
   const [day, next] = ['2026-12-31', '2027-01-01']
   const truck = { source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '1-10A', donVi: 'Veloa', muNuoc: 8000, drc: 30 }
+  const held = { deliveryId: 'a', allocatedKg: 8000, soXe: '1-10A', doi: 'Veloa', ngay: day, plotCodes: ['VA1'] }
+  const weighed = (idphongban: string, lot: string) => ({ ngay: next, idphongban, idvc_phancao: `${lot}_01`, nuoc: 5 })
   const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Veloa' },
+    'cansanluong_doi/U': { idphongban: 'U', ten_doi: 'Ubrel' },
+    'cansanluong_weighings/v': weighed('V', 'VA1'),
+    'cansanluong_weighings/u': weighed('U', 'UB1'),
     'harvestData/a': { ...truck, importDate: day, qkMuNuoc: 2400 },
     'wexTickets/t': { ...truck, importDate: next, qkMuNuoc: 2400 },
-    'eudrBlending/tank': { date: day, allocations: [{ deliveryId: 'a', allocatedKg: 8000, soXe: '1-10A', ngay: day }] },
+    'eudrBlending/tank': { date: day, plotCodes: ['VA1'], allocations: [held] },
   })
-  await importHarvest(backend, { from: day, to: next, clear: 'answered' })
-  expect(backend.documents.list('harvestData')).toMatchObject([{ id: 'a', data: { importDate: next } }])
-  expect(backend.documents.get('eudrBlending/tank')).toMatchObject({ allocations: [{ ngay: next, allocatedKg: 8000 }] })
+  const { documents } = backend
+  const synchronise = () => importHarvest(backend, { from: day, to: next, clear: 'answered' })
+  await synchronise()
+  expect(documents.list('harvestData')).toMatchObject([{ id: 'a', data: { importDate: next } }])
+  expect(documents.get('eudrBlending/tank')).toMatchObject({ allocations: [{ ...held, ngay: next }] })
+
+  documents.update('wexTickets/t', { soXe: '1-12A', donVi: 'Ubrel' })
+  await synchronise()
+  const gardens = { plotCodes: ['UB1'] }
+  const allocations = [{ ...held, ...gardens, ngay: next, soXe: '1-12A', doi: 'Ubrel' }]
+  expect(documents.get('eudrBlending/tank')).toMatchObject({ ...gardens, allocations })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {

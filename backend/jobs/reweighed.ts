@@ -1,4 +1,4 @@
-// Latex is tested hours after it was poured, weighings and their days are corrected: what a tank holds of a truck follows.
+// Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
@@ -12,8 +12,11 @@ import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
+import { withTruckNow } from './tank-gardens'
 
-const followed = ['importDate', 'muNuoc', 'qkMuNuoc', 'drc'] as const
+const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
+/** By which people know a truck, and the server its gardens. */
+const named = ['importDate', 'soXe', 'donVi'] as const
 const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecord) => ({
   importDate,
   muNuoc,
@@ -29,7 +32,9 @@ const truckOf = (documents: Documents) => (truck: string) => {
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
-  if (!was || !is?.muNuoc || !isDay(is.importDate) || followed.every((name) => was[name] === is[name])) return
+  if (!was || !is?.muNuoc || !isDay(is.importDate)) return
+  const isNamedAnew = named.some((name) => before![name] !== after![name])
+  if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
   const tanks = documents.list<BlendingTank>(BLENDING, {
@@ -43,20 +48,14 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
     if (!holds || data.deletedAt || tankSettled({ id: tank, materialType: data.materialType }, find)) continue
     // Of a truck that was shared among tanks only people know who got less.
     const isWhole = (kg: number) => Math.abs(kg - was.muNuoc) <= TOLERANCE
-    const allocations = data.allocations!.map((one) =>
+    const change = isNamedAnew ? withTruckNow(documents, data, id, is.importDate) : { allocations: data.allocations! }
+    const allocations = change.allocations.map((one) =>
       one.deliveryId === id
-        ? {
-            ...one,
-            ngay: is.importDate,
-            drc: is.drc || one.drc || 0,
-            allocatedKg: isWhole(one.allocatedKg) ? is.muNuoc : one.allocatedKg,
-          }
+        ? { ...one, drc: is.drc || one.drc || 0, allocatedKg: isWhole(one.allocatedKg) ? is.muNuoc : one.allocatedKg }
         : one,
     )
-    const vehicleRefs = data.vehicleRefs?.map((one) => (one.deliveryId === id ? { ...one, ngay: is.importDate } : one))
     const { fresh, dry, drc } = totalsOf(linesOf(allocations), truckOf(documents))
-    const trucks = { allocations, ...(vehicleRefs && { vehicleRefs }) }
-    documents.update(path, { ...trucks, totalWeight: fresh, inputDryKg: dry, drc })
+    documents.update(path, { ...change, allocations, totalWeight: fresh, inputDryKg: dry, drc })
   }
 })
 

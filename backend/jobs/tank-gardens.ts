@@ -56,7 +56,43 @@ function gardenFinder(documents: Documents) {
     const team = teams.named(truck.doi || truck.donVi || '').code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
   }
-  return { gardensOf, certificateOf }
+  function truckNow(id: string, day: string): (Omit<Allocation, 'allocatedKg'> & { plotCodes: string[] }) | undefined {
+    if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
+    const truck = days.get(day)!.rows.find((one) => one.id === id)
+    if (!truck) return undefined
+    const { soXe, donVi: doi, ngay, _tripNo: tripNo = 1 } = truck
+    return { deliveryId: id, soXe, doi, ngay, tripNo, plotCodes: days.get(day)!.gardensOf(truck) }
+  }
+  return { gardensOf, certificateOf, truckNow }
+}
+
+/**
+ * The weighbridge has put a truck on another day, or found out that it was another vehicle or team: a tank that holds it names
+ * it so, and has the gardens that it comes from.
+ */
+export function withTruckNow(documents: Documents, tank: BlendingTank, id: string, day: string) {
+  const { truckNow, certificateOf } = finderFor(documents)
+  const truck = truckNow(id, day)
+  const { allocations = [], fills = [], vehicleRefs } = tank
+  if (!truck) return { allocations }
+  const { plotCodes: gardens, ...named } = truck
+  // On a day without tapping nothing tells of its gardens: the same vehicle keeps those that it had.
+  const now = allocations.map((one) =>
+    one.deliveryId === id
+      ? { ...one, ...named, ...((gardens.length || one.soXe !== named.soXe) && { plotCodes: gardens }) }
+      : one,
+  )
+  // The trucks of older tanks do not say what they brought.
+  const isTold = [...allocations, ...fills].every(({ plotCodes }) => plotCodes)
+  const plotCodes = union([...(isTold ? [] : [tank.plotCodes]), ...[...now, ...fills].map((one) => one.plotCodes)])
+  const { soXe: vehicleNo, doi, ngay, tripNo } = named
+  const refs = vehicleRefs?.map((one) => (one.deliveryId === id ? { ...one, vehicleNo, doi, ngay, tripNo } : one))
+  return {
+    allocations: now,
+    ...(refs && { vehicleRefs: refs }),
+    plotCodes,
+    coc: EudrCompliance.deriveCoc(plotCodes.map(certificateOf)),
+  }
 }
 
 /**
