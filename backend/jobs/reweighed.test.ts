@@ -48,6 +48,9 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
     'harvestData/a': { ...truck, importDate: day, qkMuNuoc: 2400 },
     'wexTickets/t': { ...truck, importDate: next, qkMuNuoc: 2400 },
     'eudrBlending/tank': { date: day, plotCodes: ['VA1'], allocations: [held] },
+    [`latexLyTamNgay/A2_${day}`]: {
+      xe: { x: { xe: '1-10A', nhan: 9, wex: { id: 'a', soXe: '1-10A', ngay: day, trip: 1 }, plotCodes: ['VA1'] } },
+    },
   })
   const { documents } = backend
   const synchronise = () => importHarvest(backend, { from: day, to: next, clear: 'answered' })
@@ -60,6 +63,8 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   const gardens = { plotCodes: ['UB1'] }
   const allocations = [{ ...held, ...gardens, ngay: next, soXe: '1-12A', doi: 'Ubrel' }]
   expect(documents.get('eudrBlending/tank')).toMatchObject({ ...gardens, allocations })
+  const row = { xe: '1-12A', nhan: 9, wex: { id: 'a', soXe: '1-12A', ngay: next }, ...gardens }
+  expect(documents.get(`latexLyTamNgay/A2_${day}`)).toMatchObject({ xe: { x: row } })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {

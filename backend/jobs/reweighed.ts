@@ -12,7 +12,7 @@ import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
-import { withTruckNow } from './tank-gardens'
+import { tellBookOfTruck, withTruckNow } from './tank-gardens'
 
 const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
 /** By which people know a truck, and the server its gardens. */
@@ -35,6 +35,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   if (!was || !is?.muNuoc || !isDay(is.importDate)) return
   const isNamedAnew = named.some((name) => before![name] !== after![name])
   if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
+  if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
   const tanks = documents.list<BlendingTank>(BLENDING, {

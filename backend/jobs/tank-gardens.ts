@@ -6,6 +6,7 @@ import { joinPath } from '#backend/documents/values'
 import { strangersIn } from '#backend/rules/lot-gardens'
 import { type Documents, one } from '#backend/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
+import { centrifugeDays } from '#eudr/blending/core/allocations'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
@@ -20,6 +21,7 @@ import {
   type TollShipment,
   type TollTransshipment,
 } from '#records/toll'
+import { isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
@@ -92,6 +94,27 @@ export function withTruckNow(documents: Documents, tank: BlendingTank, id: strin
     ...(refs && { vehicleRefs: refs }),
     plotCodes,
     coc: EudrCompliance.deriveCoc(plotCodes.map(certificateOf)),
+  }
+}
+
+/** So does the centrifuge's book, where the truck's row stays on the day (`stood`, or one beside it) on which it was taken over. */
+export function tellBookOfTruck(documents: Documents, id: string, { stood, day }: { stood: string; day: string }) {
+  const truck = finderFor(documents).truckNow(id, day)
+  if (!truck || !isDay(stood)) return
+  const { soXe, doi, ngay, tripNo: trip, plotCodes: gardens } = truck
+  for (const path of centrifugeDays([stood]).map((one) => `${WORKBOOK_DAYS}/A2_${one}`)) {
+    const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
+    const change = rows.flatMap(([key, { wex, xe }]) => {
+      if (wex?.id !== id) return []
+      const isSure = !wex.thuMua && (gardens.length || wex.soXe !== soXe)
+      const now = {
+        wex: { ...wex, soXe, ngay, trip },
+        ...(xe === wex.soXe && { xe: soXe, doi }), // else somebody has written it in his own words
+        ...(isSure && { plotCodes: gardens }),
+      }
+      return Object.entries(now).map(([field, value]) => [joinPath(['xe', key, field]), value] as const)
+    })
+    if (change.length) documents.update(path, Object.fromEntries(change) as object)
   }
 }
 
