@@ -55,7 +55,7 @@ function gardenFinder(documents: Documents) {
     if (known) return trucks.gardensOf(known)
     // Older tanks name the hand-over itself.
     const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
-    const team = teams.named(truck.doi || truck.donVi || '').code
+    const team = teams.named(truck.doi || truck.donVi || '', at).code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
   }
   function truckNow(id: string, day: string): (Omit<Allocation, 'allocatedKg'> & { plotCodes: string[] }) | undefined {

@@ -138,7 +138,7 @@ export function forgetLots() {
 export async function lotsOfTruck(truck: TruckOrigin | null | undefined): Promise<string[]> {
   if (truck && !hasGardens(truck)) return []
   const day = dayIn(truck ? tappedOn(truck) : '')
-  const team = truck && day && (truck._doiCode || (truck.donVi && (await teams()).named(truck.donVi).code))
+  const team = truck && day && (truck._doiCode || (truck.donVi && (await teams()).named(truck.donVi, day).code))
   if (!team) return []
   const points = truck._points ?? [truck._delivery?.idbophan ?? ''].filter(Boolean)
   const key = `${team}|${points.join('+')}|${day}`

@@ -120,3 +120,13 @@ test('a compartment adds up its intakes, and takes a truck kind by kind', () => 
     [`125A|${day}|1|day`, 'ngăn này'],
   ])
 })
+
+test('a truck is of the team that had the name on its day', () => {
+  const renamed = teamCatalog([
+    { id: 'J', ten_doi: 'Đội Quenby', tenCu: ['Đội Jalvo'], tenTu: '2027-01-03' },
+    { id: 'Q', ten_doi: 'Đội Hòa Bình', tenCu: ['Đội Quenby'] },
+  ])
+  const codeOn = (name: string, on: string) => renamed.named(name, on).code
+  expect([codeOn('Đội Quenby', '2026-12-31'), codeOn('Đội Jalvo', '2026-12-31')]).toEqual(['Q', 'J'])
+  expect(codeOn('Đội Quenby', '2027-01-03')).toBe('J')
+})

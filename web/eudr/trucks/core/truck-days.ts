@@ -3,6 +3,7 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { handoverCode } from '#sanluong/handovers/core/handover-code'
 import { isNewer, newestHandovers, tripOf, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
@@ -91,26 +92,27 @@ export function readTruck(record: Stored<Partial<HarvestRecord>>): Truck {
 // ---- teams
 
 export interface TeamCatalog {
-  /** The catalog's name and code of a team as the weighbridge calls it ("Veloa"); a name that it lacks stays. */
-  named: (name: string) => { name: string; code: string }
+  /**
+   * The catalog's name and code of a team as the weighbridge called it ("Veloa") on a day: teams get new names, and pass old
+   * ones on. A name that it lacks stays.
+   */
+  named: (name: string, day?: string) => { name: string; code: string }
   nameOf: (code: string) => string | undefined
 }
 
 export function teamCatalog(units: readonly (Partial<Unit> & { id: string })[]): TeamCatalog {
-  const teams = units
-    .filter(({ ten_doi }) => ten_doi)
-    .map(({ id, idphongban, ten_doi }) => ({ key: normCode(ten_doi), name: ten_doi!, code: idphongban || id }))
-  const names = new Map(teams.map(({ code, name }) => [code, name]))
+  const teams = units.filter(({ ten_doi }) => ten_doi)
+  const codeOf = ({ id, idphongban }: (typeof teams)[number]) => idphongban || id
+  const names = new Map(teams.map((team) => [codeOf(team), team.ten_doi!]))
+  const teamOf = teamsByUnit(teams)
   return {
-    named(name) {
-      const key = normCode(name)
-      const found = key && (teams.find((team) => team.key === key) ?? teams.find((team) => includes(team.key, key)))
-      return found ? { name: found.name, code: found.code } : { name, code: '' }
+    named(name, day) {
+      const found = teamOf(name, day)
+      return found ? { name: found.ten_doi!, code: codeOf(found) } : { name, code: '' }
     },
     nameOf: (code) => names.get(code),
   }
 }
-const includes = (one: string, other: string) => one.includes(other) || other.includes(one)
 
 // ---- the list
 
@@ -176,7 +178,7 @@ export function truckList(records: DayRecords, teams: TeamCatalog, purchases = t
           donVi: teams.nameOf(newest.idphongban ?? '') ?? truck.donVi,
           _delivery: newest,
           _points: [...new Set(own.map(({ idbophan }) => idbophan ?? '').filter(Boolean))].sort(),
-          _doiCode: newest.idphongban || teams.named(truck.donVi).code,
+          _doiCode: newest.idphongban || teams.named(truck.donVi, truck.ngay).code,
           _tripNo: tripOf(newest),
         })
     }
@@ -186,8 +188,8 @@ export function truckList(records: DayRecords, teams: TeamCatalog, purchases = t
   return list
 }
 
-function named({ donVi }: Truck, teams: TeamCatalog) {
-  const { name, code } = teams.named(donVi)
+function named({ donVi, ngay }: Truck, teams: TeamCatalog) {
+  const { name, code } = teams.named(donVi, ngay)
   return { donVi: name, _doiCode: code }
 }
 
