@@ -35,14 +35,20 @@ const tasksOf = (record: object) => (record as { viec?: FarmingTask[] }).viec ??
 const areaFor = (ask: Ask, { ma }: FarmingTask) =>
   isByArea(ask.get(`${FARMING_TEMPLATES}/${ma}`) as FarmingTemplate | null) && lotOf(ask, ask.doc!.loCode)?.dienTich
 
-/** Are they of days before the lot went to another team? */
+/** Are they his own, of days before the lot went to another team? What its people of now have said stays. */
 function isOfThen(ask: Ask) {
   const before = tasksOf(ask.doc!)
-  const days = tasksOf(ask.next!).flatMap(({ baoXong, hoan }, at) => [
-    ...(isDeepStrictEqual(baoXong, before[at]!.baoXong) ? [] : [baoXong?.ngay]),
-    ...(isDeepStrictEqual(hoan, before[at]!.hoan) ? [] : [hoan && dayOf(hoan.at)]),
+  const said = tasksOf(ask.next!).flatMap(({ baoXong, hoan }, at) => [
+    { was: before[at]!.baoXong, is: baoXong, day: baoXong?.ngay },
+    { was: before[at]!.hoan, is: hoan, day: hoan && dayOf(hoan.at) },
   ])
-  return days.some(Boolean) && days.every((day) => !day || hadLotThen(ask, ask.doc!.loCode, day))
+  const changed = said.filter(({ was, is }) => !isDeepStrictEqual(was, is))
+  return (
+    changed.some(({ day }) => day) &&
+    changed.every(
+      ({ was, day }) => (!was || was.by === ask.caller!.uid) && (!day || hadLotThen(ask, ask.doc!.loCode, day)),
+    )
+  )
 }
 
 /** The plan stays as it was, but for what the caller himself says of its tasks. */

@@ -156,6 +156,12 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await settled()
   await setDoc(at('sanluong_bonphan_nk/moved'), late)
   await say({ ...done, ghiChu: 'xong sớm' })
+  // What others wrote or said of the lot stays.
+  documents.set('sanluong_lo_tailieu/a', { ...place, ngay: addDays(day, -9), createdBy: 'binh' })
+  await expect(deleteDoc(at('sanluong_lo_tailieu/a'))).rejects.toThrow(/permission/)
+  documents.update(calendarPath, { viec: [{ ...task, baoXong: { ...done, by: 'binh', byName: 'Lê Bình' } }] })
+  await expect(say(done)).rejects.toThrow(/permission/)
+  documents.update(calendarPath, { viec: [task] })
   documents.set(`cansanluong_lo_cu/${place.loCode}`, { noi: [{ idphongban: 'V', den: addDays(day, -1) }] })
   await expect(setDoc(at('sanluong_bonphan_nk/since'), late)).rejects.toThrow(/permission/)
   await expect(say(done)).rejects.toThrow(/permission/)

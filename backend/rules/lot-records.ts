@@ -62,12 +62,16 @@ export const hadLotThen = (ask: Ask, code: unknown, day: unknown) => {
   return !!then && inCharge(ask, then)
 }
 
+/** What is new, or his own: with the lot its records went to others, who keep or delete them. */
+const isLate = ({ doc, next, caller }: Ask) => !!next && (!doc || (doc.createdBy ?? doc.updatedBy) === caller!.uid)
+
 /** The lot decides, not what the record says of its team; and the record is found under no other lot. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   !record ||
   ask.may('garden.edit') ||
   (record.loKey === _loKeyOf(record.loCode) &&
-    (inCharge(ask, lotOf(ask, record.loCode)) || hadLotThen(ask, record.loCode, record.ngay ?? record.asOf)))
+    (inCharge(ask, lotOf(ask, record.loCode)) ||
+      (isLate(ask) && hadLotThen(ask, record.loCode, record.ngay ?? record.asOf))))
 
 /** In one's own name; a correction leaves it to whoever wrote the record. */
 export const keepsAuthor = (ask: Ask) =>
