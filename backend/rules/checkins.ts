@@ -22,7 +22,7 @@ import { isToldIn, may } from './attendance'
 import { isCaller } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { isOwnPhoto } from './own-files'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
 import { accountAt, departmentOf, faceAt, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
@@ -59,6 +59,8 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
 
+/** Letters: those who decide have all that wait on their telephones. */
+const LARGEST = 10_000
 /** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
 const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, createdAt }: Checkin) =>
   [employeeName, employeeCode].every((text) => typeof text === 'string') &&
@@ -77,7 +79,7 @@ function isNewCheckin(ask: Ask) {
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
     checkin.departmentId === undefined
-  if (ask.doc || !own || !isReadable(checkin)) return false
+  if (ask.doc || !own || !isReadable(checkin) || !isLight(ask, LARGEST)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true

@@ -55,7 +55,8 @@ test('a value of another kind than the records hold stops no page: it is not sto
     [{ plotCodes: {} }, 'plotCodes: không phải là danh sách'],
     [{ binCategory: 'khac' }, 'binCategory: không có "khac"'],
     [{ sourceType: 'constructor' }, 'sourceType: không có "constructor"'],
-    [{ unheardOf: 'x'.repeat(400_000) }, 'unheardOf: quá dài'],
+    [{ unheardOf: 'x'.repeat(30_000) }, 'unheardOf: quá dài'],
+    [{ unheardOf: ['x'.repeat(400_000)] }, 'unheardOf: quá dài'],
   ]
   for (const [more, words] of wrong)
     await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...more }), words).rejects.toThrow(words)

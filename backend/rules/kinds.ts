@@ -7,6 +7,7 @@ import type { Change, Fields, StoredDocument, Value } from '#backend/documents/c
 import { fromFields, toFields } from '#backend/documents/plain'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { dayOf, timeOf } from '#utils/dates'
+import { LONGEST } from '#utils/declared'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -84,8 +85,13 @@ const HEAVIEST = 300_000
 /** Members that hold whole papers, pictures, outlines or results, and records that are a year's book. */
 const MAY_BE_HEAVY = /json$|base64$|^(image|dataUrl|fullText|extractedText)$/i
 const BOOKS = ['sanluong_theodoi_sl', 'qualityEquipmentPlans']
-const isTooHeavy = (pattern: string, name: string, value: Value) =>
-  !BOOKS.includes(pattern) && !MAY_BE_HEAVY.test(name) && JSON.stringify(value).length > HEAVIEST
+/** Ways are one text, what waits on a device lies in the place of its address, and notices are written at length. */
+const MAY_BE_LONG = /(url|encoded)$|^content$/i
+const isTooHeavy = (pattern: string, name: string, value: Value) => {
+  if (BOOKS.includes(pattern) || MAY_BE_HEAVY.test(name)) return false
+  if ('stringValue' in value && value.stringValue.length > LONGEST && !MAY_BE_LONG.test(name)) return true
+  return JSON.stringify(value).length > HEAVIEST
+}
 
 /**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.

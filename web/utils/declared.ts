@@ -168,7 +168,7 @@ export function withoutOld(
 }
 
 /** Letters that somebody types into one field; lists of such records lie on all devices. */
-const LONGEST = 20_000
+export const LONGEST = 20_000
 /** Older programs wrote an empty list for an empty record. */
 const isRecord = (value: unknown) =>
   !!value && typeof value === 'object' && (!Array.isArray(value) || !value.length) && !(value instanceof Date)
