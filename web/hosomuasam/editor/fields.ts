@@ -93,14 +93,18 @@ const labelled = (id: string, label: unknown, required: boolean | undefined, fie
 
 const drawn = new Set<HTMLTextAreaElement>()
 const fitted = new WeakMap<HTMLTextAreaElement, string>()
-function fit(area?: HTMLTextAreaElement) {
+/** A text area that grows is as high as its text. */
+export function fit(area?: HTMLTextAreaElement) {
   if (!area) return
   if (!drawn.size) afterFrame(fitAll)
   drawn.add(area)
 }
 /** Measured together: one layout for all, not one for each. */
 function fitAll() {
-  const now = [...drawn].map((area) => [area, `${area.clientWidth} ${area.value}`] as const)
+  const now = [...drawn].flatMap((area) => {
+    const width = area.clientWidth
+    return width ? [[area, `${width} ${area.value}`] as const] : [] // far from the screen, or folded
+  })
   drawn.clear()
   const changed = now.filter(([area, state]) => fitted.get(area) !== state)
   for (const [area] of changed) area.style.height = 'auto'

@@ -1,5 +1,6 @@
 // Leads to the field or the button where something is to be done, whatever tab it stands on.
-import { drawNow } from '#components/screens'
+import { standNear } from '#components/far-rows'
+import { drawNow, redraw } from '#components/screens'
 import { buocCuaVanBan, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { on } from '#hosomuasam/events'
 import { S } from '#hosomuasam/page'
@@ -26,6 +27,7 @@ export function denO(tab: string, k?: string, button?: string) {
   const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
   const element = field ?? (button ? document.getElementById(button) : null)
   if (!element) return document.getElementById('thanTab')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  if (standNear(element)) redraw()
   element.scrollIntoView({ behavior: 'smooth', block: 'center' })
   const flashed = element.closest('.mb-2, td') ?? element
   flashed.animate?.([{ background: 'var(--bs-warning-bg-subtle)', offset: 0.6 }, { background: 'transparent' }], 2200)

@@ -1,7 +1,9 @@
 // "Hàng hoá & báo giá": the lines with the prices of three quotations and of the contractor.
-import { html, nothing } from 'lit-html'
+import { html, noChange, nothing } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { farRows, isFar } from '#components/far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
@@ -14,7 +16,7 @@ import { toast } from '#hosomuasam/messages'
 import { daChot, henLuu, S } from '#hosomuasam/page'
 import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, Goi } from '#records/procurement'
-import { type FieldKind, fieldId, o } from './fields'
+import { type FieldKind, fieldId, fit, o } from './fields'
 import { parts } from './parts'
 
 const showsContractor = ({ items }: Goi) => S.hienNT ?? items.some(({ dg }) => so(dg) > 0)
@@ -54,7 +56,7 @@ export function veTabHang(pack: Goi) {
           ${repeat(
             pack.items,
             (line) => line,
-            (line, at) => row(line, at, withNT, required[at]),
+            (line, at) => (isAway(line, at, withNT) ? noChange : row(line, at, withNT, required[at])),
           )}
         </tbody>
         ${pack.items.length ? totals(pack, ranks, withNT) : nothing}
@@ -99,11 +101,22 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
     ${filesIn(String(j))}
   </th>`
 
+type Row = HTMLTableRowElement & { line?: GoodsLine; withNT?: boolean }
+const stands = farRows((row) => {
+  row.querySelectorAll('textarea').forEach(fit)
+  redraw()
+})
+/** Its row is far from the screen, at the same place and with the same columns: it is drawn when it comes nearer. */
+function isAway(line: GoodsLine, at: number, withNT: boolean) {
+  const drawn = document.getElementById(fieldId(`items.${at}.sl`))?.closest<Row>('tr')
+  return !!drawn && isFar(drawn) && drawn.line === line && drawn.withNT === withNT
+}
+
 function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
   const cell = (path: string, name: string, kind: FieldKind = 'so', more = {}) =>
     o(`items.${at}.${path}`, '', kind, { name: `${name}, dòng ${at + 1}`, small: true, ...more })
   const noVat = line.vat === '' || line.vat == null
-  return html`<tr>
+  return html`<tr .line=${line} .withNT=${withNT} ${ref(stands)}>
     <td class="k-num pt-2">${at + 1}</td>
     <td>
       ${cell('ten', 'Tên hàng', 'area', { placeholder: 'Tên hàng', rows: 1, grows: true })}
