@@ -92,11 +92,15 @@ export function usedTrucks(
     for (const ref of refs ?? [])
       used.set(`${known.has(ref.deliveryId ?? '') ? ref.deliveryId : keyOfRef(ref)}|${kind}`, label)
   }
-  for (const tank of tanks) {
+  const labels = tanks.map(tankLabel)
+  const seen = new Set<string>()
+  const again = new Set(labels.filter((label) => seen.has(label) || !seen.add(label)))
+  for (const [at, tank] of tanks.entries()) {
     if (tank.id === open.id || tank.deletedAt) continue
-    if (isCompartment(tank))
-      for (const { vehicleRefs, subtype } of tank.fills ?? []) note(vehicleRefs, subtype, tankLabel(tank))
-    else note(tank.vehicleRefs, 'latex', tankLabel(tank))
+    // Compartments are numbered anew each year.
+    const label = `${labels[at]}${tank.binYear && again.has(labels[at]!) ? ` năm ${tank.binYear}` : ''}`
+    if (isCompartment(tank)) for (const { vehicleRefs, subtype } of tank.fills ?? []) note(vehicleRefs, subtype, label)
+    else note(tank.vehicleRefs, 'latex', label)
   }
   for (const { vehicleRefs, subtype } of open.fills) note(vehicleRefs, subtype, 'ngăn này')
   return used

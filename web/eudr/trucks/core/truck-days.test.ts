@@ -119,6 +119,9 @@ test('a compartment adds up its intakes, and takes a truck kind by kind', () => 
     [`125A|${day}|1|chen`, 'Ngăn 28/3'],
     [`125A|${day}|1|day`, 'ngăn này'],
   ])
+  const [old, next] = [2026, 2027].map((binYear) => ({ ...bin, id: `${binYear}`, binYear, fills: [] }))
+  const named = usedTrucks([{ ...old!, fills: bin.fills }, next!], { id: '', fills: [] })
+  expect([...named.values()]).toEqual(['Ngăn 28/3 năm 2026'])
 })
 
 test('a truck is of the team that had the name on its day', () => {
