@@ -15,21 +15,24 @@ import { workPaper } from './core/work-paper'
 import { bareTeam, mayWrite, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
 import { chonLoai, sua, xoa } from './work-form'
-import { areaOf, countOf, filter, held, listed, lotsOf, shownMonth } from './work-state'
+import { areaOf, asStored, countOf, filter, held, listed, lotsOf, shownMonth } from './work-state'
 
 const nameOfTeam = ({ doi, idphongban }: WorkMinutes) => doi || teamName(idphongban)
 const monthText = () => shownMonth().split('-').reverse().join('/')
 const hasArea = (fields: readonly WorkField[]) => fields.some(({ k }) => k === 'dt')
 
-export function inBB(id: string) {
-  const minutes = held.minutes.find((one) => one.id === id)
-  if (!minutes) return
+/** Both sides sign it: it says what is stored, not what this page read in the morning. */
+export async function inBB(id: string) {
+  const known = held.minutes.find((one) => one.id === id)
+  if (!known) return undefined
+  const minutes = await asStored(known)
+  if (!minutes) return showAlert(`Biên bản lô ${known.loCode} vừa được xoá trên máy khác, nên không in nữa.`)
   const names = {
     company: settings.companyName,
     team: bareTeam(nameOfTeam(minutes)),
     point: pointName(minutes.idbophan),
   }
-  printInFrame('nvgsPrint', workPaper(minutes, names))
+  return printInFrame('nvgsPrint', workPaper(minutes, names))
 }
 
 export async function xuatExcel(): Promise<void> {

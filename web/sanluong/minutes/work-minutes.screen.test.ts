@@ -33,4 +33,17 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   expect(now).toMatchObject({ so: { hinhThuc: 'Làm cỏ hàng', dt: 4.5 }, dtLo: 10, createdBy: 'tester' })
   expect(now.so).not.toHaveProperty('cong')
   expect(now.noiDung).toBe('Làm cỏ: Làm cỏ hàng, DT (ha) 4,50')
+
+  // A colleague corrects them, and deletes them, while this page stays open: both sides sign what is printed here.
+  const made = { createdAt: '2026-05-03T02:00:00.000Z', updatedAt: '2026-05-04T03:10:00.000Z' }
+  documents.set(`${VISITS}/a`, { ...stored, ...made, so: { ...so, dt: 3.25 } })
+  await SanluongNVGS.inBB('a')
+  const paper = document.querySelector<HTMLIFrameElement>('#nvgsPrint')!.srcdoc
+  expect(paper).toContain('3,25')
+  expect(paper).toContain('lập lúc 09:00, sửa lúc 10:10 ngày 04/05/2026')
+  document.querySelector('#nvgsPrint')!.remove()
+  documents.delete(`${VISITS}/a`)
+  void SanluongNVGS.inBB('a')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('vừa được xoá'))
+  expect(document.querySelector('#nvgsPrint')).toBeNull()
 })

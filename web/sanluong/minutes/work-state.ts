@@ -10,7 +10,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
 import { thisMonth } from '#utils/dates'
-import { collection } from '#utils/db'
+import { collection, doc, getDocFromServer } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
 import { mapInSlices } from '#utils/slices'
@@ -62,6 +62,11 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   }
 }
 
+const wholeOf = (one: WorkMinutes): WorkMinutes => {
+  const whole = complete<WorkMinutes>(LOT_VISITS as Declaration, one)
+  return { ...whole, loKey: whole.loKey || _loKeyOf(whole.loCode) }
+}
+
 async function readMinutes() {
   try {
     const found = await readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
@@ -84,10 +89,7 @@ export async function load() {
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'nongvu') as WorkMinutes[]
   await lastRead('giamsatnv', readMinutes, async ({ minutes, problem }, asOf) => {
     if (minutes) {
-      held.minutes = await mapInSlices(joined(minutes, waiting), (one) => {
-        const whole = complete<WorkMinutes>(LOT_VISITS as Declaration, one)
-        return { ...whole, loKey: whole.loKey || _loKeyOf(whole.loCode) }
-      })
+      held.minutes = await mapInSlices(joined(minutes, waiting), wholeOf)
       held.loaded = true
     }
     Object.assign(held, { asOf, problem: problem || undefined })
@@ -98,6 +100,20 @@ export async function load() {
   if (lots) held.lots = lots.map(lotOf)
   held.loading = false
   redraw()
+}
+
+/** As the server has them now, without a line as this page does; undefined where somebody has deleted them meanwhile. */
+export async function asStored(known: WorkMinutes): Promise<WorkMinutes | undefined> {
+  const { id } = known
+  if ((await visitEntry.waiting()).some((one) => one.id === id)) return known
+  const found = await getDocFromServer(doc(host.db, VISITS, id)).catch((error: unknown) =>
+    console.warn('[nông vụ]', error),
+  )
+  if (!found) return known
+  const now = found.exists() ? wholeOf({ ...(found.data() as WorkMinutes), id }) : undefined
+  held.minutes = held.minutes.flatMap((one) => (one.id === id ? (now ?? []) : one))
+  redraw()
+  return now
 }
 
 /** For a day without a line, where nobody has opened the tab. */

@@ -1,7 +1,7 @@
 // Farm-work minutes on A4, for the signatures of both sides.
 import type { WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
-import { timeOf } from '#utils/dates'
+import { showDay, timeOf } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
 import { PRINTED } from '#utils/printed-sheets'
@@ -26,7 +26,13 @@ export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperN
   })
   const facts = [namTrong && `năm trồng ${namTrong}`, giong && `giống ${giong}`, loaiVuon].filter(Boolean)
   const lot = `<b>${esc(loCode)}</b>${tenLo && tenLo !== loCode ? ` (lô ${esc(tenLo)})` : ''}`
-  const made = /T\d/.test(minutes.createdAt ?? '') ? timeOf(minutes.createdAt) : ''
+  const [createdAt, updatedAt] = [minutes.createdAt ?? '', minutes.updatedAt ?? '']
+  const made = /T\d/.test(createdAt) ? timeOf(createdAt) : ''
+  // Else two signed papers of one lot and day contradict each other, and nobody sees which one counts.
+  const changed =
+    made && updatedAt.slice(0, 16) > createdAt.slice(0, 16)
+      ? `, sửa lúc ${timeOf(updatedAt)} ngày ${showDay(updatedAt)} (thay bản in trước đó)`
+      : ''
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Biên bản ${kind.n} ${loCode}`)}</title>
 <style>
 @page { size: A4; margin: 18mm 16mm } ${PRINTED}
@@ -48,7 +54,7 @@ p { margin: 6pt 0 } .result td { padding: 3pt 6pt; border: 1px solid #000 } .val
 <p><b>Nhận xét, kiến nghị:</b> ${esc(ghiChu)}</p>
 <p><b>Kết luận:</b> ${esc(resultOf(minutes.ketLuan).n)}.</p>
 ${gps ? `<p style="font-size:11pt">Toạ độ: ${gps.lat}, ${gps.lng} · ${photos.length} ảnh hiện trường lưu trên hệ thống.</p>` : ''}
-<p>Biên bản lập lúc ${made}, các bên thống nhất nội dung trên.</p>
+<p>Biên bản lập lúc ${made}${changed}, các bên thống nhất nội dung trên.</p>
 <table class="signs"><tr><td>ĐẠI DIỆN ĐỘI SẢN XUẤT</td>
 <td>TỔ GIÁM SÁT<br><span>${esc(minutes.createdByName)}</span></td></tr></table>
 </body></html>`
