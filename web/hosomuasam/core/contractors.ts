@@ -1,6 +1,6 @@
 // The contractor of a package: taken from a quotation and from the book of contractors.
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
-import { boDau, tenThuong } from './names'
+import { boDau, tenGon } from './names'
 import { so } from './numbers'
 import { copiedCells } from '#utils/clipboard'
 import { isTotal } from '#utils/excel'
@@ -51,7 +51,7 @@ export function nhaThauTuBaoGia(
   return {
     ncc: {
       ten: (entry?.ten || quotation.ten.trim()).toLocaleUpperCase('vi'),
-      ten_thuong: entry?.ten_thuong || tenThuong(quotation.ten),
+      ten_thuong: entry?.ten_thuong || tenGon(quotation.ten),
       dc: read('dc'),
       mst: read('mst'),
       dt: read('dt'),

@@ -15,7 +15,7 @@ import { today } from '#utils/dates'
 import { settings } from '#utils/settings'
 import { ddmm, tachNgay } from './dates'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from './document-sets'
-import { boDau, docSo, gonDaySo, tenThuong, vietHoaDau } from './names'
+import { boDau, docSo, gonDaySo, tenGon, tenThuong, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
 import { cauTienDo, lyDoMacDinh } from './package'
 import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
@@ -287,9 +287,6 @@ export function duLieuVanBan(pack: Goi) {
     ...duLieuChiDinh(pack, base, estimate, hd),
   }
 }
-
-/** A name wholly in capitals in normal case; any other stays as it was typed. */
-const tenGon = (name: string) => (name === upper(name) ? tenThuong(name) : name.trim())
 
 type Base = { pb_ma: string; pb_ten: string; pb_tp: string; tp_khvt: string; co_pb: boolean; ncc_ten_thuong?: string }
 

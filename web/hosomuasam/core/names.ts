@@ -51,6 +51,10 @@ export function tenThuong(name: string): string {
     .join(' ')
 }
 
+/** Only capitals need it: a firm that writes "Tin học" on its quotation is called so in the contract, too. */
+export const tenGon = (name: string) =>
+  name === name.toLocaleUpperCase('vi') ? tenThuong(name) : name.trim().replace(/\s+/g, ' ')
+
 const wordsOf = (name: string) => new Set(foldWords(name).split(' ').filter(Boolean))
 
 /** 0 to 1: how much of the shorter name stands in the other one. */

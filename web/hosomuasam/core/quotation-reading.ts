@@ -2,7 +2,7 @@
 // goods, the quotations and the contractor.
 import type { GoodsLine, Goi } from '#records/procurement'
 import { fold } from '#utils/text'
-import { boDau, tenThuong } from './names'
+import { boDau, tenGon } from './names'
 import { lamTron, so } from './numbers'
 import { chuanHoaBaoGia, ghepDong, kiemBaoGia, laGiamGia, type ReadQuotation } from './quotations'
 
@@ -213,7 +213,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
 function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
   if (columnKey === 'nt') {
     if (donVi && !pack.ncc.ten.trim())
-      Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenThuong(donVi) })
+      Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenGon(donVi) })
     return
   }
   const heads = pack.bao_gia?.length ? pack.bao_gia : []

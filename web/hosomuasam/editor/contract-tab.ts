@@ -274,7 +274,7 @@ on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === 
 on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
   if (!S.goi || daChot()) return
   const { ncc } = S.goi
-  if (ncc.ten_thuong && ncc.ten_thuong === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
+  if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
   tenTruoc = value
 })
 on('click', '#btnDaDoiChieu', () => checked(() => true))
