@@ -86,6 +86,21 @@ test('who moves or leaves frees the panels of that day, not those of the past', 
   expect(store.get('cansanluong_workers/w1')).toMatchObject({ ngay_nghi_viec: '2026-10-09' })
 })
 
+test('a leaving day of the wrong person is taken back with the panels that nobody else has got', async () => {
+  const p3 = panel('P3', { ...held, ngay_hieuluc: '2026-09-01' })
+  const { store, ledger } = await company({ 'cansanluong_phancao/p3': p3 })
+  await SanluongAssign.seedCurrent()
+  const [before, line] = [store.get('cansanluong_phancao/p1'), ledger()]
+  await SanluongAssign.retireWorker('CN1', '2026-10-09')
+  store.update('cansanluong_phancao/p3', { idnhanvien: 'CN2', trongChoPhan: false })
+  expect(await SanluongAssign.stay('CN1', 'Lê Thị Mủ', '2026-10-08')).toBe(0)
+  expect(await SanluongAssign.stay('CN1', 'Lê Thị Mủ', '2026-10-09')).toBe(1)
+  expect(store.get('cansanluong_phancao/p1')).toEqual({ ...before, updatedAt: expect.any(String) })
+  expect(ledger()).toEqual(line)
+  expect(store.get('cansanluong_phancao/p3')).toMatchObject({ idnhanvien: 'CN2' })
+  expect(ledger('P3')).toEqual(['CN1 2026-09-01–2026-10-09'])
+})
+
 test('a paired transfer exchanges panels, but takes none that somebody else has got meanwhile', async () => {
   const { store, ledger } = await company()
   await SanluongAssign.seedCurrent()

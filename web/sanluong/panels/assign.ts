@@ -131,6 +131,9 @@ function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: stri
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
 }
 
+const wasFreed = (panel: Panel | undefined, day: string) =>
+  !!panel && !panel.la_archived && isVacant(panel) && panel.freedReason === 'nghi_viec' && panel.freedAt === day
+
 /** Answers how many lines that makes. */
 function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string): number {
   const [id, line] = formerLine(panel, known, denNgay, lyDo) ?? []
@@ -408,6 +411,43 @@ export const SanluongAssign = {
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
     await batch.commit()
     return { closedCount, freedPhanCao: panels.length }
+  },
+
+  /** Panels that stand empty because the worker was said to leave on that day, with his lines on them. */
+  async leftEmpty(workerId: string, leavingDay: string) {
+    const isEnded = ({ lyDo, denNgay }: Line) => lyDo === 'nghi_viec' && denNgay === leavingDay
+    const lines = (await linesOf('idnhanvien', workerId)).filter(isEnded)
+    const codes = [...new Set(lines.map(({ phanCaoId }) => phanCaoId))]
+    const panels = await Promise.all(codes.map((code) => find<Panel>(COL.phancao, 'idvc_phancao', code)))
+    return panels.flat().flatMap((panel) => {
+      const isHis = ({ phanCaoId, tuNgay }: Line) =>
+        phanCaoId === panel.idvc_phancao && dayOf(panel.ngay_hieuluc) <= tuNgay && isUsedOn(tuNgay)(panel)
+      const line = wasFreed(panel, leavingDay) && lines.find(isHis)
+      return line ? [{ panel, line }] : []
+    })
+  },
+
+  /** He does not leave on that day after all: as if nobody had said so. Answers how many panels he has again. */
+  async stay(workerId: string, tenNhanVien: string, leavingDay: string) {
+    const empty = await SanluongAssign.leftEmpty(workerId, leavingDay)
+    return runTransaction(store, async (transaction) => {
+      const stored = await Promise.all(empty.map(({ panel }) => transaction.get(panelRef(panel.id))))
+      const still = empty.filter((_, at) => wasFreed(stored[at]!.data() as Panel | undefined, leavingDay))
+      for (const { panel, line } of still) {
+        const end = dayOf(panel.ngay_hethieuluc) || null
+        const again = { denNgay: end, trangThai: end ? 'closed' : 'active', lyDo: 'phancong', updatedAt: now() }
+        transaction.update(lineRef(line.id), again)
+        transaction.update(panelRef(panel.id), {
+          idnhanvien: workerId,
+          ten_congnhan: tenNhanVien,
+          trongChoPhan: deleteField(),
+          freedAt: deleteField(),
+          freedReason: deleteField(),
+          updatedAt: now(),
+        })
+      }
+      return still.length
+    })
   },
 
   /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */

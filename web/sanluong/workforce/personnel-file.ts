@@ -190,6 +190,28 @@ export async function saveFile(file: OpenFile) {
   return true
 }
 
+/** The leaving day was a mistake, or a later one: the panels that it emptied are his again, unless somebody has them. */
+async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, leavingDay: string) {
+  try {
+    const codes = (await SanluongAssign.leftEmpty(code, leavingDay)).map(({ panel }) => panel.idvc_phancao)
+    if (!codes.length) return
+    const yes = await ask({
+      title: `Giao lại ${codes.length} phần cạo cho ${name} (${code})?`,
+      text: `Phần cạo trống vì hồ sơ từng ghi nghỉ việc ${showDay(leavingDay)}: ${codes.join(', ')}.`,
+      yes: 'Giao lại',
+      no: 'Để trống',
+    })
+    if (!yes) return
+    const count = await SanluongAssign.stay(code, name, leavingDay)
+    await loadPc()
+    await showAlert(`✅ ${name} (${code}) lại phụ trách ${count} phần cạo.`)
+  } catch (error) {
+    await showAlert(
+      `Lưu hồ sơ OK nhưng phần cạo của ${name} (${code}) còn trống, chưa giao lại được: ${reasonOf(error)}`,
+    )
+  }
+}
+
 /** Leaving day and name go on into the register; who leaves may leave panels behind. */
 export async function followFile({ worker: opened, values, leftBefore }: OpenFile) {
   const worker = workerById(opened.id) ?? opened
@@ -212,7 +234,11 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
     } catch (error) {
       await showAlert(`Lưu hồ sơ OK nhưng đồng bộ HỌ TÊN xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
     }
-  if (!left || left === leftBefore) return
+  if (left === leftBefore) return
+  // Who begins anew after it had really left.
+  const isMistaken = isDay(leftBefore) && (!left || left > leftBefore) && !(dayOf(values.ngayChinhThuc) > leftBefore)
+  if (isMistaken) await giveBack(worker, leftBefore)
+  if (!left) return
   try {
     await loadPc()
     const panels = PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan).length
