@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { toldApart } from '#utils/namesakes'
 import { byText, matches } from '#utils/text'
 import { choices } from './choices'
 import { redraw, typed } from './screens'
@@ -12,6 +13,8 @@ export interface Person {
   /** Names of the position and of the department. */
   chucVu?: string
   phong?: string
+  /** Staff number. */
+  ma?: string
   /** Has no account, or only looks: `canAct`. */
   cannotAct?: boolean
 }
@@ -49,6 +52,7 @@ export function personPicker(picker: PersonPicker) {
   const one = several ? undefined : people.find(({ uid }) => ids.has(uid))
   const listed = one && !found.includes(one) ? [one, ...found] : found
   const rest = listed.length - MOST
+  const shown = toldApart(people, ({ ten, ma }) => ({ name: ten, code: ma }))
 
   const row = (person: Person) =>
     html`<label class="list-group-item list-group-item-action d-flex gap-2 py-1" data-uid=${person.uid}>
@@ -63,7 +67,7 @@ export function personPicker(picker: PersonPicker) {
           redraw()
         }}
       />
-      <span>${person.ten}${about(person) && html`<span class="text-secondary"> — ${about(person)}</span>`}</span>
+      <span>${shown(person)}${about(person) && html`<span class="text-secondary"> — ${about(person)}</span>`}</span>
     </label>`
 
   return html`<fieldset>
@@ -96,7 +100,7 @@ export function personPicker(picker: PersonPicker) {
     ${several ? nothing : html`<input type="hidden" id="${id}Sel" .value=${one?.uid ?? ''} />`}
     <div class="form-text" id="${id}Dem" role="status">
       ${listed.length} người ·
-      ${several ? html`đã chọn <b>${ids.size}</b>` : one ? html`đang chọn: <b>${one.ten}</b>` : 'chưa chọn ai'}
+      ${several ? html`đã chọn <b>${ids.size}</b>` : one ? html`đang chọn: <b>${shown(one)}</b>` : 'chưa chọn ai'}
     </div>
   </fieldset>`
 }

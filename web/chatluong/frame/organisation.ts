@@ -8,6 +8,7 @@ import { isOut } from '#nhansu/core/people'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 import { fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _lsSet, keptRows } from './device'
@@ -93,6 +94,12 @@ export async function knowPeople(...ids: readonly (string | null | undefined)[])
     !!id && !former.get(id as string) && !personnelList.some((one) => one.id === id)
   await Promise.all([...new Set(ids.filter(isNew))].map(read))
 }
+/** For a list in which people are chosen: names by id, those of two people of one name with their numbers. */
+export function namesToChoose() {
+  const shown = toldApart(personnelList, (one) => ({ name: nameIn(one), code: one.employeeCode || one.code }))
+  const known = new Map(personnelList.map((one) => [one.id, one]))
+  return (id: string) => (known.has(id) ? shown(known.get(id)!) : personName(id)) || id
+}
 /** '' for nobody. */
 export function personName(id: string | null | undefined) {
   if (!id) return ''
@@ -117,7 +124,8 @@ export const isAway = (id: string | null | undefined) =>
 export function personChoices(chosen?: string | null): Choice[] {
   const ids = new Set([...presentPeople(), ...personnelList].map(({ id }) => id))
   if (chosen) ids.add(chosen)
-  const labelOf = (id: string) => `${personName(id) || id}${isAway(id) ? ' (hiện không làm ở phòng)' : ''}`
+  const nameOf = namesToChoose()
+  const labelOf = (id: string) => `${nameOf(id)}${isAway(id) ? ' (hiện không làm ở phòng)' : ''}`
   return [...ids].map((value) => ({ value, label: labelOf(value) }))
 }
 

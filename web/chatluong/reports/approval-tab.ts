@@ -14,7 +14,7 @@ import type { ApprovalSettings } from '#records/quality-reports'
 import { changeApproval, loadQualityApprovalConfig, qualityApprovalConfig } from './approval'
 import { inPlace } from '#chatluong/catalogs/catalog-table'
 import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
-import { personName, presentPeople } from '#chatluong/frame/organisation'
+import { namesToChoose, presentPeople } from '#chatluong/frame/organisation'
 import { _capState, personnelList } from '#chatluong/frame/page'
 import { isDay } from '#utils/dates'
 import { settings } from '#utils/settings'
@@ -80,9 +80,10 @@ const remove = ({ of }: PeopleList, uid: string) =>
 function peopleList(list: PeopleList, label: string) {
   const { key, of } = list
   const there = of(qualityApprovalConfig)
+  const nameOf = namesToChoose()
   const people = presentPeople()
     .filter(canAct)
-    .map(({ id }) => ({ value: id, label: personName(id) }))
+    .map(({ id }) => ({ value: id, label: nameOf(id) }))
   return html`<div class="d-flex flex-wrap align-items-center gap-2">
     ${there.length ? '' : html`<span class="text-secondary">Chưa có ai</span>`}
     ${repeat(
@@ -90,8 +91,8 @@ function peopleList(list: PeopleList, label: string) {
       (uid) => uid,
       (uid) =>
         html`<span class="k-st info"
-          >${personName(uid) || uid}${inVain(personnelList.find(({ id }) => id === uid))}
-          ${busyButton(html`<span aria-label="Bỏ ${personName(uid) || uid} khỏi ${label}">✕</span>`, () => remove(list, uid), { look: 'btn btn-link p-0 text-danger', busy: ' ' })}
+          >${nameOf(uid)}${inVain(personnelList.find(({ id }) => id === uid))}
+          ${busyButton(html`<span aria-label="Bỏ ${nameOf(uid)} khỏi ${label}">✕</span>`, () => remove(list, uid), { look: 'btn btn-link p-0 text-danger', busy: ' ' })}
         </span>`,
     )}
     <span class="k-push d-flex gap-2">

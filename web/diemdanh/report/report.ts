@@ -24,6 +24,7 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -270,19 +271,21 @@ const medals = [
   ['🥈', 'silver'],
   ['🥉', 'bronze'],
 ]
-const top = (figures: Figures) =>
-  figures.top.length
+function top(figures: Figures) {
+  const shown = toldApart(figures.top, (one) => one)
+  return figures.top.length
     ? html`<ol class="list-group">
         ${figures.top.map(
-          ({ name, onTime, total, rate }, at) =>
+          (one, at) =>
             html`<li class="list-group-item d-flex gap-2">
               <span class=${medals[at]?.[1] ?? ''}>${medals[at]?.[0] ?? at + 1}</span>
-              <span class="flex-fill"><b>${name || '?'}</b><br />Đúng giờ: ${onTime}/${total} lần</span>
-              <b>${rate}%</b>
+              <span class="flex-fill"><b>${shown(one) || '?'}</b><br />Đúng giờ: ${one.onTime}/${one.total} lần</span>
+              <b>${one.rate}%</b>
             </li>`,
         )}
       </ol>`
     : 'Chưa có dữ liệu'
+}
 
 const methodNames: Record<string, string> = {
   FACE_ID_OFFLINE: '🔒 Offline',
@@ -295,22 +298,25 @@ const looks: Record<string, string> = { APPROVED: 'k-st ok', PENDING: 'k-st warn
 
 const recent = () => {
   const { recentProblem: problem } = state
+  const shown = toldApart(state.recent, ({ employeeName = '', employeeCode }) => ({
+    name: employeeName,
+    code: employeeCode,
+  }))
   const list = state.recent.length
     ? html`<ul class="list-group">
-        ${state.recent.map(
-          ({ employeeName, checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' }) => {
-            const time = checkinTime ? showDayTime(checkinTime) : ''
-            return html`<li class="list-group-item d-flex gap-2 align-items-center">
-              <span class="k-avatar" aria-hidden="true">${(employeeName?.[0] ?? '?').toUpperCase()}</span>
-              <span class="flex-fill">
-                <b>${employeeName || 'Chưa rõ người'}</b><br />
-                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${confidence.toFixed(1)}%)` : ''}
-                • ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
-              </span>
-              <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
-            </li>`
-          },
-        )}
+        ${state.recent.map((row) => {
+          const { employeeName, checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' } = row
+          const time = checkinTime ? showDayTime(checkinTime) : ''
+          return html`<li class="list-group-item d-flex gap-2 align-items-center">
+            <span class="k-avatar" aria-hidden="true">${(employeeName?.[0] ?? '?').toUpperCase()}</span>
+            <span class="flex-fill">
+              <b>${shown(row) || 'Chưa rõ người'}</b><br />
+              ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${confidence.toFixed(1)}%)` : ''}
+              • ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
+            </span>
+            <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
+          </li>`
+        })}
       </ul>`
     : 'Chưa có điểm danh'
   if (!problem) return list

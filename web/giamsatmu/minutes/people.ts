@@ -54,6 +54,7 @@ export async function bbNapNhanSu(): Promise<Person[]> {
         uid: id,
         cannotAct: !canAct(person),
         ten: hoTen || name || ten || '',
+        ma: person.employeeCode || person.code || '',
         // Null in older records.
         chucVu: position.get(job!) ?? (job && job.length < 25 ? job : ''),
         phong: department.get(at!) ?? '',

@@ -5,6 +5,7 @@ import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
 import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 import { byText } from '#utils/text'
 
 /** The administration and the secretary write documents for every department, others for their own. */
@@ -35,9 +36,10 @@ export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
 function makePeople(department: string, keep: string): Item[] {
+  const shown = toldApart(allPersonnel, (one) => ({ name: personLabel(one), code: one.employeeCode || one.code }))
   const item = (person: (typeof allPersonnel)[number]): Item => ({
     value: person.id,
-    text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}${inVain(person)}`,
+    text: `${shown(person)}${person.id === me() ? ' [chính tôi]' : ''}${inVain(person)}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
   const offered = allPersonnel.filter((one) => canAct(one) && (!department || one.department === department))

@@ -8,6 +8,7 @@ import { byName, factoryOnMove } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuState } from '#nhansu/state'
+import { toldApart } from '#utils/namesakes'
 
 export const failed = (error: unknown) => {
   console.error('[personnel]', error)
@@ -76,11 +77,11 @@ export const teamChoices = (department: string): Choice[] =>
     label: name,
   }))
 /** Who works in a department now. */
-export const peopleChoices = (department: string): Choice[] =>
-  NhansuState.allPersonnel
-    .filter((person) => person.department === department && !person.disabled)
-    .sort(byName)
-    .map(({ id, hoTen }) => ({ value: id, label: hoTen }))
+export function peopleChoices(department: string): Choice[] {
+  const people = NhansuState.allPersonnel.filter((one) => one.department === department && !one.disabled).sort(byName)
+  const shown = toldApart(people, ({ hoTen, employeeCode }) => ({ name: hoTen, code: employeeCode }))
+  return people.map((one) => ({ value: one.id, label: shown(one) }))
+}
 
 /** A stored value stays to be chosen, also where its entry has gone. */
 export const withStored = (offered: Choice[], stored: string | undefined, label = stored): Choice[] =>

@@ -8,6 +8,7 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { safeUrl } from '#utils/html'
+import { toldApart } from '#utils/namesakes'
 
 /** Another list begins with its first cards. */
 let further = unroll()
@@ -63,7 +64,7 @@ const orderField = (person: Employee, department: string) => {
 
 export type Run = (action: string, id?: string) => unknown
 
-function card(person: Employee, department: string | undefined, run: Run) {
+function card(person: Employee, name: string, department: string | undefined, run: Run) {
   const { currentUser, managedTeams, ROLE_LABELS, deptName, posName, teamName } = NhansuState
   const edits = !!currentUser && NhansuPerms.canEditEmployee(currentUser, person, managedTeams)
   const work = [posName(person.position), deptName(person.department), teamName(person.team)].filter(Boolean)
@@ -94,7 +95,7 @@ function card(person: Employee, department: string | undefined, run: Run) {
         ></span>
       </span>
       <div class="flex-fill lh-sm" style="min-width:0">
-        <strong>${person.hoTen}</strong>
+        <strong>${name}</strong>
         ${role ? html`<span class="k-st info">${role}</span>` : nothing}
         ${person.disabled ? html`<span class="k-st">Nghỉ việc</span>` : nothing}
         <div class="text-secondary">${work.join(' · ')}</div>
@@ -107,7 +108,7 @@ function card(person: Employee, department: string | undefined, run: Run) {
                 type="button"
                 class="btn btn-link px-1"
                 title="Sửa"
-                aria-label="Sửa ${person.hoTen}"
+                aria-label="Sửa ${name}"
                 @click=${() => run('edit-emp', person.id)}
               >
                 ✏️
@@ -118,7 +119,7 @@ function card(person: Employee, department: string | undefined, run: Run) {
           type="button"
           class="btn btn-link px-1"
           title="Chi tiết"
-          aria-label="Chi tiết ${person.hoTen}"
+          aria-label="Chi tiết ${name}"
           @click=${() => run('detail-emp', person.id)}
         >
           👁️
@@ -132,6 +133,7 @@ export function cards(run: Run) {
   const { allPersonnel, searchTerm, statusFilter, selection } = NhansuState
   const department = orderingDepartment()
   const people = NhansuState.filterPersonnel(allPersonnel)
+  const shown = toldApart(people, ({ hoTen, employeeCode }) => ({ name: hoTen, code: employeeCode }))
   people.sort((a, b) => NhansuState.effOrder(a, department) - NhansuState.effOrder(b, department) || byName(a, b))
   const search = searchTerm.trim()
   if (!people.length) {
@@ -153,6 +155,6 @@ export function cards(run: Run) {
   if (list !== shownFor) [further, shownFor] = [unroll(), list]
   return html`<p class="text-secondary mb-2">${people.length} người</p>
     <div class="row row-cols-1 row-cols-lg-2 row-cols-xxl-3 g-2">
-      ${further(people, 0, (person) => html`<div class="col">${card(person, department, run)}</div>`, 'người')}
+      ${further(people, 0, (person) => html`<div class="col">${card(person, shown(person), department, run)}</div>`, 'người')}
     </div>`
 }

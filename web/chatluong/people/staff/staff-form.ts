@@ -26,7 +26,7 @@ import {
   type Task,
 } from '#chatluong/frame/core/levels'
 import { mergeEntries } from '#chatluong/frame/core/merge'
-import { loadPersonnel, presentPeople } from '#chatluong/frame/organisation'
+import { loadPersonnel, namesToChoose, presentPeople } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { assignments, loadStaff, mayAssign } from '#chatluong/people/staff'
@@ -72,11 +72,10 @@ const draftOf = (stored: LabAssignment | undefined): Draft => ({
   note: stored?.note ?? '',
 })
 
-const nameOf = ({ hoTen, name, email }: (typeof personnelList)[number]) => hoTen || name || email || ''
-
 /** Who has left keeps his assignments: they are ended, and not deleted. */
 function people({ userId, name }: Partial<LabAssignment> = {}) {
-  const present = presentPeople().map((person) => ({ value: person.id, label: nameOf(person) }))
+  const shown = namesToChoose()
+  const present = presentPeople().map(({ id }) => ({ value: id, label: shown(id) }))
   const isGone = userId && !present.some(({ value }) => value === userId)
   return isGone ? [...present, { value: userId, label: name || userId }] : present
 }

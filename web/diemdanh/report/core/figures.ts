@@ -19,6 +19,7 @@ const ON_TIME = 8
 export interface Performer {
   id: string
   name: string
+  code?: string
   total: number
   onTime: number
   /** Percent, one decimal. */
@@ -45,7 +46,7 @@ export function figuresOf(records: readonly Checkin[], people: ReadonlySet<strin
   const sure: number[] = []
   let total = 0
   for (const record of records) {
-    const { employeeId: id = '', employeeName = '', checkinDate, checkinTime, confidence } = record
+    const { employeeId: id = '', employeeName = '', employeeCode: code, checkinDate, checkinTime, confidence } = record
     if (!people.has(id) || record.adminVerifiedStatus === 'REJECTED') continue
     total++
     const hour = hourOf(record)
@@ -56,7 +57,7 @@ export function figuresOf(records: readonly Checkin[], people: ReadonlySet<strin
     const day = (checkinTime && dayOf(checkinTime)) || checkinDate || today()
     days.set(day, (days.get(day) ?? 0) + 1)
     if (typeof confidence === 'number') sure.push(confidence)
-    const person = persons.get(id) ?? { id, name: employeeName, total: 0, onTime: 0 }
+    const person = persons.get(id) ?? { id, name: employeeName, code, total: 0, onTime: 0 }
     person.total++
     if (hour < ON_TIME) person.onTime++
     persons.set(id, person)
