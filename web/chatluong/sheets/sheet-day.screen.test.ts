@@ -71,3 +71,16 @@ test('what colleagues change shows once the cell is left; instruments that are b
   cell.remove()
   modules.currentUser = before
 })
+
+test('readings that waited for the network while their sample got another day show on that day', async () => {
+  const moved = '2026-05-14'
+  const backend = await withBackend({ [`${SAMPLES}/a`]: { ...sample('57'), prepDate: moved } })
+  await loadSamples()
+  await loadTestsSVR()
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: moved })
+  await loadSVRIndicatorSheet()
+  const shown = () => day.sheets.CB!.rows.map(({ lot, m0 }) => [lot, m0])
+  expect(shown()).toEqual([['57', null]])
+  backend.documents.set(`${TESTS_SVR}/svr_CB_20260512`, sheet(10))
+  await vi.waitFor(() => expect(shown()).toEqual([['57', 10]]))
+})

@@ -12,7 +12,7 @@ import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { changeOf, mergeRows, type RowChange, rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { reasonOf } from '#utils/reason'
 import { saveSheets, type SheetChange } from './sheet-changes'
-import { gatherDay, readSheets, samplesFor, sheetLists } from './sheets'
+import { daysWith, gatherDay, readSheets, samplesFor, sheetLists } from './sheets'
 import { keepSheets } from './sheet-kept'
 import type { SavedDay } from './sheet-saved'
 import { same, sheetTyping, type Typed } from './sheet-typing'
@@ -60,6 +60,8 @@ export function sheetDay(
   let answered = 0
   /** What the page took from the sample book. */
   let book = ''
+  /** The days whose sheets it took. */
+  let days = ''
   /** How often the rows were given to the page, or what counts as saved has changed. */
   let turn = 0
   /** What the server had, by day. */
@@ -74,6 +76,8 @@ export function sheetDay(
   /** Rows follow the samples of the day; how far these are follows from the rows. */
   const bookNow = () =>
     JSON.stringify(samplesHere(), (field, value: unknown) => (passing.has(field) ? undefined : value))
+
+  const daysNow = () => daysWith(kind, by, date).join()
 
   function take(read: readonly TestSheet[], typed: Record<string, Typed>) {
     refused(lockedOut())
@@ -212,6 +216,7 @@ export function sheetDay(
       const own = ++asked
       behind = false
       book = bookNow()
+      days = daysNow()
       try {
         const { sheets: read, whole: all } = await readSheets(kind, by, date)
         if (key !== keyNow()) return void known.set(key, read)
@@ -338,6 +343,11 @@ export function sheetDay(
   onChanged('sheets', ({ kind: changed, days, atOnce, typed }) => {
     if (changed === kind && !(typed && saving)) for (const one of new Set(days)) if (one) day.forget(one, atOnce)
   })
+
+  /** Readings of the day's samples have come to the sheet of another one. */
+  const readMore = () => void (known.has(keyNow()) && daysNow() !== days && day.refresh())
+  onChanged('sheetsRead', (read) => read === kind && readMore())
+  onChanged('sheets', (written) => written.kind === kind && !saving && readMore())
 
   onChanged('samples', () => {
     if (known.has(keyNow()) && bookNow() !== book) void day.refresh()

@@ -4,13 +4,14 @@ import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
-import { instantOf, showDay } from '#utils/dates'
+import { addDays, instantOf, showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
 import { sheetName } from './core/sheet-name'
-import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
+import { type DateKind, daysToRead, gather, parseSheets, samplesOf } from './core/gathering'
+import { isMeasured } from './core/typing'
 import { groupsBy } from '#utils/groups'
 import { mapInSlices } from '#utils/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
@@ -180,12 +181,31 @@ function askedAhead(kind: SheetKind, day: string) {
 /** The stored sheets of a day. Fails when they cannot be read. */
 export const readDay = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
 
+/** So far a sample's day is corrected. */
+const CORRECTED = 31
+/**
+ * The days whose sheets concern the samples prepared, or produced, on a day. A sample may have got another day while readings of
+ * it waited for the network: these came to the sheet on which they were typed.
+ */
+export function daysWith(kind: SheetKind, by: DateKind, day: string): string[] {
+  const days = daysToRead(kind, samplesFor(kind), by, day)
+  if (!days.length) return days
+  const numbers = new Set(samplesOf(kind, samplesFor(kind), by, day).map(({ batchPKN }) => String(batchPKN)))
+  const [from, to] = [addDays(day, -CORRECTED), addDays(day, CORRECTED)]
+  const holding = sheetLists[kind].rows.filter(({ testDate, indicator, deletedAt, rows = [] }) => {
+    if (deletedAt || testDate < from || testDate > to || days.includes(testDate)) return false
+    const definition = definitionOf(kind, indicator)
+    return !!definition && rows.some((row) => numbers.has(String(row.lot)) && isMeasured(definition, row))
+  })
+  return [...new Set([...days, ...holding.map(({ testDate }) => testDate).sort()])]
+}
+
 /**
  * The sheets that concern the samples prepared, or produced, on a day. Fails when they cannot be read; without a
  * network they are not `whole`.
  */
 export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
-  const days = daysToRead(kind, samplesFor(kind), by, day)
+  const days = daysWith(kind, by, day)
   const read = await Promise.all(days.map((one) => askedAhead(kind, one) ?? askDay(kind, one)))
   return { sheets: read.flatMap(({ sheets }) => sheets), whole: read.every(({ whole }) => whole) }
 }
