@@ -15,7 +15,7 @@ import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
-import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
+import { allDocs, allRecords, docOf, loaded, readOnly } from '#iso/page'
 import { isCycle, periodChoice, rcPeriodEnd } from '#iso/records/core/cycles'
 import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
 import { expiryOf } from '#iso/records/core/retention'
@@ -34,6 +34,8 @@ interface Draft {
   docId: string
   annex?: Annex
   code: string
+  /** The code that the page gave, unless somebody typed another one. */
+  proposed?: string
   title: string
   type: string
   retention: string
@@ -345,7 +347,9 @@ async function save(draft: Draft) {
     return refuse(revised)
   }
   const { mode, form, file, annex, docId } = draft
-  if (docId && draft.annex && !draft.code.trim()) await proposeFromRecords(draft) // it may still be on its way
+  const shown = draft.code.trim()
+  // It may still be on its way, or a colleague's by now.
+  if (docId && draft.annex && (!shown || loaded.has('records'))) await proposeFromRecords(draft)
   const empty = !docId ? 'recordDocId' : !draft.code.trim() ? 'recordCode' : !draft.title.trim() && 'recordTitle'
   if (empty) {
     document.getElementById(empty)?.focus()
@@ -362,7 +366,8 @@ async function save(draft: Draft) {
   const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }
   const sent = await storeRecord({ ...about, ...content })
   const told = online ? '✅ Đã lưu hồ sơ (form online)' : 'Đã lưu hồ sơ'
-  showToast(sent ? told : `${told} — trên máy này, sẽ gửi ${whenSent()}`, 'success')
+  const next = shown && shown !== code.trim() ? `. Mã ${shown} vừa có người dùng: hồ sơ này mang mã ${code}` : ''
+  showToast(sent ? told + next : `${told} — trên máy này, sẽ gửi ${whenSent()}${next}`, 'success')
   return true
 }
 

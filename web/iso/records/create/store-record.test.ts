@@ -5,7 +5,8 @@ import type { Annex, IsoDocument } from '#records/iso-documents'
 import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { storeRecord } from './store-record'
+import { allRecords, loaded } from '#iso/page'
+import { proposeFromRecords, storeRecord } from './store-record'
 
 const doc: IsoDocument = { id: 'd', docCode: 'TT-01', status: 'active', standards: ['9001', '14001'] }
 const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ nhiệt độ', recordCycle: 'monthly' }
@@ -41,6 +42,24 @@ test('anybody makes a record: a form with its fields as they are now, or a file,
   expect(upload).toMatchObject({ fileType: 'pdf', period: today().slice(0, 7), retentionPeriod: '5 năm' })
   expect(upload).not.toHaveProperty('formData')
   expect(files.url(upload.filePath!)).toBeTruthy()
+})
+
+test('a proposed code that a colleague used meanwhile gives way to the next one; a typed one stays', async () => {
+  loaded.add('records')
+  const draft = { id: 'mine', annex, code: '', period: '' }
+  const typed = { id: 'typed', annex, code: 'BM-05/đặc biệt', period: '' }
+  await proposeFromRecords(draft)
+  const first = draft.code
+  allRecords.push(
+    { id: 'theirs', documentId: 'd', recordCode: first },
+    { id: 'other', documentId: 'd', recordCode: typed.code },
+  )
+  await Promise.all([draft, typed].map(proposeFromRecords))
+  expect([first, draft.code].map((code) => code.slice(-3))).toEqual(['001', '002'])
+  expect(typed.code).toBe('BM-05/đặc biệt')
+  allRecords.push({ id: 'mine', documentId: 'd', recordCode: draft.code }) // stored, but its answer was lost
+  await proposeFromRecords(draft)
+  expect(draft.code.slice(-3)).toBe('002')
 })
 
 test('two people work on a template, and nothing of either is lost', async () => {

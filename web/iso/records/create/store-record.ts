@@ -45,14 +45,23 @@ export interface NewRecord {
 
 /**
  * Proposes the next code of the annex, and its oldest period without a record. Both wait for the records: before them it
- * would be the first code again, and a period from long ago. What was typed or chosen meanwhile stays.
+ * would be the first code again, and a period from long ago. What was typed or chosen meanwhile stays; a proposed code that a
+ * colleague's record has taken gives way to the next one.
  */
-export async function proposeFromRecords(draft: { annex?: Annex; code: string; period: string }) {
+export async function proposeFromRecords(draft: {
+  id?: string
+  annex?: Annex
+  code: string
+  proposed?: string
+  period: string
+}) {
   const { annex } = draft
   if (!annex) return
   if (!loaded.has('records')) await whenAllListed('records', 60)
   if (draft.annex !== annex) return
-  draft.code ||= generateRecordCode(annex.code, [...allRecords, ...lostRecords])
+  const isGone = ({ id, recordCode }: IsoRecord) => recordCode === draft.proposed && id !== draft.id
+  if (!draft.code || (draft.code === draft.proposed && allRecords.some(isGone)))
+    draft.code = draft.proposed = generateRecordCode(annex.code, [...allRecords, ...lostRecords])
   draft.period ||= periodChoice(annex, allRecords).proposed
   redraw()
 }
