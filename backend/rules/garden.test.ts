@@ -36,6 +36,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
       'cansanluong_config/to_managers': { map: { an: ['J.1'] } },
       'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
+      'cansanluong_workers/CN1': { ten_nhanvien: 'Trần Na' }, // an older one, known by its id
+      'cansanluong_workers/CN8': { idnhanvien: 'CN8', ngay_nghi_viec: '2025-06-30' },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -45,6 +47,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a panel of the own point and no team', () => updateDoc(ours, { idphongban: '' })],
     ['a panel that is tapped ended', () => updateDoc(ours, { ngay_hethieuluc: '2026-01-31' })],
     ['what an undone import puts back', () => updateDoc(ours, { prevSnapJson: '{}' })],
+    ['latex in the name of nobody', () => updateDoc(ours, { idnhanvien: 'CN7', ten_congnhan: 'Trần Hai' })],
+    ['latex in the name of who has left', () => updateDoc(ours, { idnhanvien: 'CN8' })],
     ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
     ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],
@@ -73,6 +77,8 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
       'cansanluong_luanchuyen/theirs': { tuDoi: 'K', denDoi: 'L' },
       'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K' },
       'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
+      'cansanluong_workers/CN9': { idnhanvien: 'CN9', idphongban: 'K' },
+      'cansanluong_workers/CN2': { idnhanvien: 'CN2', idphongban: 'J' },
       'cansanluong_to/J.2': { idphongban: 'J' }, // an older one, known by its id
       'cansanluong_to/K.1': { idbophan: 'K.1', idphongban: 'K' },
       'cansanluong_to/L.1': { idbophan: 'L.1', idphongban: 'L' },

@@ -16,8 +16,8 @@ import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
-import { type Worker, WORKER_DAYS } from '#records/workers'
-import { dayOf } from '#utils/dates'
+import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
+import { dayOf, today } from '#utils/dates'
 import type { Right } from '#utils/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from './codes'
@@ -63,6 +63,19 @@ const keepsPeriod = (ask: Ask) =>
     'the end of a running panel, or marks of an import',
   )
 
+/** Stations weigh by the code that a panel bears, and wages follow: it is that of somebody who works here. */
+export function namesWorker({ doc, next, find, after }: Ask) {
+  const code = String(next?.idnhanvien ?? '')
+  if (!code || code === doc?.idnhanvien) return true
+  // Older ones are known by their ids alone.
+  const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
+  const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]
+  return insist(
+    workers.some((worker) => !hasLeft(worker, today())),
+    `Không có công nhân ${code} đang làm việc: chọn lại người nhận phần cạo.`,
+  )
+}
+
 /**
  * Who is in charge of a team or point changes its panels, but neither makes nor deletes them, nor gives them to another
  * team. Panels are deleted from the trash and by the undo of an import: both are for administrators.
@@ -83,6 +96,7 @@ function mayWritePanel(ask: Ask) {
       keepsPeriod(ask) &&
       runsAlone(ask) &&
       isSigned(ask) &&
+      namesWorker(ask) &&
       [doc, next].every((record) => inCharge(ask, record)))
   )
 }

@@ -20,7 +20,7 @@ import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from './factory-goods'
-import { hasRealFigures, inCharge, isSigned } from './garden'
+import { hasRealFigures, inCharge, isSigned, namesWorker } from './garden'
 import type { Ask, Rules } from './index'
 import { lotOf } from './lot-records'
 import { changed, isAdmin, mayWrite, staff } from './people'
@@ -53,7 +53,7 @@ function isOfPanel(ask: Ask) {
     return noted(!doc || !changed(ask).some((name) => OF_LINE.has(name)), 'a line of the ledger rewritten')
   const panels = find(COL.phancao, 'idvc_phancao', '==', next.phanCaoId)
   const isOwn = !panels.length || panels.some(({ idphongban }) => idphongban === next.doiId)
-  return noted(isOwn, 'a panel of another team')
+  return noted(isOwn, 'a panel of another team') && (next.trangThai !== 'active' || namesWorker(ask))
 }
 /** Two devices that give one panel to two tappers at the same moment: the later one looks again. */
 function isOnlyTapper({ doc, next, find }: Ask) {
