@@ -17,7 +17,7 @@ import {
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _arr4, cocauCongTy, khacDanhMuc, planId, thucHien } from '#sanluong/fertiliser/calculations'
+import { _arr4, cocauCongTy, khacDanhMuc, overdose, planId, thucHien } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
@@ -150,6 +150,8 @@ function isPossibleWork(ask: Ask) {
     const lots = thucHien([...rows, row] as unknown as DiaryRow[])
     return Math.max(Number(row.dtBon) || 0, ...Object.values(lots).flatMap(({ ha }) => Object.values(ha)))
   }
+  const tooMuch = overdose(next as unknown as DiaryRow)
+  insist(!tooMuch || (doc && overdose(doc as unknown as DiaryRow)), tooMuch)
   const worked = most(next)
   const beyond = beyondLot(worked, lot?.area)
   return insist(!beyond?.impossible || (!!doc && worked < most(doc)), beyond?.text ?? '')

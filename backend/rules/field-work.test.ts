@@ -62,6 +62,11 @@ test('what a team leader writes of his lots is signed by himself, within the cat
         () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ...lot, dtBon: 45 }),
       ],
     ),
+    [
+      'fertiliser that lies in nobody’s garden',
+      /nhiều nhất 588 bao/,
+      () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, bao: [5000, 0, 0, 0] }),
+    ],
     ['2062', /Ngày bón/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ngay: '2062-12-24' })],
     [
       'a receipt of 1.500 t',

@@ -215,12 +215,14 @@ const bagsOf = (label: string, min: number) =>
   ({ is: 'number', label, unit: 'bao', min, max: 5000, whole: true, many: true }) as const
 const year = { is: 'year', label: 'Năm', from: 2000, ahead: 2 } as const
 const past = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 0 }) as const
+/** No fertiliser is given more richly. */
+export const MOST_PER_HECTARE = 3000
 const dose = {
   is: 'number',
   label: 'Định lượng',
   unit: 'kg/ha',
   min: 0,
-  max: 3000,
+  max: MOST_PER_HECTARE,
   usual: [0, 400],
   many: true,
 } as const

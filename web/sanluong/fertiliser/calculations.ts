@@ -1,21 +1,22 @@
 // What the fertiliser programme reckons from its records: doses, official quantities, what was applied, and the areas and
 // allocations that plans must keep to. Plain rules, asked through `SanluongBonPhan._calc` as well.
-import type {
-  DiaryRow,
-  DoseRow,
-  Four,
-  GardenClass,
-  GardenGroup,
-  HistoryChange,
-  LotPlan,
-  WorkItem,
-  YearConfig,
+import {
+  type DiaryRow,
+  type DoseRow,
+  type Four,
+  type GardenClass,
+  type GardenGroup,
+  type HistoryChange,
+  type LotPlan,
+  MOST_PER_HECTARE,
+  type WorkItem,
+  type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { round, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TY_LE_MD } from './constants'
+import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TEN, TY_LE_MD } from './constants'
 
 const KINDS = [0, 1, 2, 3] as const
 
@@ -144,6 +145,15 @@ export interface Applied extends Applications {
   /** Records, and the day of the last one. */
   n: number
   cuoi: string
+}
+
+/** What is said to be spread, and lies there no more; '' if so much can be. */
+export function overdose({ bao, dtBon }: Pick<DiaryRow, 'bao' | 'dtBon'>): string {
+  const most = Math.round((MOST_PER_HECTARE * (Number(dtBon) || 0)) / BAO)
+  const kind = _arr4(bao).findIndex((bags) => bags > most)
+  return kind < 0
+    ? ''
+    : `${TEN[kind]}: ${showNumber(_arr4(bao)[kind]!)} bao cho ${showNumber(Number(dtBon) || 0, 2)} ha, nhiều nhất ${showNumber(most)} bao.`
 }
 
 /** By lot key, up to a day. */

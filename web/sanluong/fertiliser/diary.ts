@@ -24,7 +24,18 @@ import { lineIsAway, whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
 import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
-import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
+import {
+  _arr4,
+  _diff,
+  chinhThuc,
+  dtBon,
+  hangMuc,
+  isFertilised,
+  lanOf,
+  merged4,
+  overdose,
+  thucHien,
+} from './calculations'
 import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
 import {
   _chanGhi,
@@ -441,6 +452,8 @@ async function luuNK(): Promise<boolean> {
   if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
   const beyond = beyondLot(area, catalog().get(plan.loKey)?.dienTich)
   if (beyond?.impossible) throw new Error(beyond.text)
+  const tooMuch = overdose({ bao: bags, dtBon: area })
+  if (tooMuch) throw new Error(tooMuch)
 
   const isSeen = await readLotAnew(plan.loKey)
   const twin = year.diary.find(
