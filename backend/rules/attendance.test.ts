@@ -95,7 +95,7 @@ test('a phone that knows a worker by his former code checks him in at once', asy
     isPrimary: true,
   }
   const face = { status: 'active', doiId: 'VA', faceDescriptor: [1], hasOfflineDescriptor: true }
-  const { documents, files } = await withBackend(
+  const { documents, files, settled } = await withBackend(
     {
       [`${DEPARTMENTS}/va`]: { name: 'Đội Veloa' },
       [`${COL.doi}/VA`]: { idphongban: 'VA', ten_doi: 'Đội Veloa' },
@@ -130,6 +130,11 @@ test('a phone that knows a worker by his former code checks him in at once', asy
   }
   await byFace('a', 'nv_CN1')
   await expect(byFace('b', 'nv_CN3'), 'of another team, whatever the face says').rejects.toMatchObject(refused)
+  // His face was taken back, and enrolled once more since.
+  documents.set(`${COL.workers}/CN5`, { idnhanvien: 'CN5', idphongban: 'VA', ngay_nghi_viec: addDays(today(), -1) })
+  await settled()
+  documents.set(`${FACES}/nv_CN5`, face)
+  await expect(byFace('c', 'nv_CN5'), 'of who has left').rejects.toMatchObject(refused)
   // Who takes his consent back later has no second face under another code.
   expect(documents.get(`${FACES}/nv_CN1`)).toBeNull()
   expect(documents.get(`${FACES}/nv_CN2`)).toMatchObject(face)

@@ -85,11 +85,11 @@ function isNewCheckin(ask: Ask) {
   if (adminVerifiedStatus === 'PENDING') return true
   if (adminVerifiedStatus !== 'APPROVED' || !checkin.employeeId || !isOfLately(checkin)) return false
   const employeeId = personNow(ask.get, checkin.employeeId)
+  if (!worksOn(ask.get, employeeId, checkin.checkinDate!)) return false
   if (checkinMethod === 'MANUAL_OVERRIDE')
     return (
       exceptionReason === NO_FACE_REASON &&
       !isCaller(ask, employeeId) &&
-      worksOn(ask.get, employeeId, checkin.checkinDate!) &&
       may(ask, `attendance.decide:${departmentOf(ask, employeeId)}`)
     )
   return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId, faceAt(ask.get, checkin.employeeId))
@@ -247,6 +247,7 @@ const enrolment: Rule = {
     if (may(ask, 'attendance.admin')) return heard()
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
+    if (!worksOn(ask.get, ask.id, today())) return false
     const enrolsOthers = reviews(ask) || !may(ask, 'own.guard')
     const unit = () => unitOfFace(ask.get, ask.id, ask.doc, ask.next)
     return isOwn(ask) || (enrolsOthers && isOfCaller(ask, ask.id, unit) && heard())
