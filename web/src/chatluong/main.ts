@@ -48,8 +48,9 @@ async function open() {
   void start('readings', async () => (await opening()).sendSheets())
   // Their names are offered and shown on every tab.
   void start('people', async () => (await opening()).loadPersonnel())
+  const [linked = 0] = linkedTab() ?? []
   // On a slow line they would hold up the sample book, which needs none of them.
-  void (linkedTab() || lineIsAway() ? Promise.resolve() : whenOthersRest()).then(() => {
+  void (linked || lineIsAway() ? Promise.resolve() : whenOthersRest()).then(() => {
     void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
     // Every register prints the code of its form.
     void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
@@ -57,7 +58,7 @@ async function open() {
   const staff = staffRead.then(redraw)
   void start('factories', async () => (await opening()).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
-  if (linkedTab()) await Promise.race([staff, waited])
+  if (linked) await Promise.race([staff, waited])
   await openFirst()
   void whenOthersRest().then(() => start('entry', prepareEntry))
 }
