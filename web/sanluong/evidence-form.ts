@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
 import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'
-import { uploadFile, uploadOnce } from '#utils/attachments'
+import { uploadOnce } from '#utils/attachments'
 import type { Picture } from '#utils/outbox'
 
 export interface EvidenceOptions {
@@ -54,12 +54,20 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
       mine.saying = 'đang tải ảnh…'
       redraw()
       const photo = { path: photoPath(folder, code, prefix), picture: await shrinkPicture(file).catch(() => file) }
+      // Kept before it is sent: the page may be gone before a weak line has taken it.
+      if (keeps) mine.pictures.push(photo)
+      redraw()
+      const isTaken = () => {
+        const at = mine.pictures.indexOf(photo)
+        if (at >= 0) mine.pictures.splice(at, 1)
+        return at >= 0 || !keeps // else somebody has removed it meanwhile
+      }
       try {
-        mine.photos.push(await uploadFile(photo.path, photo.picture))
+        const address = await uploadOnce(photo.path, photo.picture)
+        if (isTaken()) mine.photos.push(address)
       } catch (error) {
         const isRefused = (error as { code?: string }).code === 'storage/unauthorized'
-        if (keeps && !isRefused) mine.pictures.push(photo)
-        else await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
+        if (!keeps || (isRefused && isTaken())) await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
       }
       mine.saying = ''
       redraw()

@@ -1,6 +1,7 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { removeFile, uploadFile, uploadOnce } from './attachments'
+import { auth } from './backend'
 import { takePage } from './whose-page'
 
 test('a file is removed by its path, and by the address that a record keeps', async () => {
@@ -34,4 +35,13 @@ test('what waits on a page is not sent in the name of who has signed in beside i
   const path = 'checkin_evidence/evidence_1_a.jpg'
   await expect(uploadFile(path, new Blob(['x'], { type: 'image/jpeg' }))).rejects.toThrow('Người khác vừa đăng nhập')
   expect(files.list('checkin_evidence')).toEqual([])
+})
+
+test('where the sign-in has run out without a line, who sends a photo hears that it failed', async () => {
+  await withBackend()
+  const asked = vi.spyOn(auth.currentUser!, 'getIdToken')
+  onTestFinished(() => asked.mockRestore())
+  // The SDK asks after us, and goes on waiting.
+  asked.mockRejectedValueOnce(new Error('auth/network-request-failed')).mockReturnValue(new Promise(() => {}))
+  await expect(uploadFile('sanluong/giamsat/VA1/2_1.jpg', new Blob(['x']))).rejects.toThrow('network-request-failed')
 })

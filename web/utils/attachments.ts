@@ -2,6 +2,7 @@
 import type { Attachment } from '#records/attachments'
 import { thisMoment } from './dates'
 import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
+import { lineIsAway } from './line'
 import { showNumber } from './numbers'
 import { pathPart } from './text'
 
@@ -37,13 +38,15 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
 
 /** Uploads and answers the download address. `progress` hears 0 to 1. */
 export async function uploadFile(path: string, file: Blob, progress?: (part: number) => void): Promise<string> {
-  if (globalThis.navigator?.onLine === false) throw new Error('Máy đang mất mạng')
-  const task = uploadBytesResumable(ref(storage, path), file, { contentType: file.type || 'application/octet-stream' })
+  if (lineIsAway()) throw new Error('Máy đang mất mạng')
+  const { task, sent } = uploadBytesResumable(ref(storage, path), file, {
+    contentType: file.type || 'application/octet-stream',
+  })
   task.on('state_changed', ({ bytesTransferred, totalBytes }) =>
     progress?.(totalBytes && bytesTransferred / totalBytes),
   )
   try {
-    await task
+    await sent
   } catch (error) {
     throw (error as { code?: string }).code === 'storage/canceled'
       ? new Error('Mạng quá yếu, tệp chưa gửi được', { cause: error })

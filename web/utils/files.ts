@@ -11,9 +11,9 @@ import {
   type UploadTask,
   uploadBytesResumable as startUpload,
 } from 'firebase/storage'
-import { app, onPage, overHttps, whenEmbedded } from './backend'
+import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { watchMoving } from './download'
-import { whileLine } from './line'
+import { noAnswer, whileLine } from './line'
 import { checkWhose } from './whose-page'
 
 export * from 'firebase/storage'
@@ -25,9 +25,20 @@ whenEmbedded(({ host, hostname, port }) => {
   else connectStorageEmulator(storage, hostname, Number(port) || 80)
 })
 
+/**
+ * `sent` ends with the task, and also where the task never does: the SDK asks for the sign-in before each step, without a line
+ * one that has run out is not renewed, and the SDK waits on for ever, whatever is cancelled.
+ */
 function watch(task: UploadTask, size: number) {
+  let fail = (_why: unknown) => {}
+  const failed = new Promise<never>((_, no) => (fail = no))
+  const sent = Promise.race([task.then((snapshot) => snapshot), failed])
+  auth.currentUser?.getIdToken().catch(fail)
   const { moves, end } = watchMoving({
-    dead: () => task.cancel(),
+    dead() {
+      task.cancel()
+      setTimeout(() => fail(noAnswer())) // behind what the SDK itself says
+    },
     anew() {
       task.pause() // what has arrived is not sent again
       task.resume()
@@ -37,18 +48,20 @@ function watch(task: UploadTask, size: number) {
     until: Date.now() + 25_000 + size,
   })
   task.on('state_changed', moves)
-  task.then(end, end)
+  sent.then(end, end)
+  return { task, sent }
 }
 
-/** A photo that was sent in a colleague's name would be his for good, and the record that needs it could not be stored. */
-export function uploadBytesResumable(place: StorageReference, file: Blob, about?: UploadMetadata): UploadTask {
+/**
+ * Who waits for the file waits for `sent`, not for the task. A photo that was sent in a colleague's name would be his for good,
+ * and the record that needs it could not be stored.
+ */
+export function uploadBytesResumable(place: StorageReference, file: Blob, about?: UploadMetadata) {
   checkWhose()
-  const task = startUpload(place, file, about)
-  watch(task, file.size)
-  return task
+  return watch(startUpload(place, file, about), file.size)
 }
 export async function uploadBytes(place: StorageReference, file: BlobPart, about?: UploadMetadata) {
-  await uploadBytesResumable(place, file instanceof Blob ? file : new Blob([file]), about)
+  await uploadBytesResumable(place, file instanceof Blob ? file : new Blob([file]), about).sent
 }
 
 /** A large file may take long; a dead line ends the wait. */

@@ -44,9 +44,9 @@ export async function storeSignature(file: File, { uid, userName, progress, with
   const signatureImageBase64 = await fileToBase64(await fitting(file))
   const place = ref(storage, `${USER_SIGNATURES}/${uid}/signature.${endings[file.type]}`)
   const upload = async () => {
-    const task = uploadBytesResumable(place, file, { contentType: file.type })
+    const { task, sent } = uploadBytesResumable(place, file, { contentType: file.type })
     task.on('state_changed', ({ bytesTransferred, totalBytes }) => progress?.(bytesTransferred / (totalBytes || 1)))
-    await task
+    await sent
     return { signatureImageUrl: await getDownloadURL(place), signaturePath: place.fullPath }
   }
   const stored = await upload().catch((error: unknown) => {

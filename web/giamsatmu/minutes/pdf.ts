@@ -43,10 +43,10 @@ export async function bbTaoPDFBlob(task: OverlayTask) {
 export async function bbUploadPDF(file: Blob, version: number, task: OverlayTask, id = form.id) {
   const path = `${SUPERVISION_MINUTES}/${id}/bienban_v${version}_${Date.now()}.pdf`
   const place = ref(storage, path)
-  const upload = uploadBytesResumable(place, file, { contentType: 'application/pdf' })
+  const { task: upload, sent } = uploadBytesResumable(place, file, { contentType: 'application/pdf' })
   task.task = upload
   try {
-    await upload
+    await sent
   } catch (error) {
     throw task.huy ? new BbDaHuy('Đã hủy') : error
   } finally {

@@ -67,14 +67,14 @@ export async function storeFile(
   name = `${Date.now().toString(36)}_${sanitizeFileName(file.name)}`,
 ): Promise<{ url: string; path: string }> {
   const place = ref(storage, `${folder}/${name}`)
-  const task = uploadBytesResumable(place, file, { contentType: file.type, customMetadata: { by: me() } })
+  const { task, sent } = uploadBytesResumable(place, file, { contentType: file.type, customMetadata: { by: me() } })
   running.set(task, 0)
   task.on('state_changed', ({ bytesTransferred, totalBytes }) => {
     running.set(task, totalBytes ? bytesTransferred / totalBytes : 0)
     redraw()
   })
   try {
-    await task
+    await sent
     return { url: await getDownloadURL(place), path: place.fullPath }
   } finally {
     running.delete(task)

@@ -14,6 +14,7 @@ import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanlu
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { isWaiting, type Picture } from '#utils/outbox'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
+import { uploadOnce } from '#utils/attachments'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -94,16 +95,23 @@ async function upload(lot: DossierRecord, state: State, files: readonly File[]) 
   if (state.uploading) return
   state.uploading = true
   redraw()
-  for (const file of files)
+  for (const file of files) {
+    // Photos from the camera may be nowhere else: it is kept before it is sent, and waits with the visit if that fails.
+    const photo = await SanluongMonitoring.waitingPhoto(lot.code, file)
+    state.unsent.push(photo)
+    redraw()
+    const taken = () => (state.unsent = state.unsent.filter((one) => one !== photo))
     try {
-      state.photos.push(await SanluongMonitoring.uploadPhoto(lot.code, file))
+      state.photos.push(await uploadOnce(photo.path, photo.picture))
+      taken()
     } catch (error) {
-      // Photos from the camera may be nowhere else.
-      if ((error as { code?: string }).code === 'storage/unauthorized') await failed('Không tải được ảnh: ', error)
-      else state.unsent.push(await SanluongMonitoring.waitingPhoto(lot.code, file))
-    } finally {
-      redraw()
+      if ((error as { code?: string }).code === 'storage/unauthorized') {
+        taken()
+        await failed('Không tải được ảnh: ', error)
+      }
     }
+    redraw()
+  }
   state.uploading = false
   redraw()
 }
