@@ -10,6 +10,7 @@ declare const self: ServiceWorkerGlobalScope
 const STORE = 'tovu-api-v1.0.0' // the offline page looks for it
 const PATIENCE = 2000 // then a kept page is better than none
 const OFFLINE = '/offline'
+const SIGNS = '/fonts/symbols.woff2' // on buttons; one that first appears without a line would be an empty box
 const ANY = { ignoreVary: true } // what was kept counts, however it is asked for
 
 /** `/app-x`, `/app-x.html` and `/app-x?tab=lo` are one page. */
@@ -166,6 +167,7 @@ async function renew() {
       await keep(page, await fetch(page, { cache: 'no-cache' }))
     } else await cache.delete(page)
   }
+  await cache.add(new Request(SIGNS, { cache: 'no-cache' }))
 }
 /** Names the files of the build that is in use here. */
 const IN_USE = '/files/in-use'
