@@ -26,6 +26,7 @@ import {
   loadReceipts,
   placeOf,
   reading,
+  readOlder,
   receipts,
   storeReceipt,
 } from './material-receipts'
@@ -43,6 +44,7 @@ function look(next: Partial<typeof wanted>) {
   Object.assign(wanted, { text: '', day: '' }, next)
   given = undefined
   redraw()
+  if (wanted.text || wanted.day) void readOlder()
 }
 
 const shown = () =>

@@ -1,5 +1,5 @@
-// Receipts of raw latex that the factory took in from gardens: the newest ones, also without a network. New ones that the
-// server could not take lie on the device and are sent when it can be reached.
+// Receipts of raw latex that the factory took in from gardens: the newest ones, also without a network, and all once somebody
+// looks for one. New ones that the server could not take lie on the device and are sent when it can be reached.
 import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -13,6 +13,7 @@ import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } fr
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { readRows } from '#utils/whole-collection'
 import { correctReceipt } from './receipt-correction'
 
 const MOST = 100
@@ -40,6 +41,23 @@ async function readNewest() {
   return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
 }
 
+/** Somebody looks for a receipt, or wants all of them in a file. */
+let wantsAll = false
+
+async function addOlder() {
+  if (!wantsAll || receipts.length < MOST) return
+  const held = new Set(receipts.map(({ id }) => id))
+  const made = ({ createdAt }: Kept) => +(instantOf(createdAt) ?? 0)
+  const stored = await readRows<Kept>(collection(db, MATERIAL_RECEIPTS))
+  hold([...receipts, ...stored.filter(({ id }) => !held.has(id)).sort((one, other) => made(other) - made(one))])
+}
+
+export async function readOlder() {
+  if (wantsAll || receipts.length < MOST) return
+  wantsAll = true
+  await loadReceipts()
+}
+
 export async function loadReceipts() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
@@ -47,6 +65,7 @@ export async function loadReceipts() {
   redraw()
   try {
     hold(keepList<Kept>(MATERIAL_RECEIPTS, await readNewest(), device))
+    await addOlder()
     reading.failed = false
   } catch (error) {
     console.warn('[material receipts]', (error as Error).message)
@@ -110,6 +129,9 @@ export async function deleteReceipt(id: string) {
 }
 
 export async function exportReceipts() {
+  await readOlder()
+  if (wantsAll && reading.failed)
+    notify(`Chưa tải được các phiếu cũ: tệp Excel chỉ có ${receipts.length} phiếu. Có mạng thì xuất lại.`, 'warning')
   if (!receipts.length) return notify('Không có dữ liệu để xuất', 'warning')
   const heads = ['Số Phiếu', 'Ngày', 'Mã Vườn', 'Biển Số Xe', 'TL Cân Vào (kg)', 'TL Cân Ra (kg)', 'TL Ròng (kg)']
   const rows = receipts.map((one) => [

@@ -1,0 +1,20 @@
+// The newest receipts stand on the page; who looks for one of last month, or takes them along in a file, needs all.
+import { expect, it, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { MATERIAL_RECEIPTS } from '#records/material-receipts'
+import * as excel from '#utils/excel'
+import { exportReceipts, loadReceipts, receipts } from './material-receipts'
+
+it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {
+  const receiptOf = (at: number) => ({ receiptNo: `P${at}`, createdAt: new Date(Date.UTC(2026, 11, 1, 0, at)) })
+  await withBackend(
+    Object.fromEntries(Array.from({ length: 110 }, (_, at) => [`${MATERIAL_RECEIPTS}/${at}`, receiptOf(at)])),
+  )
+  await loadReceipts()
+  expect(receipts).toHaveLength(100)
+  const save = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
+  await exportReceipts()
+  expect(save.mock.calls[0]![0].slice(1).map((row) => (row as readonly unknown[])[0])).toEqual(
+    Array.from({ length: 110 }, (_, at) => `P${109 - at}`),
+  )
+})
