@@ -63,7 +63,15 @@ export const monthView = () =>
   sheetPage({
     period: html`<div>
       <label class="form-label" for="ccMonth">Tháng</label>
-      ${dateField({ id: 'ccMonth', month: true, value: tab.month, change: (chosen) => (tab.month = chosen) })}
+      ${dateField({
+        id: 'ccMonth',
+        month: true,
+        value: tab.month,
+        change(chosen) {
+          tab.month = chosen
+          void loadCcMonth() // else the print names one month and shows another
+        },
+      })}
     </div>`,
     filters,
     found: month,

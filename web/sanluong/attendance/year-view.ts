@@ -58,6 +58,7 @@ export const yearView = () =>
         style="width:7rem"
         .value=${unlessTyped(String(tab.year || ''))}
         @input=${({ target }: Event) => (tab.year = Number((target as HTMLInputElement).value))}
+        @change=${loadCcYear}
       />
     </div>`,
     filters,
