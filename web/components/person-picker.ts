@@ -52,7 +52,7 @@ export function personPicker(picker: PersonPicker) {
   const one = several ? undefined : people.find(({ uid }) => ids.has(uid))
   const listed = one && !found.includes(one) ? [one, ...found] : found
   const rest = listed.length - MOST
-  const shown = toldApart(people, ({ ten, ma }) => ({ name: ten, code: ma }))
+  const shown = toldApart(listed.slice(0, MOST), ({ ten, ma }) => ({ name: ten, code: ma }))
 
   const row = (person: Person) =>
     html`<label class="list-group-item list-group-item-action d-flex gap-2 py-1" data-uid=${person.uid}>
