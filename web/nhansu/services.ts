@@ -11,6 +11,7 @@ import {
   TEAMS,
 } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
+import { FUEL_WALLETS, type FuelWallet } from '#records/fuel'
 import { COL, type ManagerMap } from '#records/garden'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import {
@@ -274,6 +275,12 @@ export const NhansuServices = {
     const { docs } = answered(await getDocs(query(collection(db, TEAMS), where('managerId', '==', uid))))
     return docs.map((one) => ({ ...(one.data() as Team), id: one.id }))
   },
+  /** Cards that go on filling at the pumps after their holder has left. */
+  async fuelCardsOf(uid: string) {
+    const wallet = (await getDoc(doc(db, FUEL_WALLETS, uid))).data() as FuelWallet | undefined
+    return wallet?.the ?? []
+  },
+
   /** Where else he was given teams or factories by his name: pages with lists of their own. */
   async chargesOf(uid: string) {
     const tasks = getDocs(query(collection(db, LAB_ASSIGNMENTS), where('userId', '==', uid)))

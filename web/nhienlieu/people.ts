@@ -17,6 +17,8 @@ export interface Colleague {
 
 /** Empty until `napNhanSu` has read them. */
 export const dsNhanSu: Colleague[] = []
+/** Who has left, or stays away for a time: his cards go on filling until somebody takes them off his wallet. */
+export const away = new Set<string>()
 let loading: Promise<Colleague[]> | undefined
 
 const works = ({ disabled, status }: Personnel) => !(disabled ?? ['inactive', 'resigned'].includes(status ?? ''))
@@ -53,6 +55,8 @@ async function load() {
     const phong = (one as { departmentName?: string }).departmentName || names.get(one.department ?? '') || ''
     return [{ id: one.id, hoTen, maNV: one.employeeCode || one.code || '', phong }]
   })
+  away.clear()
+  for (const one of people) if (!works(one)) away.add(one.id)
   dsNhanSu.splice(0, Infinity, ...found.sort(byText(({ hoTen }) => hoTen)))
   redraw()
   return dsNhanSu

@@ -8,7 +8,7 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { unroll } from '#components/unroll'
-import { type FuelWallet, hanMucVi } from '#records/fuel'
+import { hanMucVi } from '#records/fuel'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
@@ -17,12 +17,14 @@ import { page, tenLoaiTheoId, toast, type Wallet } from '#nhienlieu/page'
 import { areWalletsUnread, walletTrouble } from '#nhienlieu/wallets/load'
 import { soDu } from '#nhienlieu/wallets/marks'
 import { moXemVi } from '#nhienlieu/wallets/statement'
+import { away, loadPeople } from '#nhienlieu/people'
 
-const filters: Record<string, [label: string, test: (wallet: FuelWallet) => boolean]> = {
+const filters: Record<string, [label: string, test: (wallet: Wallet) => boolean]> = {
   ung: ['Đang ứng trước', isOverdrawn],
   vuot: ['Vượt hạn mức', ({ vuotHanMuc }) => !!vuotHanMuc],
   chuaThe: ['Chưa gắn thẻ', ({ the = [] }) => !the.length],
   khoa: ['Đang khoá', ({ khoa }) => !!khoa],
+  nghi: ['Nghỉ việc, còn thẻ', ({ id, the = [] }) => away.has(id) && the.length > 0],
 }
 let filter = ''
 const more = unroll()
@@ -30,6 +32,7 @@ const more = unroll()
 /** `wanted`: a filter that the overview names. */
 export function open(wanted?: string) {
   if (wanted !== undefined) filter = wanted
+  void loadPeople()
 }
 
 const nameOf = (typeId: string) => tenLoaiTheoId(typeId) || `NL ${typeId}`
@@ -100,7 +103,10 @@ function veBangTK() {
         ${fmtL(hanMucVi(wallet, cfgVi))}
         ${typeof hanMucUng === 'number' ? nothing : html`<small class="text-secondary">mặc định</small>`}
       </td>
-      <td><span class=${look}>${text}</span></td>
+      <td>
+        <span class=${look}>${text}</span>
+        ${away.has(id) ? html`<span class="k-st bad">${the.length ? 'Nghỉ việc, còn thẻ' : 'Nghỉ việc'}</span>` : nothing}
+      </td>
       ${
         quyen.quanLy
           ? html`<td>
