@@ -71,6 +71,15 @@ test('nobody but an administrator gives more rights than his own', async () => {
 
 const lan = { username: 'Lan', hoTen: 'Lan', password: 'pass & word', role: 'user', department: 'd1', team: 't1' }
 
+test('an identity card is found by administrators alone, and only with people who have accounts', async () => {
+  const card = { cccd: '000088000103' }
+  const cards = { 'categoryPersonnel/near/private/info': card, 'sanluong_nhansu/CN1/private/info': card }
+  await withBackend({ ...company, ...cards })
+  expect(await callFunction('holdersOfCard', card)).toEqual(['near'])
+  await withBackend({ ...company, ...cards }, { as: head })
+  await expect(callFunction('holdersOfCard', card)).rejects.toThrow('quản trị viên')
+})
+
 test('an account is made once, however often the same request comes', async () => {
   const { documents, identity } = await withBackend(company, { as: head })
   const create = (fields: object = {}) => callFunction<{ id: string }>('createPersonnel', { ...lan, ...fields })

@@ -38,6 +38,17 @@ plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => 
   return setPassword(backend, caller.uid, uid, password)
 })
 
+/** Accounts whose private part has this identity card. */
+callable('holdersOfCard', adminsOnly, ({ data, backend }) => {
+  const cccd = text(data.cccd, 20)
+  if (!/^\d{12}$/.test(cccd)) return []
+  const found = backend.documents.list('private', { group: true, where: [['cccd', '==', cccd]] })
+  return found.flatMap(({ path }) => {
+    const [collection, uid] = path.split('/')
+    return collection === PERSONNEL ? uid! : [] // files of workers have such a part, too
+  })
+})
+
 // ---- the older personnel list
 
 const refuse = () => {

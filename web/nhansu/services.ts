@@ -52,7 +52,7 @@ import {
 } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { fetchFunction } from '#utils/functions'
+import { callFunction, fetchFunction } from '#utils/functions'
 import { accountEmail } from '#utils/identity'
 import { publish } from '#utils/modules'
 import { createAccount } from '#utils/new-account'
@@ -152,6 +152,9 @@ export const NhansuServices = {
   async loadPersonnelPrivate(id: string) {
     return (await getDoc(privateRef(id))).data() as PersonnelPrivate | undefined
   },
+
+  /** Whose identity card has this number: signatures are asked for by it, from whoever it belongs to. */
+  holdersOfCard: (cccd: string) => callFunction<string[]>('holdersOfCard', { cccd }),
 
   async savePersonnelPrivate(id: string, data: Private) {
     const { own } = splitPrivate(data)

@@ -255,6 +255,13 @@ async function save(
   )
   if (same) return wrong(form!, 'employeeCode', `Mã ${same.employeeCode} đã là của ${same.hoTen}`)
   if (code) values.employeeCode = code
+  if (card && values.cccd !== shown.cccd) {
+    const holders = await NhansuServices.holdersOfCard(card).catch((): string[] => [])
+    const other = NhansuState.allPersonnel.find(
+      (one) => one.id !== person?.id && !isOut(one) && holders.includes(one.id),
+    )
+    if (other) return wrong(form!, 'cccd', `Số CCCD này đã là của ${other.hoTen} (${other.employeeCode})`)
+  }
   const changed = changes(values, shown) as Record<string, string>
   const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
