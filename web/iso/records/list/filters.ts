@@ -11,34 +11,12 @@ import { allDocs, allPersonnel, allRecords, me } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
-import { reckoned } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/reckoned'
 import { byText } from '#utils/text'
 
 const SELECTS = ['recordsFilterDoc', 'recordsFilterAttachment', 'recordsFilterCreator', 'recordsFilterStd']
 const DATES = ['recordsDateFrom', 'recordsDateTo']
 const MORE = [...SELECTS, ...DATES]
-
-const distinct = (values: (string | undefined)[]) => [...new Set(values)].filter((value) => !!value) as string[]
-
-function documentChoices(): Choice[] {
-  const docs = new Map(allDocs.map((doc) => [doc.id, doc]))
-  return distinct(allRecords.map(({ documentId }) => documentId)).flatMap((value) => {
-    const doc = docs.get(value)
-    return doc ? [{ value, label: `${doc.docCode} — ${doc.title}` }] : []
-  })
-}
-const creatorChoices = (): Choice[] =>
-  distinct(allRecords.map(fillerOf)).map((value) => ({ value, label: getPersonName(value) }))
-/** Those of the chosen document. */
-function annexChoices(documentId: string): Choice[] {
-  const own = allRecords.filter(
-    (record) => record.attachmentId && record.attachmentCode && (!documentId || record.documentId === documentId),
-  )
-  const labels = new Map(
-    own.map((record) => [record.attachmentId!, `${record.attachmentCode} — ${record.attachmentName ?? ''}`]),
-  )
-  return [...labels].map(([value, label]) => ({ value, label })).sort(byText(({ value }) => value))
-}
 
 /** A choice that is no longer offered counts as none. */
 const valid = (id: string, offered: Choice[]) => {
@@ -48,7 +26,7 @@ const valid = (id: string, offered: Choice[]) => {
 
 /** Some have a thousand options: they are drawn once somebody looks at them. */
 let moreSeen = false
-const NONE = { documents: [], documentId: '', annexes: [], creators: [] }
+const NONE = { documents: [], annexes: [], creators: [] }
 
 type Filters = ReturnType<typeof readFilters>
 let drawn: Filters | undefined
@@ -58,24 +36,47 @@ function read() {
   return (drawn ??= readFilters())
 }
 
-const offered = reckoned(
+/** Ten years of records are gone through between drawings: the selects are there at once, and what they offer follows. */
+const offered = reckonedInTurns(
   [allRecords, allDocs, allPersonnel],
   () => [typed('recordsFilterDoc')],
-  () => {
-    const documents = documentChoices()
-    const documentId = valid('recordsFilterDoc', documents)
-    return { documents, documentId, annexes: annexChoices(documentId), creators: creatorChoices() }
+  function* () {
+    const [chosen, records] = [typed('recordsFilterDoc'), [...allRecords]] // they may change between two turns
+    const docs = new Map(allDocs.map((doc) => [doc.id, doc]))
+    const documentId =
+      chosen && records.some((record) => record.documentId === chosen) && docs.has(chosen) ? chosen : ''
+    const [used, fillers, annexes] = [new Set<string>(), new Set<string>(), new Map<string, string>()]
+    for (const record of records) {
+      if (record.documentId) used.add(record.documentId)
+      const filler = fillerOf(record)
+      if (filler) fillers.add(filler)
+      // Those of the chosen document.
+      if (record.attachmentId && record.attachmentCode && (!documentId || record.documentId === documentId))
+        annexes.set(record.attachmentId, `${record.attachmentCode} — ${record.attachmentName ?? ''}`)
+      yield
+    }
+    const documents = [...used].flatMap((value): Choice[] => {
+      const doc = docs.get(value)
+      return doc ? [{ value, label: `${doc.docCode} — ${doc.title}` }] : []
+    })
+    yield
+    return {
+      documents,
+      annexes: [...annexes].map(([value, label]) => ({ value, label })).sort(byText(({ value }) => value)),
+      creators: [...fillers].map((value): Choice => ({ value, label: getPersonName(value) })),
+    }
   },
+  redraw,
 )
 
 function readFilters() {
   // The folded filters rest on all records: they are gone through once somebody looks at them.
-  const { documents, documentId, annexes, creators } = moreSeen ? offered() : NONE
+  const { documents, annexes, creators } = (moreSeen && offered()) || NONE
   const choice: RecordChoice = {
     search: typed('searchRecords'),
     status: typed('recordsFilterStatus'),
     scope: typed('recordsFilterScope'),
-    documentId,
+    documentId: valid('recordsFilterDoc', documents),
     attachmentId: valid('recordsFilterAttachment', annexes),
     creator: valid('recordsFilterCreator', creators),
     standard: typed('recordsFilterStd'),
