@@ -230,7 +230,11 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
     const [held, before] = await Promise.all([readParts<Held>(name), readCopy(written)])
-    const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
+    const found = await mapInSlices(held?.pieces ?? [], (piece) => {
+      const rows = parseStored<One[]>(db, piece.text)
+      piece.text = '' // of ten years they take more room than the rows
+      return rows
+    }).catch(() => {})
     if (mine !== owner) return
     for (const [id, change] of Object.entries(parseStored<Record<string, Own['change']>>(db, before ?? '{}')))
       if (!own.has(id)) own.set(id, { change, turn: 0, waits: true })

@@ -1,5 +1,6 @@
 // Documents as JSON text and back: times, references and places become the SDK's own types again.
 import { Bytes, DocumentReference, GeoPoint, Timestamp, VectorValue, type Firestore } from './db'
+import { oneText } from './one-text'
 
 const types: [string, (store: Firestore, json: object) => unknown][] = [
   ['timestamp', (_, json) => Timestamp.fromJSON(json)],
@@ -20,6 +21,7 @@ function revived(store: Firestore, value: object): unknown {
   for (const name in members) {
     const member = members[name]
     if (typeof member === 'object' && member) members[name] = revived(store, member)
+    else if (typeof member === 'string') members[name] = oneText(member)
   }
   return value
 }

@@ -24,6 +24,7 @@ import {
 import { complete } from './complete'
 import { isServerAway } from './gateway'
 import { doubtLine, lineIsSilent, noAnswer } from './line'
+import { oneText } from './one-text'
 import { noteWait } from './reason'
 import { inTurns, mapInSlices } from './slices'
 
@@ -52,7 +53,8 @@ function valueOf(store: Firestore, sent: Fields): unknown {
   let kind = 'nullValue'
   for (kind in sent) break
   const value = sent[kind] as any
-  if (kind === 'stringValue' || kind === 'booleanValue') return value
+  if (kind === 'stringValue') return oneText(value)
+  if (kind === 'booleanValue') return value
   if (kind === 'nullValue') return null
   if (kind === 'integerValue' || kind === 'doubleValue') return Number(value)
   if (kind === 'mapValue') return fieldsOf(store, value.fields)
