@@ -53,7 +53,7 @@ import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
 import { whileThere } from '#utils/outbox'
-import { inTurns } from '#utils/slices'
+import { inTurns, sortInSlices } from '#utils/slices'
 import { _hoiSinhTs } from './device'
 import { heldRows } from './held-rows'
 import { ordered } from './whole-lists'
@@ -149,7 +149,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     const pause = inTurns()
     const found = held(stored)
     await pause()
-    const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
+    const all = typeof order === 'string' ? ordered(found, order, ascending) : await sortInSlices(found, order)
     const own = keptList<Row & { unsent?: unknown }>(name, waiting)
     const here = new Set(own.length ? all.map(({ id }) => id) : [])
     const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
