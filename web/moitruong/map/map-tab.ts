@@ -11,6 +11,7 @@ import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName } from '#moitruong/page'
 import { showDayTime } from '#utils/dates'
 import { onChanged } from '#utils/news'
+import { breathe } from '#utils/slices'
 
 const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
 const markers = new Map<string, CircleMarker>()
@@ -29,10 +30,12 @@ async function createMap(place: HTMLElement) {
     return redraw()
   }
   const { L, map, showBase } = holder
+  await breathe()
   const names = L.layerGroup(OVERLAYS.map((address) => L.tileLayer(address, { maxZoom: 19, zIndex: 2 }))).addTo(map)
   const street = L.layerGroup()
   L.control.layers({ 'Vệ tinh + nhãn': names, 'Bản đồ đường': street }, {}, { position: 'topright' }).addTo(map)
   map.on('baselayerchange', ({ layer }) => showBase(layer === street ? 'osm' : 'satellite'))
+  await breathe() // pictures, names and markers together hold a weak phone up for two tenths of a second
   showMap()
 }
 
