@@ -45,7 +45,10 @@ test('the catalogs fill the lists, and a failed reading leaves them and is known
 test('who is in charge of a team changes its panels, and nothing else', async () => {
   const managers = { 'cansanluong_config/doi_managers': { map: { leader: ['J'] } } }
   const panels = { 'cansanluong_phancao/mine': { idphongban: 'J' }, 'cansanluong_phancao/other': { idphongban: 'K' } }
-  await withBackend({ ...managers, ...panels }, { as: { uid: 'leader', role: 'user' } })
+  await withBackend(
+    { ...managers, ...panels, 'cansanluong_workers/CN1': { idnhanvien: 'CN1' } },
+    { as: { uid: 'leader', role: 'user' } },
+  )
   await updateDoc(doc(db, 'cansanluong_phancao/mine'), { idnhanvien: 'CN1' })
   const refused = { code: 'permission-denied' }
   await expect(updateDoc(doc(db, 'cansanluong_phancao/other'), { idnhanvien: 'CN1' })).rejects.toMatchObject(refused)
