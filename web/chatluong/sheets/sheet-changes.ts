@@ -38,11 +38,15 @@ import {
   type RowName,
   type Tester,
 } from './core/sheet-merge'
+import { filedAs } from './core/latex'
+import { filedNow, type LotsTyped, numbersIn } from './core/lots-typed'
 import { reasonOf } from '#utils/reason'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
 import { editsOf } from './core/edits'
 import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
+import { latexSampleList, latexSampleOf, lots, sampleList } from '#chatluong/samples/samples'
+import { isLocal } from '#utils/device-list'
 import { sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
 
@@ -59,6 +63,8 @@ export interface SheetChange {
   tester?: Tester
   /** Why stored values change. */
   reasons?: CellReasons
+  /** Whose readings they are, while they wait. */
+  lots?: LotsTyped
 }
 export interface Saved {
   /** The sheets as they are stored now; none while they wait for the network. */
@@ -181,18 +187,34 @@ export function followNumbers(kind: SheetKind, lots: readonly { day: string; fro
       const to = lots.find(({ day, from }) => day === change.testDate && from === String(row.lot ?? ''))?.to
       return to ? { ...row, lot: to } : row
     }
-    return { ...change, rows: change.rows.map((row) => next({ ...row, before: row.before && next(row.before) })) }
+    const rows = change.rows.map((row) => next({ ...row, before: row.before && next(row.before) }))
+    return { ...change, rows, lots: undefined }
   })
   keepOnDevice(LAB_READINGS, moved)
 }
 
+const bookOf = { SVR: sampleList, LATEX: latexSampleList }
+function lotsOf(change: SheetChange): LotsTyped {
+  const all = [...numbersIn(change)].flatMap((number) => {
+    const sample = change.kind === 'SVR' ? lots().ofRow(change.testDate, number) : latexSampleOf(number)
+    return sample && !isLocal(sample.id) ? [[number, { id: sample.id, day: filedAs(sample).day }] as const] : []
+  })
+  return Object.fromEntries(all)
+}
+/** All that waits, by the numbers and days that its samples have in the page's books. */
+const waitingNow = () =>
+  waiting().flatMap((change) =>
+    filedNow(change, (id) => bookOf[change.kind].byId(id)).map((one): Waiting => ({ ...one, id: nameOf(one) })),
+  )
+
 function hold(changes: readonly Waiting[]) {
-  const all = waiting()
-  for (const change of changes) {
+  const all = waitingNow()
+  for (const change of changes.map((one) => ({ ...one, lots: lotsOf(one) }))) {
     const at = all.findIndex((one) => isOf(one, change))
     const old = all[at]
     const reasons = { ...old?.reasons, ...change.reasons }
-    if (old) all[at] = { ...old, ...change, reasons, rows: joinChanges(old.rows, change.rows) }
+    const named = { ...old?.lots, ...change.lots }
+    if (old) all[at] = { ...old, ...change, reasons, lots: named, rows: joinChanges(old.rows, change.rows) }
     else all.push(change)
     if (old?.runs && change.runs) all[at]!.runs = { was: old.runs.was, now: change.runs.now }
     else if (old?.runs) all[at]!.runs = old.runs
@@ -313,7 +335,11 @@ async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> 
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
     // Their lots may get other numbers.
-    for (const kind of new Set(waiting().map((one) => one.kind))) await sendRecords(booksOf[kind])
+    for (const kind of new Set(waiting().map((one) => one.kind))) {
+      await sendRecords(booksOf[kind])
+      if (!(await bookOf[kind].load())) return
+    }
+    if (waiting().length) keepOnDevice(LAB_READINGS, waitingNow())
     for (const change of waiting().filter((one) => !one.refused && isOwn(one) && !waitsForLot(one)))
       try {
         const left = await send(change).catch((error: unknown) => {

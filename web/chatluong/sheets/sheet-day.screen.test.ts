@@ -3,10 +3,10 @@ import { withBackend } from '#backend/testing'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { loadSamples } from '#chatluong/samples/samples'
+import { loadSamples, lots } from '#chatluong/samples/samples'
 import { openEquipment } from './sheet-equipment'
 import { loadTestsSVR } from './sheets'
-import { day, loadSVRIndicatorSheet, svr } from './svr'
+import { day, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
 
 const testDate = '2026-05-12'
 const sample = (batchPKN: string, grade = 'SVR 3L') => ({
@@ -83,4 +83,26 @@ test('readings that waited for the network while their sample got another day sh
   expect(shown()).toEqual([['57', null]])
   backend.documents.set(`${TESTS_SVR}/svr_CB_20260512`, sheet(10))
   await vi.waitFor(() => expect(shown()).toEqual([['57', 10]]))
+})
+
+test('what is typed stays with its sample when somebody numbers the day anew', async () => {
+  const path = `${TESTS_SVR}/svr_CB_20260512`
+  const backend = await withBackend({ [`${SAMPLES}/a`]: sample('57'), [`${SAMPLES}/b`]: sample('58') })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  await loadSamples()
+  await loadTestsSVR()
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  await loadSVRIndicatorSheet()
+  const rows = () => day.sheets.CB!.rows
+  rows().find((row) => row.lot === '57')!.m0 = 10
+  backend.documents.commit([
+    { set: `${SAMPLES}/a`, data: sample('58') },
+    { set: `${SAMPLES}/b`, data: sample('57') },
+  ])
+  await vi.waitFor(() => expect(lots().get('2026/58')?.id).toBe('a'))
+  await saveSVRSheet()
+  const stored = (backend.documents.get(path) as { rows: { lot: string; m0?: number }[] }).rows
+  expect(stored.filter(({ m0 }) => m0).map((row) => [row.lot, row.m0])).toEqual([['58', 10]])
+  modules.currentUser = before
 })

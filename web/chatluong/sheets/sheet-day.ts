@@ -89,6 +89,7 @@ export function sheetDay(
       fill?.(indicator)
       if (typed[indicator]) typing.layOver(indicator, typed[indicator])
     }
+    typing.own()
     turn++
     taken?.()
     redraw()

@@ -5,6 +5,7 @@ import type { Gathering } from '#chatluong/sheets/core/gathering'
 import { besideStored, changeOf, fittingCells, mergeRuns, rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { isPractice, readingsOf } from '#chatluong/sheets/core/typing'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
+import { bookTurn } from '#chatluong/samples/samples'
 import { type SheetChange, waitingChanges } from './sheet-changes'
 
 /** What a page has typed into one sheet and not saved. */
@@ -51,8 +52,37 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
   const runsChanged = (indicator: string) =>
     !same(sheets[indicator]?.equipAssignments ?? [], shownRuns.get(indicator) ?? [])
 
+  /** The samples of the rows, with the numbers that these had. */
+  const owners = new WeakMap<TestRow, { id: string; lot: string }>()
+  let book = bookTurn()
+  function own() {
+    book = bookTurn()
+    const ids = new Map(samples().map(({ id, batchPKN }) => [String(batchPKN), id]))
+    for (const { rows } of Object.values(sheets))
+      for (const row of rows) {
+        const [lot, id] = [String(row.lot), ids.get(String(row.lot))]
+        if (id) owners.set(row, { id, lot })
+      }
+  }
+  /** Somebody numbers the day anew while another one types: his readings stay with their samples. */
+  function followNumbers() {
+    if (book === bookTurn()) return
+    book = bookTurn()
+    const numbers = new Map(samples().map(({ id, batchPKN }) => [id, String(batchPKN)]))
+    for (const { rows } of Object.values(sheets))
+      for (const row of rows) {
+        const owner = owners.get(row)
+        const lot = owner && numbers.get(owner.id)
+        if (!lot || lot === owner.lot || String(row.lot) !== owner.lot) continue
+        owners.set(row, { ...owner, lot })
+        row.lot = lot
+        if (stored.has(row)) stored.set(row, { ...stored.get(row)!, lot })
+      }
+  }
+
   /** Takes what is typed off the page, to lay it on top of the sheets as they are read next. */
   function typedNow() {
+    followNumbers()
     const all: Record<string, Typed> = {}
     for (const [indicator, state] of Object.entries(sheets)) {
       const rows = state.rows.filter((row) => isTyped(indicator, row)).map((row) => ({ row, stored: stored.get(row) }))
@@ -135,6 +165,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
     )
 
   return {
+    own,
     stored,
     shownRuns,
     disputes,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
@@ -98,6 +98,29 @@ test('what the server refuses after the network is back is kept for the tester, 
   await sendRefused(refusedChanges('SVR')[0]!)
   expect(refusedChanges('SVR')).toHaveLength(0)
   expect(stored().map((row) => row.lot)).toContain('57')
+}, 30_000)
+
+test('readings that waited for the network stay with their samples, which have other numbers and another day by then', async () => {
+  const backend = await withBackend({ [`${SAMPLES}/a`]: lot, [`${SAMPLES}/b`]: { ...lot, batchPKN: '58' } })
+  await loadSamples()
+  const rows = ['57', '58'].map((number) =>
+    changeOf(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: Number(number) }),
+  )
+  cutNetwork()
+  await saveSheets([{ kind: 'SVR', indicator: 'CB', testDate: day, rows: rows.map((row) => row!) }])
+  backend.documents.commit([
+    { update: `${SAMPLES}/a`, data: { batchPKN: '58', _syncAt: new Date() } },
+    { update: `${SAMPLES}/b`, data: { batchPKN: '57', prepDate: '2026-05-13', _syncAt: new Date() } },
+  ])
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  await vi.waitFor(async () => {
+    await sendSheets()
+    expect(waitingChanges('SVR')).toHaveLength(0)
+  }, 15_000)
+  const stored = (name: string) =>
+    (backend.documents.get(`${TESTS_SVR}/${name}`) as TestSheet).rows!.map((row) => [row.lot, row.m0])
+  expect([stored('svr_CB_20260512'), stored('svr_CB_20260513')]).toEqual([[['58', 57]], [['57', 58]]])
 }, 30_000)
 
 test('a lot is judged by results that came after all sheets were read, too', async () => {
