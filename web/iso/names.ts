@@ -21,6 +21,9 @@ export function getPersonName(id: string | null | undefined): string {
 /** Of somebody for whom work waits: says so when it waits in vain. */
 export const getDoerName = (id: string | null | undefined) => `${getPersonName(id)}${inVain(personOf(id)) ?? ''}`
 
+/** Has somebody who is reminded of the document and can revise it: not only a name of who has left. */
+export const hasOwner = ({ owner }: Pick<IsoDocument, 'owner'>) => !!owner && !inVain(personOf(owner))
+
 const nameOf = ({ tenPhongBan, name }: Department) => tenPhongBan || name
 /** Each factory has its "Ca 1": what stands above them tells those apart. */
 export function getDeptName(id: string | null | undefined): string {

@@ -192,6 +192,22 @@ test('many documents get a department in parts of 200, each with its entry in th
   expect(steps[0]!.data).toMatchObject({ step: 'reassign_dept', toUid: null, fromUid: 'tester', comment })
 })
 
+test('documents of somebody who has left stand among those that need an owner', async () => {
+  publish(admin)
+  for (const name of ['docs', 'records', 'people'] as const) loaded.add(name)
+  allPersonnel.splice(0, Infinity, { id: 'an', username: 'an' }, { id: 'left', username: 'left', status: 'resigned' })
+  const owned = (owner: string) => ({ id: owner, docCode: `TT-${owner}`, status: 'active' as const, owner })
+  allDocs.splice(0, Infinity, owned('an'), owned('left'))
+  document.body.innerHTML = '<div id="tools"></div>'
+  show('tools', renderAdminDataTools)
+  expect(document.body.textContent).toContain('1 tài liệu có người chủ trì đã nghỉ')
+  const code = document.querySelector<HTMLInputElement>('[placeholder="Mã chứa… (vd HD-QLCL)"]')!
+  code.value = 'tt'
+  code.dispatchEvent(new Event('input', { bubbles: true }))
+  drawNow()
+  expect(document.body.textContent).toContain('1 tài liệu khớp: TT-left')
+})
+
 test('the log is searched without accents, by days of Vietnam', () => {
   const all = [
     { documentId: 'd', step: 'approve', fromName: 'Nguyễn An', timestamp: new Date('2026-09-19T23:30:00Z') },

@@ -11,7 +11,7 @@ import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { _enrichAuditEntry } from '#iso/documents/history'
 import { _canReassignDoc } from '#iso/documents/reassign'
-import { getDeptName, getPersonName } from '#iso/names'
+import { getDeptName, getPersonName, hasOwner } from '#iso/names'
 import { allDocs, allRecords, isKnown, me } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument } from '#records/iso-documents'
@@ -38,7 +38,7 @@ function _bulkOwnerMatches() {
   const { code, free, department } = byOwner
   return fold(code) || department
     ? living().filter(
-        (one) => (!department || one.department === department) && holds(one, code) && !(free && one.owner),
+        (one) => (!department || one.department === department) && holds(one, code) && !(free && hasOwner(one)),
       )
     : []
 }
@@ -178,6 +178,7 @@ function _renderBulkDeptTool() {
 function _renderBulkOwnerTool() {
   if (!_canReassignDoc()) return nothing
   const without = living().filter(({ owner }) => !owner).length
+  const left = living().filter((one) => one.owner && !hasOwner(one)).length
   return note(
     'Gán người chủ trì hàng loạt',
     html`<p class="m-0">
@@ -186,8 +187,11 @@ function _renderBulkOwnerTool() {
         ${
           without
             ? `Hiện có ${without} tài liệu chưa có người chủ trì (chủ yếu bộ tài liệu cũ chờ ban hành lại — không bắt buộc gán).`
-            : 'Mọi tài liệu đều đã có người chủ trì.'
+            : left
+              ? nothing
+              : 'Mọi tài liệu đều đã có người chủ trì.'
         }
+        ${left ? html`<b>${left} tài liệu có người chủ trì đã nghỉ hoặc không xử lý được, cần giao người khác.</b>` : nothing}
       </p>
       <div class="k-bar align-items-center">
         ${departmentField(byOwner.department, '— Mọi phòng ban —', (value) => (byOwner.department = value))}
@@ -204,6 +208,7 @@ function _renderBulkOwnerTool() {
         ${busyButton('Gán chủ trì', applyBulkOwner, { look: 'btn btn-outline-secondary', busy: 'Đang gán...' })}
       </div>
       <small role="status">${_bulkOwnerPreview()}</small>`,
+    left > 0,
   )
 }
 

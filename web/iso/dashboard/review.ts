@@ -8,7 +8,7 @@ import { STANDARD_LABELS, STATUS_LABELS, TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
 import { lab17025SheetRows } from '#iso/laboratory/status-dialog'
 import { _labStatus } from '#iso/laboratory/status'
-import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName } from '#iso/names'
+import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName, hasOwner } from '#iso/names'
 import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
 import { EFFECTIVENESS, NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
 import {
@@ -54,6 +54,7 @@ function sources(): ReviewSources {
     ncrs: allNCRs,
     records: allRecords,
     readPercent: (doc) => shareOf(doc)?.percent ?? null,
+    hasOwner,
   }
 }
 const computeMgmtReviewStats = (year: string | number) => reviewFigures(year, sources(), today())

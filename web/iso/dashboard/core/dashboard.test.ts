@@ -59,6 +59,7 @@ test('the figures of a year, and the notes of those that only lack data', () => 
     records,
     plans: [plan(day, 'in_progress'), plan('2026-03-09', 'in_progress'), plan('2026-01-01', 'completed')],
     readPercent: ({ id }: IsoDocument) => ({ x: 100, y: 50 })[id] ?? null,
+    hasOwner: () => true,
   }
   expect(reviewFigures(2026, sources, day)).toMatchObject({
     docIssuedYear: 3,

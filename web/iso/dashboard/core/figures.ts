@@ -15,6 +15,8 @@ export interface ReviewSources {
   records: readonly IsoRecord[]
   /** The share of a document's readers who have confirmed it; null where that is not known or nobody must. */
   readPercent: (doc: IsoDocument) => number | null
+  /** Somebody who can look after it, not one who has left. */
+  hasOwner: (doc: IsoDocument) => boolean
 }
 
 /** '' for none. */
@@ -28,7 +30,7 @@ const STEP = 50
 
 /** The figures step by step. */
 export function* countReview(wanted: string | number, sources: ReviewSources, day: string) {
-  const { docs, ncrs, records, readPercent } = sources
+  const { docs, ncrs, records, readPercent, hasOwner } = sources
   const year = String(wanted)
   const within = (value: StoredDate) => _yearOf(value) === year
   const active = docs.filter(({ status }) => status === 'active')
@@ -46,7 +48,7 @@ export function* countReview(wanted: string | number, sources: ReviewSources, da
     docIssuedYear: count(active, ({ effectiveDate }) => within(effectiveDate)),
     docInWorkflow: count(docs, ({ status = '' }) => ['draft', 'review', 'approved', 'rejected'].includes(status)),
     docReviewOverdue,
-    docNoOwner: count(active, ({ owner }) => !owner),
+    docNoOwner: count(active, (one) => !hasOwner(one)),
     readAvg: read.length ? Math.round(read.reduce((sum, share) => sum + share, 0) / read.length) : null,
   }
   yield
