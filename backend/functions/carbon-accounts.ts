@@ -51,7 +51,8 @@ callable('cfpPhien', staffOnly, (call) => {
     RIGHTS_OF[one].every((right) => rights.includes(right)),
   )
   return {
-    co_tai_khoan: !!administrators(accounts(call.backend.documents)).length,
+    // Also when the only administrator has left: the others go on with their work.
+    co_tai_khoan: !!accounts(call.backend.documents).length,
     nguoi_dung: role ? account(call.caller.uid, person, role) : null,
     quyen: rights,
     duoc_tao_quan_tri: isAdmin(ask),

@@ -304,6 +304,9 @@ test('accounts: the first administrator is named by the suite’s, and one alway
     co_tai_khoan: true,
     nguoi_dung: { id: 'an', vai_tro: 'QUAN_TRI' },
   })
+  documents.update('categoryPersonnel/binh', { status: 'resigned' })
+  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: true }) // nobody else is locked out
+  documents.update('categoryPersonnel/binh', { status: 'active' })
   for (const work of [
     () => api.nguoiDung.sua('binh', { kich_hoat: false }),
     () => api.nguoiDung.sua('binh', { vai_tro: 'XEM' }),
