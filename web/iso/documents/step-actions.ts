@@ -7,12 +7,13 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, me, readOnly } from '#iso/page'
+import { docOf, me, personOf, readOnly } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
+import { inVain } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
-import { drafterOf, mayTake, type Step } from './core/workflow'
+import { drafterOf, mayTake, type Step, turnOf } from './core/workflow'
 import { revokeSignature, signerOf, takeStep } from './steps'
 
 interface StepForm {
@@ -95,6 +96,12 @@ export function openWfActionModal(id: string, step: Step) {
           throw new Error(next ? 'Ghi lý do chuyển' : 'Ghi lý do để người soạn biết mà sửa')
         await takeStep(id, step, { to, comment, shown: document })
         if (next && step !== 'hand_over') rememberPerson(next.kind, document.department, to)
+        const writer = drafterOf(document)
+        if (form.reason && !next && inVain(personOf(writer)))
+          return showToast(
+            `${form.done}, nhưng ${getPersonName(writer)} đã nghỉ: quản trị ISO sẽ xử lý tiếp`,
+            'warning',
+          )
         showToast(next ? `${form.done} cho ${getPersonName(to)}` : form.done, 'success')
       },
     },
@@ -159,9 +166,7 @@ export function renderWorkflowRoles(document: IsoDocument) {
   return lines.length
     ? lines.map(
         ([sign, uid, label]) =>
-          html`<div title=${label!}>
-            ${sign} ${uid === document.pendingFor ? getDoerName(uid) : getPersonName(uid)}
-          </div>`,
+          html`<div title=${label!}>${sign} ${uid === turnOf(document) ? getDoerName(uid) : getPersonName(uid)}</div>`,
       )
     : html`<span class="text-secondary">—</span>`
 }

@@ -3,7 +3,7 @@ import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
-import { isDrafter } from '#iso/documents/core/workflow'
+import { isDrafter, turnOf } from '#iso/documents/core/workflow'
 import { unreadDocs } from '#iso/documents/reading'
 import { inRevision } from '#iso/documents/core/revision'
 import { _labStatus } from '#iso/laboratory/status'
@@ -22,11 +22,13 @@ import {
   isOwner,
   loaded,
   me,
+  personOf,
   readOnly,
 } from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
 import type { IsoDocument } from '#records/iso-documents'
+import { inVain } from '#records/personnel'
 import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
@@ -104,6 +106,17 @@ function ofDocument(
     )
   else if (status === 'draft' && isDrafter(document, me()))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
+  const turn = modules.isAdmin ? turnOf(document) : ''
+  if (turn && inVain(personOf(turn)))
+    admin.push(
+      item({
+        icon: '🙋',
+        color: WARN,
+        label: 'Chờ người không còn xử lý được',
+        meta: [getPersonName(turn), revision],
+        btn: 'Mở',
+      }),
+    )
   if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
   const review = reviewOf(document)
   if (review > soon) return // most of thousands: as texts, which need no reckoning

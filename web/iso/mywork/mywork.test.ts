@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
 import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
-import { allAuditPlans, allDocs, allNCRs, allReadAcks, allRecords, loaded } from '#iso/page'
+import { allAuditPlans, allDocs, allNCRs, allPersonnel, allReadAcks, allRecords, loaded } from '#iso/page'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { dueTag } from './core/due'
@@ -28,6 +28,7 @@ test('what waits for a person, and what only for the administrators', () => {
     { id: 'due', ...active, owner: 'an', effectiveDate: '2026-01-10', distributionMode: 'all' },
     { id: 'late', ...active, owner: 'an', effectiveDate: '2025-01-10' },
     { id: 'revision', status: 'draft', createdBy: 'binh', revisionOfDocId: 'late' },
+    { id: 'returned', status: 'rejected', createdBy: 'left' },
   )
   const record = (id: string, days: number, status = 'active') => ({
     id,
@@ -54,6 +55,7 @@ test('what waits for a person, and what only for the administrators', () => {
   )
   allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'binh' })
 
+  allPersonnel.splice(0, Infinity, { id: 'left', username: 'left', status: 'resigned' })
   allReadAcks.length = 0
   as(false)
   loaded.add('acks')
@@ -69,8 +71,12 @@ test('what waits for a person, and what only for the administrators', () => {
   expect(work.audit.map(({ due }) => due!.text)).toEqual(['Ngày đánh giá hôm nay'])
   expect([work.admin, work.lab]).toEqual([[], []])
   as(true)
-  expect(gatherMyWork(day).admin.map(({ btn }) => btn)).toEqual(['Mở', 'Duyệt'])
-  for (const list of [allDocs, allRecords, allNCRs, allAuditPlans]) list.length = 0
+  expect(gatherMyWork(day).admin.map(({ label }) => label)).toEqual([
+    'Tài liệu quá hạn soát xét',
+    'Chờ người không còn xử lý được',
+    'Đề xuất thanh lý chờ duyệt',
+  ])
+  for (const list of [allDocs, allRecords, allNCRs, allAuditPlans, allPersonnel]) list.length = 0
 })
 
 test('the laboratory: what is due, what moved to the shared register, and nothing of what could not be read', () => {

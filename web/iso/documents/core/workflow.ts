@@ -14,6 +14,12 @@ export const drafterOf = (doc: Doc) => doc.drafterUid || doc.createdBy || ''
 /** Who drafted it, and who entered it, have the same rights. */
 export const isDrafter = (doc: Doc, uid: string) => !!uid && (doc.drafterUid === uid || doc.createdBy === uid)
 
+/** Whose turn it is while the document is on its way; '' afterwards. */
+export function turnOf(doc: Doc) {
+  if (doc.status === 'draft' || doc.status === 'rejected') return drafterOf(doc)
+  return doc.status === 'review' || doc.status === 'approved' ? (doc.pendingFor ?? '') : ''
+}
+
 /** Who sent a waiting document on. The one that it waits for may be ill, or have left. */
 const isSender = (doc: Doc, uid: string) =>
   doc.status === 'review' ? isDrafter(doc, uid) : doc.status === 'approved' && !!uid && doc.reviewerUid === uid
