@@ -99,6 +99,7 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
     return fault ? wrong(fault) : undefined
   }
   if ((held.is === 'number' || held.is === 'reference') && held.many && Array.isArray(value)) {
+    if (value.length > MOST) return wrong(tooMany)
     const faults = value.flatMap((one) => faultOf(declaration, field, one, now) ?? [])
     return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
   }
