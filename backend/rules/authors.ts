@@ -11,7 +11,7 @@ import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { fullNames, isNameOf, isOfAnother } from './names'
-import { isAdmin, isLately, staff } from './people'
+import { isAdmin, isLately, LATE, staff } from './people'
 import { insist, noted } from './refusal'
 import { perCommit } from './per-commit'
 import { isNamed, unitsOf } from './rights-of'
@@ -138,8 +138,6 @@ export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   )
 }
 
-/** Days for which work of before may still arrive. */
-export const LATE = 31
 /** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
 export function ledThen(ask: Ask, team: unknown, day: unknown): boolean {
   const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { _CN_DAIDIEN, KINDS } from '#sanluong/workforce/core/worker-codes'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { addDays, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 
 const refused = { code: 'permission-denied' }
@@ -38,6 +39,7 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
       'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
       'cansanluong_workers/CN1': { ten_nhanvien: 'Trần Na' }, // an older one, known by its id
       'cansanluong_workers/CN8': { idnhanvien: 'CN8', ngay_nghi_viec: '2025-06-30' },
+      'cansanluong_workers/CN6': { idnhanvien: 'CN6', ngay_nghi_viec: addDays(today(), -3) },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -63,6 +65,9 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a station account', () => setDoc(at('cansanluong_users/an'), { username: 'an', active: 1 })],
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  const late = { idnhanvien: 'CN6', assignedAt: addDays(today(), -3) } // told once there was a line again
+  await expect(updateDoc(ours, { ...late, assignedAt: today() })).rejects.toMatchObject(refused)
+  await updateDoc(ours, late)
   await updateDoc(ours, { idnhanvien: 'CN1' })
   await imported('an', 'pii_view')
   expect(documents.get('cansanluong_phancao/ours')).toMatchObject({ idnhanvien: 'CN1', idphongban: 'J' })

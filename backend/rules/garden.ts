@@ -12,17 +12,17 @@ import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_UNITS, type Unit, UNIT_HELD } from '#records/units'
-import { leavingFault } from '#sanluong/panels/core/hand-over-day'
+import { heldSince, leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
-import { dayOf, today } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import type { Right } from '#utils/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from './codes'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, LATE, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -63,15 +63,20 @@ const keepsPeriod = (ask: Ask) =>
     'the end of a running panel, or marks of an import',
   )
 
-/** Stations weigh by the code that a panel bears, and wages follow: it is that of somebody who works here. */
-export function namesWorker({ doc, next, find, after }: Ask) {
+/**
+ * Stations weigh by the code that a panel bears, and wages follow: it is that of somebody who still works here when he takes it
+ * over. That may be told late.
+ */
+export function namesWorker({ doc, next, find, after }: Ask, since: string) {
   const code = String(next?.idnhanvien ?? '')
   if (!code || code === doc?.idnhanvien) return true
   // Older ones are known by their ids alone.
   const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
   const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]
+  const lately = addDays(today(), -LATE)
+  const day = since > lately ? since : lately
   return insist(
-    workers.some((worker) => !hasLeft(worker, today())),
+    workers.some((worker) => !hasLeft(worker, day)),
     `Không có công nhân ${code} đang làm việc: chọn lại người nhận phần cạo.`,
   )
 }
@@ -96,7 +101,7 @@ function mayWritePanel(ask: Ask) {
       keepsPeriod(ask) &&
       runsAlone(ask) &&
       isSigned(ask) &&
-      namesWorker(ask) &&
+      namesWorker(ask, heldSince(next as unknown as Panel)) &&
       [doc, next].every((record) => inCharge(ask, record)))
   )
 }

@@ -53,7 +53,10 @@ function isOfPanel(ask: Ask) {
     return noted(!doc || !changed(ask).some((name) => OF_LINE.has(name)), 'a line of the ledger rewritten')
   const panels = find(COL.phancao, 'idvc_phancao', '==', next.phanCaoId)
   const isOwn = !panels.length || panels.some(({ idphongban }) => idphongban === next.doiId)
-  return noted(isOwn, 'a panel of another team') && (next.trangThai !== 'active' || namesWorker(ask))
+  return (
+    noted(isOwn, 'a panel of another team') &&
+    (next.trangThai !== 'active' || namesWorker(ask, String(next.tuNgay ?? '')))
+  )
 }
 /** Two devices that give one panel to two tappers at the same moment: the later one looks again. */
 function isOnlyTapper({ doc, next, find }: Ask) {
