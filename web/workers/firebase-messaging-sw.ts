@@ -48,7 +48,7 @@ async function openPage(event: FetchEvent, url: URL, fresh: Promise<Response>) {
   }
 }
 
-/** Files under /assets/ carry a hash: under one name there is only one content. Signs and pictures go at a new build. */
+/** Files under /assets/ carry a hash: under one name there is only one content. Signs and pictures are read again at a new build. */
 async function openFile(request: Request) {
   const cache = await caches.open(STORE)
   const kept = await cache.match(request, ANY)
@@ -160,14 +160,21 @@ async function markWhole(page: string) {
 async function renew() {
   const cache = await caches.open(STORE)
   const before = await pathsOf(cache)
-  const pages = new Set(['/', OFFLINE, ...before.filter((path) => !/^\/(assets|whole|files)\//.test(path))])
+  const pages = new Set([
+    '/',
+    OFFLINE,
+    ...before.filter((path) => !/^\/(assets|whole|files|fonts|images)\//.test(path)),
+  ])
   for (const page of pages) {
     if (isBuilt(page)) {
       if (before.includes(wholeOf(page))) await keepTabs(page)
       await keep(page, await fetch(page, { cache: 'no-cache' }))
     } else await cache.delete(page)
   }
-  await cache.add(new Request(SIGNS, { cache: 'no-cache' }))
+  for (const path of new Set([SIGNS, ...before.filter((path) => /^\/(fonts|images)\//.test(path))])) {
+    const picture = await fetch(path, { cache: 'no-cache' })
+    await (picture.ok ? cache.put(path, picture) : cache.delete(path))
+  }
 }
 /** Names the files of the build that is in use here. */
 const IN_USE = '/files/in-use'
