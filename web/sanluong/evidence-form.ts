@@ -7,6 +7,7 @@ import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
 import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'
 import { uploadOnce } from '#utils/attachments'
+import { safeUrl } from '#utils/html'
 import type { Picture } from '#utils/outbox'
 
 export interface EvidenceOptions {
@@ -36,6 +37,31 @@ function addressOf(picture: Blob) {
   if (!addresses.has(picture)) addresses.set(picture, URL.createObjectURL(picture))
   return addresses.get(picture)!
 }
+
+/** The photo at this place of `takenPhotos`. */
+export function leaveOut({ photos, pictures }: { photos: string[]; pictures: Picture[] }, at: number) {
+  if (at < photos.length) photos.splice(at, 1)
+  else pictures.splice(at - photos.length, 1)
+  redraw()
+}
+/** What a form has taken, each with a way to leave it out: stored photos first, then those that wait. */
+export const takenPhotos = (photos: readonly string[], pictures: readonly Picture[], remove: (at: number) => void) =>
+  [...photos, ...pictures.map(({ picture }) => addressOf(picture))].map(
+    (address, at) =>
+      html`<span class="position-relative">
+        <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(safeUrl(address))}>
+          <img src=${safeUrl(address)} alt="" width="88" height="88" style="object-fit:cover" />
+        </button>
+        <button
+          type="button"
+          class="btn btn-sm btn-light border position-absolute top-0 end-0 px-2 py-0"
+          aria-label="Bỏ ảnh ${at + 1}"
+          @click=${() => remove(at)}
+        >
+          ✕
+        </button>
+      </span>`,
+  )
 
 const empty = () => ({
   photos: [] as string[],
@@ -98,12 +124,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     redraw()
   }
 
-  function _boAnh(at: number) {
-    const { photos, pictures } = now
-    if (at < photos.length) photos.splice(at, 1)
-    else pictures.splice(at - photos.length, 1)
-    redraw()
-  }
+  const _boAnh = (at: number) => leaveOut(now, at)
 
   function place() {
     const saying = now.locating || now.saying
@@ -164,22 +185,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
           <span id=${ids[1] || nothing} role="status">${place()}</span>
         </div>
         <div id=${ids[0] || nothing} class="d-flex flex-wrap gap-2 mt-2">
-          ${[...now.photos, ...now.pictures.map(({ picture }) => addressOf(picture))].map(
-            (address, at) =>
-              html`<span class="position-relative">
-                <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(address)}>
-                  <img src=${address} alt="" width="88" height="88" style="object-fit:cover" />
-                </button>
-                <button
-                  type="button"
-                  class="btn btn-sm btn-light border position-absolute top-0 end-0 px-2 py-0"
-                  aria-label="Bỏ ảnh ${at + 1}"
-                  @click=${() => _boAnh(at)}
-                >
-                  ✕
-                </button>
-              </span>`,
-          )}
+          ${takenPhotos(now.photos, now.pictures, _boAnh)}
         </div>`,
   }
 }

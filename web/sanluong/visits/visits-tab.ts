@@ -11,6 +11,7 @@ import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
+import { leaveOut, takenPhotos } from '#sanluong/evidence-form'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { isWaiting, type Picture } from '#utils/outbox'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
@@ -100,15 +101,18 @@ async function upload(lot: DossierRecord, state: State, files: readonly File[]) 
     const photo = await SanluongMonitoring.waitingPhoto(lot.code, file)
     state.unsent.push(photo)
     redraw()
-    const taken = () => (state.unsent = state.unsent.filter((one) => one !== photo))
+    /** False: somebody has left it out meanwhile. */
+    const isTaken = () => {
+      const at = state.unsent.indexOf(photo)
+      if (at >= 0) state.unsent.splice(at, 1)
+      return at >= 0
+    }
     try {
-      state.photos.push(await uploadOnce(photo.path, photo.picture))
-      taken()
+      const address = await uploadOnce(photo.path, photo.picture)
+      if (isTaken()) state.photos.push(address)
     } catch (error) {
-      if ((error as { code?: string }).code === 'storage/unauthorized') {
-        taken()
+      if ((error as { code?: string }).code === 'storage/unauthorized' && isTaken())
         await failed('Không tải được ảnh: ', error)
-      }
     }
     redraw()
   }
@@ -346,7 +350,8 @@ function form(lot: DossierRecord, state: State) {
           <span id="gs_gps" role="status">${place}</span>
         </div>
         <div class="d-flex flex-wrap align-items-center gap-2 mt-2" id="gs_thumbs">
-          ${thumbnails(photos)} ${uploading ? 'đang tải ảnh…' : nothing}
+          ${takenPhotos(photos, unsent, (at) => leaveOut({ photos, pictures: unsent }, at))}
+          ${uploading ? 'đang tải ảnh…' : nothing}
           ${
             unsent.length && !uploading
               ? html`<span class="k-st warn">${unsent.length} ảnh gửi cùng biên bản ${whenSent()}</span>`
