@@ -139,8 +139,9 @@ function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (ty
   return html`${monthField(of)} ${keyed(entry, fields)}`
 }
 
+/** Not on paper, nor are the fields below it: they say what is chosen next, the list is of the period in its heading. */
 const priceCard = (title: string, body: unknown) =>
-  html`<section class="card">
+  html`<section class="card no-print">
     <div class="card-header">${title}</div>
     <div class="card-body">
       ${
@@ -167,6 +168,8 @@ const hidden = (from: string) =>
       </div>`
     : nothing
 
+const periodText = ({ from, to }: typeof tab.listOf) => `Kỳ ${showDay(from)} – ${showDay(to)}`
+
 // ---- the pay list
 
 function payView() {
@@ -177,7 +180,7 @@ function payView() {
       html`<div class="k-bar">${priceFields('pay', shownPrices(), !!modules.CAN_EDIT && mayWrite(), saveDongia)}</div>
         <div class="form-text">Đơn giá mới tính từ tháng đã chọn; các tháng trước giữ đơn giá của mình.</div>`,
     )}
-    <div class="k-bar">
+    <div class="k-bar no-print">
       ${dateRange({
         kept: true,
         apart: true,
@@ -225,7 +228,7 @@ function payView() {
     }
     <section class="card">
       <div class="card-header d-flex justify-content-between gap-2">
-        <span>${tab.list ? `Kỳ ${showDay(tab.listOf.from)} – ${showDay(tab.listOf.to)}` : 'Bảng lương'}</span>
+        <span>${tab.list ? periodText(tab.listOf) : 'Bảng lương'}</span>
         <span id="lgInfo" role="status">
           ${tab.working ? 'Đang tính…' : tab.list ? `${whole(rows.length)} CN` : nothing}
         </span>
@@ -278,7 +281,7 @@ function fundsView() {
             : html`<div class="form-text">Ô để trống dùng đơn giá chung của mọi đội.</div>`
         }`,
     )}
-    <div class="k-bar">
+    <div class="k-bar no-print">
       ${dateRange({
         kept: true,
         apart: true,
@@ -299,7 +302,7 @@ function fundsView() {
         ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.fundWorking })}
       </div>
     </div>
-    ${tab.fundRows ? hidden(tab.fundFrom) : nothing}
+    ${tab.fundRows ? hidden(tab.fundsOf.from) : nothing}
     ${
       tab.fundRows
         ? tiles([
@@ -310,6 +313,7 @@ function fundsView() {
         : nothing
     }
     <section class="card">
+      ${tab.fundRows ? html`<div class="card-header">${periodText(tab.fundsOf)}</div>` : nothing}
       ${
         tab.fundProblem
           ? failure(tab.fundProblem, '', () => void calcQuy())

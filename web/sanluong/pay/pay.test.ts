@@ -8,9 +8,10 @@ import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { db, doc, setDoc } from '#utils/db'
+import * as excel from '#utils/excel'
 import { pricesIn, stretches, withPrices } from './core/dated-prices'
 import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
-import { calcLuong, calcQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
+import { calcLuong, calcQuy, exportQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
 
 const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
 const one = (idnhanvien: string, idbophan: string, qk: number) => ({
@@ -174,6 +175,11 @@ test('the page pays what the server reckons; representative accounts are no tapp
   })
   await calcQuy()
   expect(shownFunds()).toMatchObject([{ fund: 'Quỹ tráng thùng', team: 'DV.PB.V', amount: expect.closeTo(64_800) }])
+  // Other dates are chosen, and nobody has computed them yet.
+  Object.assign(tab, { fundFrom: '2020-01-01', fundTo: '2020-01-31' })
+  const save = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
+  await exportQuy()
+  expect(save.mock.calls[0]![2]).toBe(`Quy_theo_nguon_${from}_${to}.xlsx`)
 })
 
 test('prices are set by those who keep the catalogs; funds by administrators of the application', async () => {

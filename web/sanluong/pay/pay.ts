@@ -63,6 +63,8 @@ export const tab = {
   fundTo: '',
   fundFilter: '',
   fundRows: undefined as FundRow[] | undefined,
+  /** Their period, as `listOf`. */
+  fundsOf: { from: '', to: '' },
   fundWorking: false,
   fundProblem: '',
 }
@@ -263,7 +265,7 @@ export async function calcQuy() {
   try {
     SanluongYield.forget()
     const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDgNguon()])
-    tab.fundRows = fundRows(period.weighings, rules)
+    Object.assign(tab, { fundRows: fundRows(period.weighings, rules), fundsOf: { from, to } })
   } catch (error) {
     tab.fundProblem = `Lỗi: ${reasonOf(error)}`
   }
@@ -306,7 +308,8 @@ export async function exportQuy() {
     'Thành tiền (đồng)': whole(row.amount),
   }))
   if (!rows.length) return showAlert('Không có dữ liệu quỹ.')
-  await saveSheet(rows, 'QuyTheoNguon', 'Quy_theo_nguon.xlsx')
+  const { from, to } = tab.fundsOf
+  await saveSheet(rows, 'QuyTheoNguon', `Quy_theo_nguon_${from}_${to}.xlsx`)
 }
 
 /** At each opening of the tab. */
