@@ -173,6 +173,8 @@ export function _qttraFilter(): ReturnedLine[] {
 export const _qttraGomCN = byWorker
 
 const KG = ['QK nước', 'QK chén', 'QK đông', 'QK dây', 'QK tổng (kg)']
+/** Nothing in the sheets says which days were added up. */
+const fileOf = (name: string) => `${name}_${tab.days.from}_${tab.days.to}.xlsx`
 const kgCells = (line: { qkN: number; qkC: number; qkD: number; qkY: number; qk: number }) =>
   [line.qkN, line.qkC, line.qkD, line.qkY, line.qk].map((kg) => round(kg, 2))
 
@@ -192,7 +194,7 @@ export async function qttraExport() {
     line.n,
     ...kgCells(line),
   ])
-  await saveSheet([head, ...rows], 'QK_QuiTra_CN', 'QK_qui_tra_CN.xlsx')
+  await saveSheet([head, ...rows], 'QK_QuiTra_CN', fileOf('QK_qui_tra_CN'))
 }
 
 async function _qttraExportCN(lines: ReturnedLine[]) {
@@ -207,7 +209,7 @@ async function _qttraExportCN(lines: ReturnedLine[]) {
     worker.n,
     ...kgCells(worker),
   ])
-  await saveSheet([head, ...rows], 'QK_QuiTra_theo_CN', 'QK_qui_tra_theo_CN.xlsx')
+  await saveSheet([head, ...rows], 'QK_QuiTra_theo_CN', fileOf('QK_qui_tra_theo_CN'))
 }
 
 const names = { initQttra, loadQttra, loadQttraFromBase, qttraExport, renderQttra: redraw, onQttraDoiChange: redraw }
