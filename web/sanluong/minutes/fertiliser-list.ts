@@ -18,7 +18,7 @@ import { showNumber } from '#utils/numbers'
 import { VERDICTS, words } from './core/fertiliser-form'
 import { doPhu } from './core/reconciliation'
 import { isOpen, sua, xoaForm } from './fertiliser-form'
-import { filter, held, type Listed, listed, reconciled, teamDiary, teamMinutes } from './fertiliser-state'
+import { filter, held, type Listed, listed, load, reconciled, teamDiary, teamMinutes } from './fertiliser-state'
 import { host, mayChange, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
 
@@ -43,6 +43,7 @@ export async function xuatExcel(): Promise<void> {
   const report = await import('#utils/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
   const { nam } = held
+  await load(nam) // people sign it: with what others have corrected meanwhile
   const kinds = (nhom: string) => TEN_NGAN.map((ten) => ({ ten, rong: 7, kieu: 'so' as const, nhom }))
   await report.BaoCaoExcel.xuat({
     tenTep: `Giam_sat_bon_phan_${nam}.xlsx`,

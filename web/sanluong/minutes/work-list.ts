@@ -15,7 +15,7 @@ import { workPaper } from './core/work-paper'
 import { bareTeam, mayWrite, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
 import { chonLoai, sua, xoa } from './work-form'
-import { areaOf, asStored, countOf, filter, held, listed, lotsOf, shownMonth } from './work-state'
+import { areaOf, asStored, countOf, filter, held, listed, load, lotsOf, shownMonth } from './work-state'
 
 const nameOfTeam = ({ doi, idphongban }: WorkMinutes) => doi || teamName(idphongban)
 const monthText = () => shownMonth().split('-').reverse().join('/')
@@ -38,6 +38,7 @@ export async function inBB(id: string) {
 export async function xuatExcel(): Promise<void> {
   const report = await import('#utils/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  await load() // people sign it: with what others have corrected meanwhile
   const minutes = listed()
   if (!minutes.length) return showAlert('Không có biên bản nào để xuất (theo tháng / đội / ô tìm đang chọn).')
   const { k, tieuDe, f } = _loai(filter.kind)
