@@ -2,14 +2,18 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
 import { uploadFile } from '#utils/attachments'
+import { CatalogCache } from '#utils/catalog-cache'
 import { setCurrentUser } from '#utils/current-user'
+import { today } from '#utils/dates'
 import * as excel from '#utils/excel'
+import { publish } from '#utils/modules'
 import { readFiles, readUnits } from './core/file-sheet'
 import { rereadHrAccess } from './hr-access'
 import { storeFiles } from './hr-import'
 import { workerById } from './move-worker'
 import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
 import { exportWorkersHR, exportWorkersPII } from './worker-exports'
+import { mergeWorkerStart } from './worker-history'
 
 const company = {
   'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
@@ -98,6 +102,24 @@ test('a workbook changes only what it has a column for, and keeps personal data 
     ),
   ).toEqual([{ ma: 'A', ten: 'B', stt: '', updatedAt: 'now', donViTrucThuoc: 'C' }])
   await vi.waitFor(() => expect(backend.documents.list('sanluong_audit_log')).toHaveLength(3))
+})
+
+test('before two of one name become one, the office reads what speaks for two people', async () => {
+  const { backend, get } = await start()
+  const twin = { ten_nhanvien: 'AN', idphongban: 'V', idbophan: 'V1', ngay_sinh: '1996-05-15' }
+  backend.documents.set('cansanluong_workers/CN3', { ...twin, idnhanvien: 'CN3' })
+  backend.documents.update('cansanluong_workers/CN1', { ngay_sinh: '1985-05-15' })
+  for (const idnhanvien of ['CN1', 'CN3'])
+    backend.documents.set(`cansanluong_weighings/${idnhanvien}`, { idnhanvien, ngay: today(), idphongban: 'V' })
+  await CatalogCache.forget('cansanluong_workers')
+  await loadMaster()
+  publish({ CAN_EDIT: true })
+  const merging = mergeWorkerStart('CN3')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('HAI NGƯỜI KHÁC NHAU'))
+  expect(document.body.textContent).toMatch(/15\/05\/1985 và 15\/05\/1996.*cùng có phiếu cân ở 1 ngày/s)
+  press('Hủy')
+  await merging
+  expect(get('cansanluong_workers/CN3')).not.toHaveProperty('la_archived')
 })
 
 test('a file keeps what others changed meanwhile, and the register follows name and leaving day', async () => {

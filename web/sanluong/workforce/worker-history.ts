@@ -6,13 +6,15 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { COL } from '#records/garden'
+import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
 import { type Row, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { CatalogCache } from '#utils/catalog-cache'
-import { showDay } from '#utils/dates'
+import { addDays, dayOf, showDay, today } from '#utils/dates'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -142,15 +144,38 @@ export async function mergeWorkerStart(id: string) {
   await mergeWorkersExec(keep, drop)
 }
 
+/** Days back in which two of one name are looked for at work. */
+const LATELY = 60
+/** What speaks for two people of one name: nothing takes their latex and pay apart again. */
+async function differences(keep: Worker, drop: Worker): Promise<string[]> {
+  const both = [keep, drop]
+  const [born, other] = both.map(({ ngay_sinh }) => dayOf(ngay_sinh))
+  const codes = both.map(({ idnhanvien }) => idnhanvien)
+  const lately = [where('idnhanvien', 'in', codes), where('ngay', '>=', addDays(today(), -LATELY))]
+  const { docs } = await getDocsFromServer(query(collection(db, COL.weighings), ...lately))
+  const [days, others] = codes.map(
+    (code) =>
+      new Set(docs.map((one) => one.data() as Weighing).flatMap((one) => (one.idnhanvien === code ? one.ngay : []))),
+  )
+  const common = [...days!].filter((day) => others!.has(day)).length
+  return [
+    born && other && born !== other ? `Ngày sinh khác nhau: ${showDay(born)} và ${showDay(other)}.` : '',
+    common ? `Trong ${LATELY} ngày gần đây cả hai cùng có phiếu cân ở ${common} ngày.` : '',
+  ].filter(Boolean)
+}
+
 async function mergeWorkersExec(keep: Row<Worker>, drop: Row<Worker>) {
   try {
-    const counts = await recordsOf(drop.idnhanvien)
+    const [counts, doubts] = await Promise.all([recordsOf(drop.idnhanvien), differences(keep, drop)])
+    const sure = doubts.length
+      ? `⚠ Có thể là HAI NGƯỜI KHÁC NHAU cùng tên. Gộp thì lương của người này tính cho người kia.\n${doubts.join('\n')}\n\n`
+      : ''
     const yes = await ask({
       title: `Gộp ${drop.idnhanvien} vào ${keep.idnhanvien}?`,
-      text: `Giữ lại: ${keep.idnhanvien} — ${keep.ten_nhanvien} (${toName(keep.idbophan) || '—'} / ${doiName(keep.idphongban) || '—'}).
+      text: `${sure}Giữ lại: ${keep.idnhanvien} — ${keep.ten_nhanvien} (${toName(keep.idbophan) || '—'} / ${doiName(keep.idphongban) || '—'}).
 Chuyển từ ${drop.idnhanvien}: ${told(counts)}.
 Mã ${drop.idnhanvien} được đưa vào Thùng rác. Lịch sử đã gộp không tách lại được.`,
-      yes: 'Gộp công nhân',
+      yes: sure ? 'Vẫn gộp, đúng là một người' : 'Gộp công nhân',
       danger: true,
     })
     if (!yes) return
