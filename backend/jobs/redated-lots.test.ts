@@ -26,6 +26,9 @@ test('samples follow a lot whose day is corrected, but for those of which a resu
   const { documents } = await withBackend({
     'eudrFinishedLots/a': lot('195'),
     'eudrFinishedLots/b': lot('196'),
+    // Of another lot with that number, whose grade was corrected.
+    'eudrFinishedLots/c': { ...lot('195'), product: 'SVRCV60', sampledAs: ['SVRCV50'] },
+    'qualitySamples/c': { ...sample('195', '660'), grade: 'SVR CV50' },
     'qualitySamples/a': sample('195', '658'),
     'qualitySamples/b': sample('196', '659'),
     [`${PUBLISHED_LOTS}/2026`]: { lots: { 659: { report: '2026-07-06' } } },
@@ -39,5 +42,6 @@ test('samples follow a lot whose day is corrected, but for those of which a resu
     liquidDate6: '2027-01-07',
     liquidDate9: '2028-01-01',
   })
+  expect(documents.get('qualitySamples/c')).toMatchObject({ sampleDate: '2026-07-06' })
   expect(documents.get('qualitySamples/b')).toMatchObject({ sampleDate: '2026-07-06' })
 })
