@@ -207,6 +207,19 @@ const waitingNow = () =>
     filedNow(change, (id) => bookOf[change.kind].byId(id)).map((one): Waiting => ({ ...one, id: nameOf(one) })),
   )
 
+/** A sample went out of the book, and its number may be another lot's: the tester decides. */
+function withoutSample(change: Waiting): Waiting[] {
+  const { kind, refused, rows, lots: named = {} } = change
+  const isGone = ({ lot }: RowName) => !!named[lot] && !bookOf[kind].byId(named[lot].id)
+  const gone = refused ? [] : rows.filter(isGone)
+  if (!gone.length) return [change]
+  const left = rows.filter((row) => !isGone(row))
+  return [
+    ...(left.length || change.runs ? [{ ...change, rows: left }] : []),
+    { ...change, rows: gone, runs: undefined, refused: 'Mẫu đã bị xóa khỏi sổ, số P.KN này có thể là của lô khác.' },
+  ]
+}
+
 function hold(changes: readonly Waiting[]) {
   const all = waitingNow()
   for (const change of changes.map((one) => ({ ...one, lots: lotsOf(one) }))) {
@@ -339,7 +352,7 @@ export const sendSheets = () =>
       await sendRecords(booksOf[kind])
       if (!(await bookOf[kind].load())) return
     }
-    if (waiting().length) keepOnDevice(LAB_READINGS, waitingNow())
+    if (waiting().length) keepOnDevice(LAB_READINGS, waitingNow().flatMap(withoutSample))
     for (const change of waiting().filter((one) => !one.refused && isOwn(one) && !waitsForLot(one)))
       try {
         const left = await send(change).catch((error: unknown) => {

@@ -101,9 +101,13 @@ test('what the server refuses after the network is back is kept for the tester, 
 }, 30_000)
 
 test('readings that waited for the network stay with their samples, which have other numbers and another day by then', async () => {
-  const backend = await withBackend({ [`${SAMPLES}/a`]: lot, [`${SAMPLES}/b`]: { ...lot, batchPKN: '58' } })
+  const backend = await withBackend({
+    [`${SAMPLES}/a`]: lot,
+    [`${SAMPLES}/b`]: { ...lot, batchPKN: '58' },
+    [`${SAMPLES}/c`]: { ...lot, batchPKN: '59' },
+  })
   await loadSamples()
-  const rows = ['57', '58'].map((number) =>
+  const rows = ['57', '58', '59'].map((number) =>
     changeOf(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: Number(number) }),
   )
   cutNetwork()
@@ -111,6 +115,8 @@ test('readings that waited for the network stay with their samples, which have o
   backend.documents.commit([
     { update: `${SAMPLES}/a`, data: { batchPKN: '58', _syncAt: new Date() } },
     { update: `${SAMPLES}/b`, data: { batchPKN: '57', prepDate: '2026-05-13', _syncAt: new Date() } },
+    { delete: `${SAMPLES}/c` },
+    { set: `${SAMPLES}/d`, data: { ...lot, batchPKN: '59', _syncAt: new Date() } },
   ])
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
@@ -121,6 +127,8 @@ test('readings that waited for the network stay with their samples, which have o
   const stored = (name: string) =>
     (backend.documents.get(`${TESTS_SVR}/${name}`) as TestSheet).rows!.map((row) => [row.lot, row.m0])
   expect([stored('svr_CB_20260512'), stored('svr_CB_20260513')]).toEqual([[['58', 57]], [['57', 58]]])
+  expect(refusedChanges('SVR')).toMatchObject([{ rows: [{ lot: '59' }] }]) // its number is another lot's
+  keepOnDevice('qualityTests__waiting', undefined)
 }, 30_000)
 
 test('a lot is judged by results that came after all sheets were read, too', async () => {
