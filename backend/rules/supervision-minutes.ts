@@ -177,6 +177,12 @@ function maySign(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes,
   })
 }
 
+/** Nobody else could finish the minutes of a leader who has left. */
+function standsIn(ask: Ask, { toTruongUid }: SupervisionMinutes) {
+  const leader = toTruongUid ? (ask.get(`${PERSONNEL}/${toTruongUid}`) as Personnel | null) : null
+  return isAdmin(ask) && !(leader && canAct(leader))
+}
+
 function mayChange(ask: Ask) {
   const before = ask.doc as unknown as SupervisionMinutes
   const next = ask.next as unknown as SupervisionMinutes
@@ -225,7 +231,7 @@ function mayChange(ask: Ask) {
     return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES]) && hasGivenCode(ask, next)
   return (
     passesOver(ask, before, next, names) ||
-    (mayArrange(before, uid) &&
+    (mayArrange(before, uid, standsIn(ask, before)) &&
       within(names, [...GROUP, 'phanCong', ...TRACES]) &&
       isMirrored(next) &&
       (!names.includes('thanhVien') || waitsForAll(ask, next)) &&

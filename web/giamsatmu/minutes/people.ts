@@ -77,6 +77,10 @@ export function cannotSign(uid: string) {
   return people.length > 0 && (people.find((one) => one.uid === uid)?.cannotAct ?? true)
 }
 
+/** Minutes whose leader has left get another one from an administrator: nobody else could finish them. */
+export const standsIn = (minutes: Minutes) =>
+  isAdmin() && !!minutes?.toTruongUid && minutes.toTruongUid !== _uid() && cannotSign(minutes.toTruongUid)
+
 // ---- one person
 
 const pickers = new Map<string, { chosen: string; people: readonly Person[] }>()
@@ -219,7 +223,8 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
-  if (!mayArrange(form.data, _uid())) return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
+  if (!mayArrange(form.data, _uid(), standsIn(form.data)))
+    return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
   if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
   const minutes = current()
   const group: Group = new Map()
@@ -243,7 +248,8 @@ export async function bbMoLapTo() {
         const ref = doc(db, SUPERVISION_MINUTES, form.id)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
-          if (!stored || !mayArrange(stored, _uid())) throw new Error(stored ? FROZEN : 'Biên bản không còn')
+          if (!stored || !mayArrange(stored, _uid(), standsIn(stored)))
+            throw new Error(stored ? FROZEN : 'Biên bản không còn')
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: _uid() })
         })
         Object.assign(form.data!, fields)

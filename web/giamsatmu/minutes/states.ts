@@ -11,12 +11,13 @@ import {
   bbTrangThai,
   bbXoaDuoc,
   accountsOf,
+  mayArrange,
   signatureOf,
   unsignedRows,
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
 import { _uid, form, readOnly } from './minutes'
-import { bbMoLapTo } from './people'
+import { bbMoLapTo, standsIn } from './people'
 import { stateTag } from './state-tag'
 
 const button = (label: string, run: () => unknown, look = 'btn btn-sm btn-outline-secondary') =>
@@ -32,6 +33,7 @@ function actions() {
   const leader = bbLaToTruong(data, _uid())
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
     [leader && state !== 'hoanThanh' && (!!data || Permissions.may('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
+    [mayArrange(data, _uid(), standsIn(data)) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
@@ -75,8 +77,9 @@ function about() {
   const leader = bbLaToTruong(data, uid)
   const rows = bbDanhSachKy(data)
   const signed = rows.filter((row) => signatureOf(data, row)).length
-  return html`Tổ trưởng: <strong>${data.toTruongTen || '(chưa đặt)'}</strong> · Thành viên:
-    <strong>${accountsOf(data).all.length}</strong>${
+  return html`Tổ trưởng:
+    <strong>${data.toTruongTen || '(chưa đặt)'}</strong>${standsIn(data) ? ' (đã nghỉ, cần tổ trưởng khác)' : nothing} ·
+    Thành viên: <strong>${accountsOf(data).all.length}</strong>${
       state === 'nhap' ? nothing : html` · Đã ký <strong>${signed}/${rows.length}</strong>`
     }
     ${
