@@ -7,6 +7,7 @@ import { auth } from '#utils/backend'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
+import { whatStays } from './what-stays'
 
 const admin = { id: 'tester', uid: 'tester', role: 'admin' as const }
 beforeEach(() => {
@@ -157,4 +158,16 @@ test('who has the role keeps people within reach, and gives nobody more rights',
   backend.documents.update('categoryPersonnel/hr', { appRolesCache: {} })
   await signInWithEmailAndPassword(auth, 'hr@test.example', 'a test password')
   await expect(updateDoc(person('mine'), { phone: '10' })).rejects.toThrow()
+})
+
+test('who lets somebody leave reads what that person has in hand elsewhere', async () => {
+  await withBackend({
+    'isoDocuments/a': { owner: 'an', status: 'active' },
+    'isoDocuments/b': { owner: 'an', status: 'expired' },
+    'giamsatBienBan/m': { toTruongUid: 'an', trangThai: 'nhap' },
+    'nhienLieuVi/an': { the: ['A02168'] },
+  })
+  const told = await whatStays({ id: 'an', hoTen: 'An' }, [])
+  expect(told.match(/\d+ (tài liệu|biên bản)|A02168/g)).toEqual(['1 tài liệu', '1 biên bản', 'A02168'])
+  expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toBe('') // who moves keeps them
 })

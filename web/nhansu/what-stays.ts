@@ -1,8 +1,11 @@
 // What somebody keeps who goes to another department, or leaves: whoever moves him hears what others have to change.
 import type { Team } from '#records/departments'
+import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import type { Personnel } from '#records/personnel'
+import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { applications } from '#utils/applications'
 import { userName } from '#utils/current-user'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import type { Row } from './core/people'
 import { NhansuServices } from './services'
 
@@ -13,17 +16,36 @@ const boundToUnits = ({ appRolesCache }: Personnel, to: string) =>
     return [...teams, ...departments].some((unit) => unit !== '*' && unit !== to) ? name : []
   })
 
+/** What somebody who leaves has in hand elsewhere. What this account may not read is left out. */
+async function heldBy(uid: string) {
+  const count = async <Stored>(name: string, field: string, test: (one: Stored) => boolean) => {
+    const { docs } = answered(await getDocs(query(collection(db, name), where(field, '==', uid))))
+    return docs.filter((one) => test(one.data() as Stored)).length
+  }
+  const isKept = ({ status }: IsoDocument) => status !== 'expired' && status !== 'merged'
+  const isOpen = ({ trangThai }: SupervisionMinutes) => trangThai !== 'hoanThanh'
+  const [documents, minutes] = await Promise.all(
+    [count(ISO_DOCUMENTS, 'owner', isKept), count(SUPERVISION_MINUTES, 'toTruongUid', isOpen)].map((one) =>
+      one.catch(() => 0),
+    ),
+  )
+  return { documents, minutes }
+}
+
 /** Empty for most. `department`: the new one, none for somebody who leaves. */
 export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team>[], department?: string) {
   const led = teams.filter((team) => team.managerId === person.id && team.department !== department)
   const apps = department === undefined ? [] : boundToUnits(person, department)
   const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
   const cards = department === undefined ? await NhansuServices.fuelCardsOf(person.id).catch(() => []) : []
+  const held = department === undefined ? await heldBy(person.id) : undefined
   const kept = [
     led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
     apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
     charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
     cards.length && `thẻ nhiên liệu ${cards.join(', ')}, còn đổ được: thu thẻ, gỡ khỏi ví ở trang Nhiên liệu`,
+    held?.documents && `chủ trì ${held.documents} tài liệu ISO: quản trị ISO giao người khác`,
+    held?.minutes && `tổ trưởng của ${held.minutes} biên bản giám sát chưa xong: quản trị viên chọn tổ trưởng khác`,
   ].filter(Boolean)
   return kept.length ? [`${userName(person)} vẫn còn`, ...kept].join('\n• ') : ''
 }
