@@ -168,6 +168,6 @@ test('who lets somebody leave reads what that person has in hand elsewhere', asy
     'nhienLieuVi/an': { the: ['A02168'] },
   })
   const told = await whatStays({ id: 'an', hoTen: 'An' }, [])
-  expect(told.match(/\d+ (tài liệu|biên bản)|A02168/g)).toEqual(['1 tài liệu', '1 biên bản', 'A02168'])
+  expect(told.match(/\d+ (tài liệu|biên bản)|A02168/g)).toEqual(['A02168', '1 tài liệu', '1 biên bản'])
   expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toBe('') // who moves keeps them
 })
