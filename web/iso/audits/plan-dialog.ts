@@ -11,13 +11,14 @@ import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allPersonnel, me, planOf } from '#iso/page'
+import { allNCRs, allPersonnel, me, planOf } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { tellOfOthers } from '#utils/met-fields'
 import { modules, publish } from '#utils/modules'
+import { countsOf } from './core/audits'
 import { questionsOf } from './core/question-sets'
 import { loadAuditChecklistConfig } from './question-editor'
 
@@ -178,9 +179,24 @@ export function openAuditPlanModal(id?: string | null, start: Partial<PlanValues
   })
 }
 
+/** What goes with the plan: answers are the evidence of an audit, and its nonconformities refer to them. */
+function lostWith(id: string) {
+  const plan = planOf(id)
+  const { answered } = countsOf(plan?.checklist ?? [])
+  if (!answered) return undefined
+  const raised = allNCRs.filter(({ sourcePlanId }) => sourcePlanId === id).map(({ ncrCode }) => ncrCode)
+  return [
+    `Buổi đánh giá ${showDay(plan!.plannedDate)} đã có ${answered} câu trả lời: kết quả và bằng chứng mất hẳn, số liệu của năm ấy cũng giảm.`,
+    raised.length && `${raised.join(', ')} được ghi từ buổi này sẽ không còn buổi đánh giá gốc.`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
 export async function deleteAuditPlan(id: string) {
   if (!modules.isAdmin) return
-  if (!(await ask({ title: 'Xoá kế hoạch audit này?', yes: 'Xoá kế hoạch', no: 'Giữ lại', danger: true }))) return
+  const text = lostWith(id)
+  if (!(await ask({ title: 'Xoá kế hoạch audit này?', text, yes: 'Xoá kế hoạch', no: 'Giữ lại', danger: true }))) return
   try {
     await deleteDoc(doc(db, ISO_AUDIT_PLANS, id))
     showToast('Đã xoá', 'success')
