@@ -4,7 +4,7 @@
 import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { type ChildPart, directive } from 'lit-html/directive.js'
-import { afterFrame, whenIdle } from '#utils/idle'
+import { afterFrame } from '#utils/idle'
 import { paper } from './paper'
 import { drawn, gradually, type View } from './screens'
 
@@ -14,22 +14,20 @@ let isPlanned = false
 function next() {
   if (isPlanned || !waiting.size) return
   isPlanned = true
-  afterFrame(
-    () =>
-      void whenIdle(150).then(() => {
-        isPlanned = false
-        const [first] = waiting
-        if (first) {
-          waiting.delete(first)
-          try {
-            gradually(() => first.come())
-          } catch (error) {
-            console.error(error) // those behind it come all the same
-          }
-        }
-        next()
-      }),
-  )
+  // Somebody waits for it: it stands behind a frame, but behind none of the page's other work.
+  afterFrame(() => {
+    isPlanned = false
+    const [first] = waiting
+    if (first) {
+      waiting.delete(first)
+      try {
+        gradually(() => first.come())
+      } catch (error) {
+        console.error(error) // those behind it come all the same
+      }
+    }
+    next()
+  })
 }
 
 /** Gets a frame of its own. */

@@ -3,7 +3,16 @@
 import { onAuthStateChanged } from 'firebase/auth'
 import { catalogNames, changeLogPath, EVERYTHING, versionsPath, type CatalogName } from '#records/catalogs'
 import { auth, onPage } from './backend'
-import { claimCopies, copyNames, dropCopy, forgetCopies, noteUnsent, readCopy, unsentWrites } from './catalog-store'
+import {
+  claimCopies,
+  copyNames,
+  dropCopy,
+  forgetCopies,
+  hasCopies,
+  noteUnsent,
+  readCopy,
+  unsentWrites,
+} from './catalog-store'
 import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import {
   answered,
@@ -23,6 +32,7 @@ import {
   type Write,
 } from './db'
 import { fieldAt } from './field-at'
+import { whenIdle } from './idle'
 import { publish } from './modules'
 import { lineIsAway, whileLine } from './line'
 import { rightNow } from './server-clock'
@@ -157,6 +167,8 @@ function keep(name: string, entry: Entry, account: string) {
   if (!changedHere(name).size) writeEntry(name, entry).catch((error: unknown) => console.warn(`[${name}]`, error))
 }
 async function writeEntry(name: string, entry: Entry) {
+  if (onPage) await whenIdle(2000) // the screen comes first
+  await claimed?.done
   const { d: rows, ...rest } = entry
   const starts = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, at) => at * PIECE)
   const pieces = await mapInSlices(starts, (at) => ({
@@ -290,9 +302,10 @@ async function patch(store: Firestore, name: string, entry: Entry, stamp?: strin
 }
 
 async function rowsOf(store: Firestore, name: string, { ttlMinutes = defaultLifetime }: CatalogOptions) {
-  await claim()
+  const copies = await claim()
   const { whole, soon } = currentVersions(store)
-  const held = await stored(store, name)
+  // A device that is new to this account has nothing for it: the server is asked while it is being cleared.
+  const held = copies.isNew ? memory.get(name) : await stored(store, name)
   const entry = held?.d.length ? held : undefined // an empty copy may be left from a failed load
   // A copy without a stamp would be read anew at the next visit: where there is none yet, the stamp is worth the wait.
   const stamp = (await (entry ? soon : whole))[name]
@@ -317,7 +330,13 @@ const firstReadings = new Map<string, Promise<Row[]>>()
 // Accounts
 
 const accountId = () => auth.currentUser?.uid ?? ''
-let claimed: { account: string; done: Promise<void> } | undefined
+interface Claim {
+  account: string
+  /** Others' copies are still being cleared away. */
+  isNew: boolean
+  done: Promise<void>
+}
+let claimed: Claim | undefined
 
 function forgetPage() {
   memory.clear()
@@ -332,9 +351,15 @@ async function claim() {
   const account = accountId()
   if (claimed?.account !== account) {
     if (claimed) forgetPage()
-    claimed = { account, done: claimCopies(account) }
+    const mine: Claim = {
+      account,
+      isNew: !hasCopies(account),
+      done: claimCopies(account).then(() => void (mine.isNew = false)),
+    }
+    claimed = mine
   }
-  await claimed.done
+  if (!claimed.isNew) await claimed.done
+  return claimed
 }
 
 onAuthStateChanged(auth, (account) => {
@@ -350,7 +375,9 @@ onAuthStateChanged(auth, (account) => {
 function copy<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copy) as T
   if (!value || Object.getPrototypeOf(value) !== Object.prototype) return value
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, copy(member)])) as T
+  const own = { ...value } as Fields
+  for (const name in own) if (typeof own[name] === 'object') own[name] = copy(own[name])
+  return own as T
 }
 
 function check(store: unknown, name: unknown) {
@@ -392,7 +419,7 @@ export const CatalogCache = {
     options?: CatalogOptions,
   ): Promise<(T & { id: string })[]> {
     const { docs } = await CatalogCache.get<T>(store, name, options)
-    return mapInSlices(docs, (row) => ({ ...row.data(), id: row.id }))
+    return mapInSlices(docs, (row) => Object.assign(row.data() as T & { id: string }, { id: row.id }))
   },
 
   /** The next reading asks the server what has changed, although it was asked within the last minute. */

@@ -91,9 +91,12 @@ export async function forgetCopies() {
   await (await database())?.clear(store).catch(() => {})
 }
 
+/** Are the copies on this device its own? */
+export const hasCopies = (account: string) => deviceText(ownerKey) === account
+
 /** Takes the copies for this account. */
 export async function claimCopies(account: string) {
-  if (deviceText(ownerKey) === account) return
+  if (hasCopies(account)) return
   await forgetCopies()
   keepOnDevice(ownerKey, account)
 }

@@ -17,14 +17,17 @@ export const breathe = () =>
     channel.port2.postMessage(0)
   })
 
-/** `await pause()` between steps of long work: it waits once a slice is full. */
+/**
+ * Between two slices the browser answers the person's hand and goes on: what somebody waits for stands in no queue behind the
+ * page's other work. What began in an idle moment goes on in idle moments (`whenIdle`).
+ */
+const goOn = (): Promise<void> => globalThis.scheduler?.yield?.() ?? breathe()
+
+/** `await pause()` between steps of long work: it waits once a slice is full. Nothing to wait for else. */
 export function inTurns() {
   let end = performance.now() + SLICE
-  return async () => {
-    if (performance.now() < end) return
-    await breathe()
-    end = performance.now() + SLICE
-  }
+  const again = () => void (end = performance.now() + SLICE)
+  return () => (performance.now() < end ? undefined : goOn().then(again))
 }
 
 /** So many are put in order between two stops. */
@@ -67,12 +70,11 @@ export async function sortInSlices<One>(all: readonly One[], compare: (a: One, b
 /** `all.map(work)`, in slices. */
 export async function mapInSlices<One, Made>(all: readonly One[], work: (one: One) => Made): Promise<Made[]> {
   const made: Made[] = []
-  let end = performance.now() + SLICE
+  const pause = inTurns()
   for (const one of all) {
     made.push(work(one))
-    if (performance.now() < end) continue
-    await breathe()
-    end = performance.now() + SLICE
+    const full = pause()
+    if (full) await full
   }
   return made
 }

@@ -135,7 +135,8 @@ async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
       rest = lines.pop()!
       for (const line of lines) {
         found.push(JSON.parse(line.slice(found.length ? 0 : 1, -1)) as Answer) // between the bracket and the comma
-        await pause()
+        const full = pause()
+        if (full) await full
       }
       await pause()
     }
