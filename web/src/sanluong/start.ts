@@ -38,9 +38,10 @@ function meanwhile() {
   supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
   const ignored = () => {}
   managers = Promise.all([loadDoiManagers().catch(ignored), loadToManagers().catch(ignored)])
-  // Asked for behind them.
+  // Asked for behind them, and the tab's files behind its lists.
   const tab = linkedTab()
-  void readAhead(tab).then(() => fetchTab(tab))
+  void readAhead(tab)
+  setTimeout(() => void fetchTab(tab))
 }
 
 async function open(user: CurrentUser) {
