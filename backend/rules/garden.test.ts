@@ -18,7 +18,7 @@ const imported = (by: string, action = 'pc_import', more: object = {}) =>
   })
 
 test('a team leader keeps the panels of the team: none is given away, deleted, or said to be imported', async () => {
-  const { documents } = await withBackend(
+  const { documents, settled } = await withBackend(
     {
       'cansanluong_phancao/ours': {
         idvc_phancao: 'L_A01',
@@ -40,6 +40,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
       'cansanluong_workers/CN1': { ten_nhanvien: 'Trần Na' }, // an older one, known by its id
       'cansanluong_workers/CN8': { idnhanvien: 'CN8', ngay_nghi_viec: '2025-06-30' },
       'cansanluong_workers/CN6': { idnhanvien: 'CN6', ngay_nghi_viec: addDays(today(), -3) },
+      'cansanluong_workers/CN5': { idnhanvien: 'CN5' },
+      'cansanluong_ma_cu/CN4': { idnhanvien: 'CN4', maMoi: 'CN5' },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -68,6 +70,9 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
   const late = { idnhanvien: 'CN6', assignedAt: addDays(today(), -3) } // told once there was a line again
   await expect(updateDoc(ours, { ...late, assignedAt: today() })).rejects.toMatchObject(refused)
   await updateDoc(ours, late)
+  await updateDoc(ours, { idnhanvien: 'CN4' }) // by a telephone that has seen no list since he got another code
+  await settled()
+  expect(documents.get('cansanluong_phancao/ours')).toMatchObject({ idnhanvien: 'CN5' })
   await updateDoc(ours, { idnhanvien: 'CN1' })
   await imported('an', 'pii_view')
   expect(documents.get('cansanluong_phancao/ours')).toMatchObject({ idnhanvien: 'CN1', idphongban: 'J' })

@@ -27,6 +27,7 @@ import { insist, noted } from './refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from './running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
+import { codeNow } from './workplace'
 
 const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
@@ -67,9 +68,10 @@ const keepsPeriod = (ask: Ask) =>
  * Stations weigh by the code that a panel bears, and wages follow: it is that of somebody who still works here when he takes it
  * over. That may be told late.
  */
-export function namesWorker({ doc, next, find, after }: Ask, since: string) {
-  const code = String(next?.idnhanvien ?? '')
-  if (!code || code === doc?.idnhanvien) return true
+export function namesWorker({ doc, next, get, find, after }: Ask, since: string) {
+  const named = String(next?.idnhanvien ?? '')
+  if (!named || named === doc?.idnhanvien) return true
+  const code = codeNow(get, named) // telephones without a line still have his former one
   // Older ones are known by their ids alone.
   const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
   const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]
