@@ -14,6 +14,8 @@ export interface ImportRange {
   area?: string
   /** Also remove what Wex has no ticket for any more; 'answered': only of days for which it has others. */
   clear?: boolean | 'answered'
+  /** From this day on the import looks where a truck may have gone, or come from, whose ticket got another day. */
+  around?: string
 }
 
 const isImported = ({ source, manual }: HarvestRecord) => (source === 'WEX' || source === 'WEX_PURCHASE') && !manual
@@ -36,14 +38,15 @@ const same = (record: HarvestRecord, stored: HarvestRecord) =>
  * Makes the days hold what Wex holds. Records keep their ids, so that nothing changes the second time; rows of
  * spreadsheets and purchases that were typed in stay.
  */
-export async function importHarvest(backend: Backend, { from, to, area = '', clear = false }: ImportRange) {
+export async function importHarvest(backend: Backend, range: ImportRange) {
+  const { from, to, area = '', clear = false, around } = range
   const records = (await wexTickets(backend, from, to))
     .filter((ticket) => !area || areaOf(ticket) === area)
     .map((ticket): HarvestRecord => ({ ...ticket, month: ticket.importDate.slice(0, 7) }))
 
   // From here on nobody else writes in between.
   const { documents } = backend
-  const days: [string, '>=' | '<=', string][] = [
+  const days: [string, '>=' | '<=' | '<', string][] = [
     ['importDate', '>=', from],
     ['importDate', '<=', to],
   ]
@@ -84,9 +87,11 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     if (found) kept.add(found.id)
     return found
   }
+  const added = new Set<string>()
   for (const record of others) {
     const old = find(record, () => true) ?? issuedAnew(record)
     counts[old ? 'changed' : 'added']++
+    if (!old && record.soCt) added.add(loadOnAnyDay(record))
     operations.push({ set: `${HARVEST}/${old?.id ?? newId()}`, data: record, merge: true })
   }
   const books = new Set(records.map(bookOf))
@@ -97,6 +102,15 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     counts.removed++
     operations.push({ delete: `${HARVEST}/${id}` })
   }
+  const isFromBefore = (first: string) => {
+    const where: typeof days = [
+      ['importDate', '>=', first],
+      ['importDate', '<', from],
+    ]
+    return documents.list<HarvestRecord>(HARVEST, { where }).some(({ data }) => added.has(loadOnAnyDay(data)))
+  }
+  if (around && (counts.removed || (added.size && isFromBefore(around))))
+    return importHarvest(backend, { ...range, from: around, around: undefined })
   if (operations.length) documents.commit(operations)
   const now = documents.list<HarvestRecord>(HARVEST, { where: days })
   replacePurchases(documents, all, now)
@@ -105,15 +119,17 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
   return { ...counts, replaced, harvest: records.length - purchases, purchases }
 }
 
+/** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
+const CORRECTED = 31
+const corrected = () => addDays(today(), -CORRECTED)
+
 every('wex', 30, (backend) => {
   const time = timeNow()
   if (time < '10:00' || time > '17:15') return undefined
   // Tickets of yesterday's last trucks get their DRC today. Those that were taken back there would count on here.
-  return importHarvest(backend, { from: addDays(today(), -1), to: today(), clear: 'answered' })
+  return importHarvest(backend, { from: addDays(today(), -1), to: today(), clear: 'answered', around: corrected() })
 })
 
-/** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
-const CORRECTED = 31
 daily('wex corrections', '17:45', (backend) =>
-  importHarvest(backend, { from: addDays(today(), -CORRECTED), to: today(), clear: 'answered' }),
+  importHarvest(backend, { from: corrected(), to: today(), clear: 'answered' }),
 )

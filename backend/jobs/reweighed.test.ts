@@ -53,7 +53,8 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
     },
   })
   const { documents } = backend
-  const synchronise = () => importHarvest(backend, { from: day, to: next, clear: 'answered' })
+  // During the day only the last tickets are asked for: those of the old year come with them when one may have moved.
+  const synchronise = () => importHarvest(backend, { from: next, to: next, clear: 'answered', around: day })
   await synchronise()
   expect(documents.list('harvestData')).toMatchObject([{ id: 'a', data: { importDate: next } }])
   expect(documents.get('eudrBlending/tank')).toMatchObject({ allocations: [{ ...held, ngay: next }] })
@@ -65,6 +66,11 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   expect(documents.get('eudrBlending/tank')).toMatchObject({ ...gardens, allocations })
   const row = { xe: '1-12A', nhan: 9, wex: { id: 'a', soXe: '1-12A', ngay: next }, ...gardens }
   expect(documents.get(`latexLyTamNgay/A2_${day}`)).toMatchObject({ xe: { x: row } })
+
+  documents.set('wexTickets/other', { ...truck, soCt: '8', soXe: '1-14A', importDate: next }) // the day is not taken back
+  documents.update('wexTickets/t', { importDate: day })
+  await synchronise()
+  expect(documents.get('harvestData/a')).toMatchObject({ importDate: day })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {
