@@ -140,3 +140,5 @@ export class StoreError extends Error {
     super(message)
   }
 }
+/** Not for ever: pages keep what waits, and try again. */
+export const tooMuch = () => new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')

@@ -8,7 +8,7 @@ import type { Caller } from '#backend/services'
 import type { Threads } from '#backend/threads/index'
 import { atPace, forgetBusy, hasTime, spendRoom, spendTime } from '#backend/turns'
 import { checkNumber, explain, type Message, mostAsked, selected, type Send, type Stream, toMessage } from './answers'
-import { StoreError, type Change, type Commit, type Store, type StoredDocument, type Write } from './contract'
+import { StoreError, tooMuch, type Change, type Commit, type Store, type StoredDocument, type Write } from './contract'
 import { Kept } from './database'
 import { type Host, Listen, placesOf } from './listen'
 import { documentPath } from './paths'
@@ -42,7 +42,6 @@ const lengthOf = (document: StoredDocument | null) => (document instanceof Kept 
 
 /** What one account's open lists may take of a moment in which something changes: milliseconds. A page takes one or two. */
 const fairShare = 50
-const tooMuch = () => new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
 
 function checkRequest(writes: Write[]) {
   checkNumber(writes, mostWrites)

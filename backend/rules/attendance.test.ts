@@ -86,6 +86,27 @@ test('a manager’s word counts at once for those who work here, to the last day
     await expect(vouchFor('tester', id), id).rejects.toMatchObject(refused)
 })
 
+test('a telephone brings what it kept of its team for a fortnight; who goes on behind that waits, and loses nothing', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'station', role: 'user' } })
+  const checkin = () => ({
+    checkinDate: today(),
+    checkinTime: new Date(),
+    createdAt: serverTimestamp(),
+    adminVerifiedStatus: 'PENDING',
+    teamLeaderId: 'station',
+  })
+  for (let day = 0; day < 15; day++) {
+    const batch = writeBatch(db)
+    for (let one = 0; one < 100; one++) batch.set(doc(db, CHECKINS, `${day}-${one}`), checkin())
+    await batch.commit()
+  }
+  const further = setDoc(doc(db, CHECKINS, 'further'), checkin())
+  await expect(Promise.race([further, new Promise((done) => setTimeout(done, 300, 'waits'))])).resolves.toBe('waits')
+  expect(documents.get(`${CHECKINS}/further`)).toBeNull()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000 })
+  await further.finally(() => vi.useRealTimers())
+})
+
 test('a phone that knows a worker by his former code checks him in at once', async () => {
   const position = {
     positionName: 'Đội trưởng',

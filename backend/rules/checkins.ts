@@ -18,6 +18,7 @@ import { userName } from '#utils/current-user'
 import { addDays, dayOf, today } from '#utils/dates'
 import { fold } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { Pace } from '#backend/pace'
 import { isToldIn, may } from './attendance'
 import { isCaller } from './authors'
 import type { Ask, Rule, Rules } from './index'
@@ -171,7 +172,11 @@ function isRollEntry(ask: Ask) {
   return mine && may(ask, `attendance.review:${departmentOf(ask, next.employeeId)}`)
 }
 
+/** A device brings what it kept of a whole team for a fortnight; those who decide see all that waits. Then three a minute. */
+const AT_ONCE = 1500
+
 const checkin: Rule = {
+  pace: new Pace(AT_ONCE, 20_000),
   read: (ask) =>
     may(ask, 'attendance.review') ||
     (!!staff(ask) &&

@@ -5,12 +5,13 @@ import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
 import { type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
-import { StoreError } from '#backend/documents/contract'
+import { StoreError, tooMuch } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference } from '#backend/documents/plain'
 import { parsePath } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
+import type { Pace } from '#backend/pace'
 import type { Caller, Data } from '#backend/contract'
 import { CommitView, folderOf } from './commit-view'
 import { gainedBy, handOf, rightsHeldBy } from './kept-rights'
@@ -80,6 +81,8 @@ export interface Rule {
    * does not come back by that.
    */
   once?: true
+  /** How many new records one person gets stored. Nobody loses what is more: it waits on his device, and is sent again. */
+  pace?: Pace
   /** Fields that only some of those who read the records see; a query that asks by them is theirs alone, too. */
   closed?: { fields: readonly string[]; to: (ask: Asker) => Opening }
   /** What the records may hold, for everybody: asked of the fields that a write changes. */
@@ -359,6 +362,14 @@ export class Judge {
     }
     this.checkRights(changes)
     this.checkHeld(changes, holdings)
+    this.checkPace(changes)
+  }
+
+  private checkPace(changes: Change[]) {
+    for (const { path, before, after } of changes) {
+      const pace = !before && after && this.entries.get(pattern(folderOf(path)))?.rule.pace
+      if (pace && !pace.take(this.caller?.uid ?? '')) throw tooMuch()
+    }
   }
 
   /** Many documents lie under the code of what they tell of. Administrators bring old ones back as they were called. */
