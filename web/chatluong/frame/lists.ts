@@ -69,6 +69,8 @@ export interface LabListOptions<Row extends LabRow> extends Pick<ServerListOptio
   ascending?: boolean
   /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
   followed?: true | ((before: Row[], now: Row[]) => void)
+  /** What the device has kept may be older than what the page knows already. */
+  copy?: (kept: Row[]) => Row[]
   /** What the page makes of all rows, in slices: the frame that shows them would halt a phone for it. */
   ahead?: (rows: readonly Row[]) => Promise<unknown>
   /** Of records that were made without a network, when they reach the server. */
@@ -138,7 +140,7 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: FollowedName, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, ahead, arriving } = options
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, copy, ahead, arriving } = options
   if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
@@ -165,7 +167,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       const found = await stored()
       return found && arranged(found)
     },
-    copy: async () => arranged(await kept()),
+    async copy() {
+      const found = await kept()
+      return arranged(copy?.(found) ?? found)
+    },
     only,
     renewed() {
       changes++

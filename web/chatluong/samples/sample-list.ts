@@ -16,6 +16,7 @@ import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chat
 import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { dayAlone } from './day-first'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
@@ -99,7 +100,8 @@ const edit = async (sample: SvrSample) => (await import('./sample-entry-form')).
 
 const line = (sample: SvrSample) => {
   const { batchNM, materialSuffix, batchPKN, grade, factory, sampleDate, prepDate, preparer, deletedAt } = sample
-  const more = sampleActions.map((action) => action(sample)).filter(Boolean)
+  const isWhole = isKnown(sampleList)
+  const more = isWhole ? sampleActions.map((action) => action(sample)).filter(Boolean) : []
   return html`<tr class=${deletedAt ? 'text-secondary' : ''}>
     <td><b>${batchPKN}</b></td>
     <td data-label="Lô NM">${batchNM}${materialSuffix}</td>
@@ -124,6 +126,7 @@ const line = (sample: SvrSample) => {
               class="btn btn-link"
               aria-label="Sửa mẫu ${batchPKN}"
               title="Sửa mẫu"
+              ?disabled=${!isWhole}
               @click=${() => edit(sample)}
             >
               ✏️
@@ -137,12 +140,12 @@ const line = (sample: SvrSample) => {
 
 const columns = 10 + INDICATOR_KEYS.length
 
-function nothingFound() {
-  const { prepDate, sampleDate, status, search, deleted } = filter
-  const hidden = deleted ? 0 : _getFilteredSamples().length
+function nothingFound(hidden: number) {
+  const { prepDate, sampleDate, status, search } = filter
+  const isEmpty = isKnown(sampleList) && !samples.length
   const what = hidden
     ? `${hidden} mẫu đã xóa đang ẩn.`
-    : samples.length
+    : !isEmpty
       ? prepDate === today() && !sampleDate && !status && !search
         ? 'Hôm nay chưa soạn mẫu nào.'
         : 'Không có mẫu nào theo bộ lọc này.'
@@ -150,7 +153,7 @@ function nothingFound() {
   return html`<tr>
     <td colspan=${columns} class="k-wrap py-4 text-center">
       <strong>${what}</strong> ${
-        samples.length && !hidden
+        !isEmpty && !hidden
           ? html`<button type="button" class="btn btn-link" @click=${showAll}>Xem tất cả các ngày</button>`
           : nothing
       }
@@ -216,7 +219,9 @@ const filters = () =>
     </label>`
 
 export function bookView() {
-  const shown = _getFilteredSamples().filter(({ deletedAt }) => filter.deleted || !deletedAt)
+  const early = isKnown(sampleList) ? undefined : dayAlone(filter.prepDate)
+  const found = early ? searchedBook(early, _getFactoryFullName).find(filter) : _getFilteredSamples()
+  const shown = found.filter(({ deletedAt }) => filter.deleted || !deletedAt)
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>
@@ -224,7 +229,7 @@ export function bookView() {
     ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', samples.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void loadSamples())}
     <div class="card">
       ${
-        isKnown(sampleList)
+        early || isKnown(sampleList)
           ? html`<div class="k-scroll" style="max-height:70vh">
                 <table class="table table-hover k-table k-stack k-led">
                   <thead>
@@ -243,11 +248,13 @@ export function bookView() {
                     </tr>
                   </thead>
                   <tbody id="samplesTableBody">
-                    ${shown.length ? further(shown, columns, line, 'mẫu') : nothingFound()}
+                    ${shown.length ? further(shown, columns, line, 'mẫu') : nothingFound(found.length)}
                   </tbody>
                 </table>
               </div>
-              <div class="card-footer bg-white">${shown.length} mẫu</div>`
+              <div class="card-footer bg-white">
+                ${shown.length} mẫu${early && !sampleList.problem ? ' · Đang đọc cả sổ…' : nothing}
+              </div>`
           : sampleList.problem
             ? nothing
             : skeleton()

@@ -7,6 +7,7 @@ import { mapInSlices } from '#utils/slices'
 import { LotBook, type LotKey } from '#chatluong/terms/core/lot-identity'
 import { labList } from '#chatluong/frame/lists'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
+import { withDay } from './day-first'
 
 let book: LotBook<SvrSample> | undefined
 /** The book of rows that are shown in this very turn. */
@@ -19,6 +20,7 @@ let latexByNumber: Map<string, LatexSample> | undefined
 export const sampleList = labList<SvrSample>(SAMPLES, {
   renewed: () => _invalidateSampleByPknIdx(),
   followed: true,
+  copy: withDay,
   async ahead(rows) {
     const [before, made] = [turn, new LotBook<SvrSample>()]
     await mapInSlices(rows, (sample) => made.add(sample))

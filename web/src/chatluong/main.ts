@@ -6,7 +6,9 @@ import '#utils/change-stamps'
 import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
+import { askDay } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
+import { today } from '#utils/dates'
 import { whenOthersRest } from '#utils/idle'
 import { lineIsAway } from '#utils/line'
 import { later, publish } from '#utils/modules'
@@ -32,8 +34,9 @@ let staffRead: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
-  modulesThere = Promise.all([loadBackground(), opening().catch(() => {})])
   const [tab = 0] = linkedTab() ?? []
+  if (!tab) askDay(today())
+  modulesThere = Promise.all([loadBackground(), opening().catch(() => {})])
   void SCREENS[`./tabs/${tabs[tab]!.key}.ts`]?.().catch(() => {}) // the frame says it
   staffRead = modulesThere.then(() => {
     void start('settings', async () => (await opening()).settingsLoaded())

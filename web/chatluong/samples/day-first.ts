@@ -1,0 +1,44 @@
+// A day of the sample book in front of the book: people wait for that day, not for all years. It is asked for as soon as
+// somebody is signed in, and shown until the book itself is there.
+import { redraw } from '#components/screens'
+import { labRecords, SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import { auth } from '#utils/backend'
+import { collection, db } from '#utils/db'
+import { deviceText } from '#utils/device-store'
+import { readWhole } from '#utils/whole-collection'
+
+let asked = ''
+let answer: SvrSample[] | undefined
+
+/** The server knows nothing of it. */
+const somethingWaits = () =>
+  Number(deviceText('fieldEntries')) > 0 || !!deviceText(labRecords(SAMPLES, auth.currentUser?.uid ?? ''))
+
+/** One question for each day; without an answer the book alone shows it. */
+export function askDay(day: string) {
+  if (!day || asked === day) return
+  asked = day
+  answer = undefined
+  if (somethingWaits()) return
+  readWhole(collection(db, SAMPLES), [['prepDate', '==', day]])
+    .then((found) => {
+      if (asked !== day) return
+      answer = found.map(({ id, data }) => ({ ...data, id }) as SvrSample)
+      redraw()
+    })
+    .catch(() => {})
+}
+
+/** The samples of this day as the server has them; nothing as long as it has not answered. */
+export function dayAlone(day: string) {
+  askDay(day)
+  return day && asked === day ? answer : undefined
+}
+
+/** What the device has kept of the book, with that day as it is now: what stood there must not go away again. */
+export function withDay(kept: SvrSample[]) {
+  if (!answer || !kept.length) return kept // a day is no book
+  const ids = new Set(answer.map(({ id }) => id))
+  return [...kept.filter(({ id, prepDate }) => prepDate !== asked && !ids.has(id)), ...answer]
+}
