@@ -21,6 +21,7 @@ import { formatFileSize } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
 import { docOf, me, readOnly, recordOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
+import { rcPeriodLabel } from '#iso/records/core/cycles'
 import { fillerOf } from '#iso/records/core/filter'
 import { _recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
@@ -72,6 +73,7 @@ function facts(record: IsoRecord) {
           </button>`
         : '—',
     )}
+    ${fact('Kỳ', record.period && rcPeriodLabel(record.recordCycle, record.period))}
     ${fact('Mẫu chuẩn', code && `${code}${attachmentName ? ` — ${attachmentName}` : ''}`)}
     ${fact('Người lập', getPersonName(fillerOf(record)))} ${fact('Ngày lập', showDay(record.createdAt))}
     ${fact('Thời hạn lưu', record.retentionPeriod)} ${fact('Hết hạn lưu', showDay(record.expiryDate) || '—')}
