@@ -121,9 +121,10 @@ export const mayHoldNumber = (ask: Ask, counter: string, batchNM: number) => {
   return runsOn({ ...ask, doc: null, next: { factory, product, materialSource, batchNM } }, lotBook)
 }
 
-/** A lot has the grade that its tank was given. */
+/** A lot has the grade that its tank was given; the factory's lots say it twice. */
 const takesGrade = (ask: Ask) =>
-  only(ask, 'product') &&
+  only(ask, 'product grade') &&
+  [ask.doc!.grade, ask.next!.product].includes(ask.next!.grade) &&
   ((ask.doc!.blendingRefs ?? []) as string[]).some((id) => {
     const tank = ask.after(`${BLENDING}/${id}`)
     return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)

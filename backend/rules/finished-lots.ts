@@ -55,6 +55,7 @@ import {
 } from './sampled-lots'
 import { isOwn, shared } from './partner-records'
 import { changed } from './people'
+import { saysAsLaboratory } from './regraded-lots'
 import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
 
@@ -254,7 +255,8 @@ const keepsLot = (ask: Ask) =>
   hasOwnNumber(ask) &&
   isKnownApart(ask) &&
   takesNoResults(ask) &&
-  keepsTestedName(ask)
+  keepsTestedName(ask) &&
+  saysAsLaboratory(ask)
 
 /** The lot of a package: labels find it by the id. */
 function ofLot(ask: Ask): Ask {

@@ -78,6 +78,9 @@ function quantities({ earlier }: Reader): Record<'required' | 'needed', Needed> 
   return { required, needed }
 }
 
+/** How many results a lot needs of an indicator before it has a verdict. */
+export const requiredOf = (from: Reader): Needed => quantities(from).required
+
 /** Tests are repeated for so long, in days. All sheets since an old lot would take the server a second. */
 const TESTED_FOR = 92
 /** On which days these lots can have been tested: some lie in store for months before they are sampled. */

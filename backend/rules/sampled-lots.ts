@@ -4,11 +4,13 @@
 //              the lot (here, `finished-lots`)           its sample (`laboratory-samples`)       its results (`test-sheets`)
 //   packed     has a number that no other has, nor       is the only one of its lot, with the
 //              could be taken for another (`takenFor`)   next number of the book
-//   sampled    keeps number, factory, source, year and   may still be corrected
-//              bales, and stays out of the bin; more
+//   sampled    keeps number, factory, source, year and   may still be corrected, and follows
+//              bales, and stays out of the bin; more     the lot's grade and day
 //              bales may join until the next day
 //   tested     keeps its grade, unless its tank gets     keeps lot, factory, source and day;     change with a reason; one
-//              another; no bales join                    takes its results to a new number       for each part and indicator
+//              another by which the sample can be        takes its results to a new number       for each part and indicator
+//              judged anew; no bales join
+//   reported   keeps grade and day (`regraded-lots`)     keeps number and day
 //   failed     loses no bale, not even a miscounted one  is not hidden, nor tested more or less
 //   published  is not deleted; what left of it stays     keeps all that was said of it           stay, whoever asks
 //              as it was declared (`lotSettled`)         (`sampleSettled`)
@@ -100,6 +102,16 @@ export function samplesOf(
   return [...own, ...samples.filter((one) => !own.includes(one) && (isFrom(one) || isRegraded(one)))]
 }
 
+/** Those that no other lot could have: they follow what the factory corrects of this one. */
+export function takenFrom(from: Pick<Ask, 'id' | 'earlier'>, lot: FinishedLot): SvrSample[] {
+  const { id, earlier } = from
+  return samplesOf(from, lot).filter((sample) => {
+    const others = lotsNumbered(earlier, sample.batchNM!).filter((one) => one.id !== id)
+    const named = oneOf<SvrSample>({ earlier }, SAMPLES, 'batchNM', [sample.batchNM!])
+    return lotOfSample(sample, [{ ...lot, id }, ...others], named)?.id === id
+  })
+}
+
 /** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
 export function hasFailed(ask: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): boolean {
   const own = samplesOf(ask, lot)
@@ -172,9 +184,15 @@ export function keepsSampledBales(ask: Ask): boolean {
   )
 }
 
-/** A grade that follows from the tank passes to its lots, whatever they are called and was tested before. */
-export const isGradeOfTank = ({ after }: Ask, lot: FinishedLot) =>
-  (lot.blendingRefs ?? []).some((tank) => gradeKey(after(`${BLENDING}/${tank}`)?.grade) === gradeKey(lotGrade(lot)))
+/**
+ * The grade that all tanks of a lot have passes to it, whatever it is called; what was tested of it decides `saysAsLaboratory`. Of
+ * tanks with several grades none does.
+ */
+export function isGradeOfTank({ after }: Ask, lot: FinishedLot) {
+  const tanks = (lot.blendingRefs ?? []).map((id) => after(`${BLENDING}/${id}`))
+  const grades = new Set(tanks.flatMap((tank) => (tank && !tank.deletedAt && gradeKey(tank.grade)) || []))
+  return grades.size === 1 && grades.has(gradeKey(lotGrade(lot)))
+}
 
 /**
  * Once a lot is sampled it keeps the name by which its results will find it, in other letters, too; once it is tested also its

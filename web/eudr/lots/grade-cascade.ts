@@ -1,4 +1,5 @@
-// A grade that was set on a tank passes to the lots made from it, but for those in containers.
+// A grade that was set on a tank passes to the lots made from it, but for those in containers and those that the server keeps as
+// the laboratory has tested or reported them.
 import { redraw } from '#components/screens'
 import { BLENDING } from '#records/blending'
 import { gradeKey } from '#records/factories'
@@ -7,6 +8,7 @@ import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { isDouble, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { FirestoreService } from '#utils/firestore-service'
+import { reasonOf } from '#utils/reason'
 import { book, lots, renewLots } from './lot-store'
 
 /** Lots that stand in a container, whatever its status. */
@@ -23,6 +25,8 @@ interface Passed {
   skipped: number
   /** Lots that keep their grade: the new one has a lot of that number. */
   doubles?: string[]
+  /** Why the server leaves others as they are, with their codes: "giữ hạng SVR 3L: kết quả đã công bố". */
+  kept?: Map<string, string[]>
 }
 
 /** Fails where lots or containers cannot be read. */
@@ -59,6 +63,10 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
       count.updated++
     } catch (error) {
       console.warn('[EUDR] cascade lô', lot.id, (error as Error).message)
+      const [name, why] = [lotCode(lot) || lot.id, reasonOf(error)]
+      const own = why.startsWith(`Lô ${name} `) ? why.slice(name.length + 4) : `chưa đổi hạng: ${why}`
+      const kept = (count.kept ??= new Map<string, string[]>())
+      kept.set(own, [...(kept.get(own) ?? []), name])
     }
   }
   if (count.updated) redraw()

@@ -165,7 +165,7 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   expect(backend.documents.get(`${FINISHED_LOTS}/run`)).toMatchObject({ ...run, notes: 'Kho 2', batchNM: '20' })
 })
 
-test('a new grade of a tank passes to its lots, but for those in containers and those whose number it has given already', async () => {
+test('a new grade of a tank passes to its lots, but for those in containers, reported ones and those whose number it has given already', async () => {
   const made = { blendingRefs: ['h1'], product: 'SVR10' }
   const ofNumber = { factory: 'A1', code: '7', year: 2026 }
   const backend = await withBackend({
@@ -175,9 +175,14 @@ test('a new grade of a tank passes to its lots, but for those in containers and 
     [`${FINISHED_LOTS}/seventh`]: { ...made, ...ofNumber },
     [`${FINISHED_LOTS}/other`]: { ...ofNumber, product: 'SVR3L' },
     'eudrContainers/c': { lotIds: ['packed'] },
+    [`${FINISHED_LOTS}/reported`]: { ...made, ...ofNumber, code: '8', batchNM: '8', productionDate: '2026-03-02' },
+    'qualitySamples/s': { factory: 'A1', batchNM: '8', batchPKN: '9', grade: 'SVR 10', sampleDate: '2026-03-02' },
+    'qualityPublishedLots/2026': { lots: { 9: { report: '2026-03-02' } } },
   })
   await Promise.all([book.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
-  expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1, doubles: ['7'] })
+  const why = 'giữ hạng SVR 10: kết quả đã công bố. Sai thì nhờ Phòng QLCL sửa ở đó trước.'
+  const kept = new Map([[why, ['8']]])
+  expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1, doubles: ['7'], kept })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
   expect(['packed', 'free', 'seventh'].map(grade)).toEqual(['SVR10', 'SVR3L', 'SVR10'])
   expect(backend.documents.get(`${FINISHED_LOTS}/free`)).toMatchObject({ grade: 'SVR3L' })

@@ -1,0 +1,19 @@
+// A lot that gets another grade takes its samples along: the laboratory would test and judge them by limits that hold for it no longer.
+import { reader } from '#backend/rules/reader'
+import { regradedAs, regradedWith } from '#backend/rules/regraded-lots'
+import { gradeKey } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { SAMPLES } from '#records/laboratory'
+import { lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { onWrite } from './index'
+
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after, judged }) => {
+  const [was, is] = [before, after] as (FinishedLot | null)[]
+  if (!judged || !was?.batchNM || !is || was.deletedAt || is.deletedAt || was.latexStorage) return
+  if (gradeKey(lotGrade(was)) === gradeKey(lotGrade(is))) return
+  const from = reader(documents)
+  for (const sample of regradedWith({ ...from, id }, was)) {
+    const next = regradedAs(from, sample, is)
+    if (next) documents.update(`${SAMPLES}/${sample.id}`, next)
+  }
+})
