@@ -489,6 +489,8 @@ test('factories that share a store count each for itself, and give no number twi
     [`${FINISHED_LOTS}/b`]: { ...lot, factory: 'A3', batchNM: '90', code: '90K', totalBales: 12, baleTypeId: 'b' },
     // Deleted after it was sampled: another lot of its number would have its results.
     [`${FINISHED_LOTS}/c`]: { ...lot, factory: 'A4', batchNM: '2', code: '2K', deletedAt: new Date(), sampled: {} },
+    // Of another grade since: the next ones do not go on behind it, and leave its number out.
+    [`${FINISHED_LOTS}/d`]: { ...lot, factory: 'A4', batchNM: '4', code: '4K', product: 'SVR5', sampledAs: ['SVR3L'] },
   })
   publish({ currentFactory: 'A4' })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
@@ -497,8 +499,8 @@ test('factories that share a store count each for itself, and give no number twi
   const dayOfTrolley = { 1: '2026-03-03' }
   await book.createAutoLots({ ...options, trolleys, dayOfTrolley, sourceLineRecordIds: [] })
   const codes = documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => `${data.factory} ${data.code}`)
-  expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K', 'A4 3K'])
-  expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '4' }])
+  expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K', 'A4 3K', 'A4 4K'])
+  expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '5' }])
   // The lot that somebody chose for his bales goes into the bin elsewhere: they go into no other one.
   const { id } = documents.list<FinishedLot>(FINISHED_LOTS).find(({ data }) => data.code === '3K')!
   documents.update(`${FINISHED_LOTS}/${id}`, { deletedAt: new Date() })

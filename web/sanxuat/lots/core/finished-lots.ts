@@ -152,10 +152,14 @@ const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
 
 const lastNumber = (lot: FinishedLot) => Math.max(lotNumber(lot), wholeNumber(lot.toBatchNM))
 
+/** Made in this factory, and of this grade still. */
+const isOfSeries = (lot: FinishedLot, { factory, product }: Series) =>
+  lot.factory === factory && (!product || lot.product === product)
+
 /** A range lot covers its numbers to the last one. */
 export const highestNumber = (lots: readonly FinishedLot[], series: Series) =>
   lots.reduce(
-    (most, lot) => (lot.factory === series.factory && ofKind(lot, series) ? Math.max(most, lastNumber(lot)) : most),
+    (most, lot) => (isOfSeries(lot, series) && ofKind(lot, series) ? Math.max(most, lastNumber(lot)) : most),
     0,
   )
 
@@ -168,12 +172,14 @@ export const firstFree = (taken: readonly FinishedLot[], from: number, count = 1
       from,
     )
 
-/** Each factory counts for itself; in a store that it shares no two lots of a grade bear one number. */
+/**
+ * Numbers that are taken outside the series, which does not go on behind them. Each factory counts for itself; in a store that it
+ * shares no two lots of a grade bear one number, nor does another get that of a lot that was sampled under this grade.
+ */
 export const beside = (lots: readonly FinishedLot[], series: Series) =>
   series.product
     ? lots.filter(
-        (lot) =>
-          lot.factory !== series.factory && storeOf(lot.factory) === storeOf(series.factory) && ofKind(lot, series),
+        (lot) => !isOfSeries(lot, series) && storeOf(lot.factory) === storeOf(series.factory) && ofKind(lot, series),
       )
     : []
 
