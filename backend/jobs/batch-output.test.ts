@@ -169,3 +169,52 @@ test('less latex in the same water holds less rubber; the DRC follows into the t
   expect(found('a')).toEqual([22.5, 1800, 1800])
   expect(found('b')).toEqual([23, 1840, 1840])
 })
+
+test('a tank that is moved to its true day takes its batch along until that is rolled: latex of 1 January had coagulated in December', async () => {
+  const batch = (sourceTankId: string, more = {}) => ({ sourceTankId, date: '2026-12-31', factory: 'A01', ...more })
+  const troughs = (...numbers: number[]) => ({
+    stageData: { taodong: { params: { channels: numbers.map((muong) => ({ muong })) } } },
+  })
+  const { documents } = await withBackend({
+    'eudrBlending/t': { code: 'H5/2-31/12/26', tankNo: 5, date: '2026-12-31' },
+    'productionBatches/free': batch('t', { batchNo: 'H05/02_31/12/26', ...troughs(1, 2) }),
+    'productionBatches/rolled': batch('t', { batchNo: 'R' }),
+    'productionBatches/full': batch('t', { batchNo: 'F', ...troughs(7) }),
+    'productionBatches/later': batch('t', { batchNo: 'L', date: '2027-01-02' }),
+    'productionBatches/there': { date: '2027-01-01', factory: 'A01', ...troughs(7) },
+    'productionLineRecords/r': { taodongDate: '2026-12-31', linkedBatches: [{ batchId: 'rolled', muongs: [3] }] },
+  })
+  documents.update('eudrBlending/t', { code: 'H5/1-01/01/27', date: '2027-01-01' })
+  const days = ['free', 'rolled', 'full', 'later'].map((id) => documents.get<any>(`productionBatches/${id}`).date)
+  expect(days).toEqual(['2027-01-01', '2026-12-31', '2026-12-31', '2027-01-02'])
+  expect(documents.get('productionBatches/free')).toMatchObject({ batchNo: 'H05/01_01/01/27' })
+})
+
+test('a DRC that the laboratory finds a day later reaches the batch and its troughs, unless it was measured there', async () => {
+  const stages = (paramDRCTruoc: number, paramDRCSau: number) => ({
+    xulymu: {
+      params: {
+        paramKLHoThucTe: 8000,
+        paramDRCTruoc,
+        paramNuocPhaLoang: 2000,
+        paramDRCSau,
+        paramKLSauPhaLoang: 10_000,
+      },
+    },
+    taodong: {
+      params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
+    },
+  })
+  const { documents } = await withBackend({
+    'eudrBlending/t': { totalWeight: 8000, drc: 20.04 },
+    'productionBatches/taken': { sourceTankId: 't', inputWeight: 8000, stageData: stages(20, 16) },
+    'productionBatches/measured': { sourceTankId: 't', inputWeight: 8000, stageData: stages(29, 23.2) },
+  })
+  documents.update('eudrBlending/t', { drc: 30.02 })
+  const found = (id: string) => {
+    const { xulymu, taodong } = documents.get<any>(`productionBatches/${id}`).stageData
+    return [xulymu.params.paramDRCTruoc, xulymu.params.paramDRCSau, taodong.params.channels[0].klKho]
+  }
+  expect(found('taken')).toEqual([30, 24, 2400])
+  expect(found('measured')).toEqual([29, 23.2, 2320])
+})

@@ -1,6 +1,7 @@
 // A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh,
 // and its input what the blending tank weighs.
 import { joinPath } from '#backend/documents/values'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -12,7 +13,8 @@ import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
 import { afterCorrection, afterTreatment } from '#sanxuat/batches/core/corrected-tank'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
-import { batchDay } from '#sanxuat/rolling/core/troughs'
+import { batchDay, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { isDay } from '#utils/dates'
 import { onWrite } from './index'
 
 type Held = Record<string, number | string>
@@ -73,40 +75,65 @@ function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: Pr
   }
 }
 
-// A truck that is taken out of a tank leaves the batch that was made from it, too; a weight that somebody typed stays.
-onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((tank) => Number((tank as BlendingTank | null)?.totalWeight) || 0)
-  if (!was || !is || was === is) return
-  for (const batch of documents.list<ProductionBatch>(PRODUCTION_BATCHES, { where: [['sourceTankId', '==', id]] }))
-    if (Math.abs((batch.data.inputWeight ?? 0) - was) < 0.01) {
-      const stageData = afterCorrection(batch.data, was, is)
-      documents.update(`${PRODUCTION_BATCHES}/${batch.id}`, { inputWeight: is, ...(stageData && { stageData }) })
-    }
-})
-
-/** The tank's number stands in that of its batch, unless somebody gave it one of his own. */
-function renumbered(batch: ProductionBatch, was: BlendingTank, is: BlendingTank): Partial<ProductionBatch> {
-  if (!is.code || was.code === is.code) return {}
-  const numberOf = ({ tankNo, code }: BlendingTank) =>
-    batchCode(batchDay(batch), Number(tankNo) || 0, runOf(code) ?? undefined)
-  return {
-    ...(batch.sourceTankCode === was.code && { sourceTankCode: is.code, sourceTankNo: Number(is.tankNo) || null }),
-    ...(batch.batchNo === numberOf(was) && { batchNo: numberOf(is) }),
-  }
-}
-
-// By its number a batch is told from others, by its source and grade it is packed and tested: when those of its tank are
-// corrected, the batch follows, unless somebody chose others for it.
+// A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
+// reaches it; what somebody typed stays.
 onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
-  if (!was || !is) return
-  const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
-  if (was.code === is.code && !follows('sourceType') && !follows('grade')) return
+  if (!was?.totalWeight || !is?.totalWeight) return
+  const { totalWeight: kilos } = is
+  if (was.totalWeight === kilos && was.drc === is.drc) return
   for (const { path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', id]],
   })) {
+    if (Math.abs((data.inputWeight ?? 0) - was.totalWeight) >= 0.01) continue
+    const stageData = afterCorrection(data, was, is)
+    const changes = { ...(data.inputWeight !== kilos && { inputWeight: kilos }), ...(stageData && { stageData }) }
+    if (Object.keys(changes).length) documents.update(path, changes)
+  }
+})
+
+/** Rolled or packed latex is known by the day on which it coagulated, and a trough of one day holds one batch. */
+function staysOnItsDay({ documents }: Backend, id: string, batch: ProductionBatch, day: string) {
+  const { earlier } = reader(documents)
+  const sheets = ['taodongDate', 'date'].flatMap((name) => earlier(LINE_RECORDS, name, '==', batchDay(batch)))
+  const isRolled = ({ deletedAt, linkedBatches }: Partial<LineRecord>) =>
+    !deletedAt && linkedBatches?.some(({ batchId }) => batchId === id)
+  if ((sheets as Partial<LineRecord>[]).some(isRolled)) return true
+  if (earlier(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0).some(({ deletedAt }) => !deletedAt)) return true
+  const there = earlier(PRODUCTION_BATCHES, 'date', '==', day) as unknown as ProductionBatch[]
+  const beside = troughsInUse(there.filter((one) => !one.deletedAt && one.factory === batch.factory))
+  return troughsOf(batch).some(({ muong }) => beside.has(Number(muong)))
+}
+
+/** The tank's number and day stand in those of its batch, unless somebody gave it others. */
+function renamed(backend: Backend, id: string, batch: ProductionBatch, was: BlendingTank, is: BlendingTank) {
+  const stood = batchDay(batch)
+  const moves = was.date !== is.date && isDay(is.date) && stood === was.date
+  const day = moves && !staysOnItsDay(backend, id, batch, is.date) ? is.date : stood
+  const isCoded = !!is.code && was.code !== is.code
+  const numberOf = ({ tankNo, code }: BlendingTank, on: string) =>
+    batchCode(on, Number(tankNo) || 0, runOf(code) ?? undefined)
+  return {
+    ...(day !== stood && { date: day }),
+    ...(isCoded &&
+      batch.sourceTankCode === was.code && { sourceTankCode: is.code, sourceTankNo: Number(is.tankNo) || null }),
+    ...(isCoded && batch.batchNo === numberOf(was, stood) && { batchNo: numberOf(is, day) }),
+  }
+}
+
+// By its number and day a batch is told from others, by its source and grade it is packed and tested: when those of its tank
+// are corrected, the batch follows, unless somebody chose others for it.
+onWrite(BLENDING, ({ backend, id: tank, before, after }) => {
+  const { documents } = backend
+  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+  if (!was || !is) return
+  const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
+  if (was.code === is.code && was.date === is.date && !follows('sourceType') && !follows('grade')) return
+  for (const { id, path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+    where: [['sourceTankId', '==', tank]],
+  })) {
     const changes = {
-      ...renumbered(data, was, is),
+      ...renamed(backend, id, data, was, is),
       ...(follows('sourceType') && data.materialSource === was.sourceType && { materialSource: is.sourceType }),
       ...(follows('grade') && data.product === was.grade && { product: is.grade }),
     }

@@ -115,7 +115,7 @@ async function asTankHolds(transaction: Transaction, fields: ProductionBatch) {
   const tank = sourceTankId ? await transaction.get(doc(db, BLENDING, sourceTankId)) : undefined
   const is = (tank?.data() as BlendingTank | undefined)?.totalWeight
   if (!was || !is || was === is) return fields
-  const stageData = afterCorrection(fields, was, is) ?? fields.stageData
+  const stageData = afterCorrection(fields, { totalWeight: was }, { totalWeight: is }) ?? fields.stageData
   return { ...fields, inputWeight: is, stageData, techParams: stageData?.xulymu?.params ?? fields.techParams }
 }
 
