@@ -154,6 +154,16 @@ export const ddTheoTyLe = (kg: Amount, share: Amount, strength: number): Amount 
 export const tyLeTuDd = (kg: Amount, amount: Amount, strength: number): Amount =>
   !kg || amount === null ? null : (amount * strength) / kg
 
+/** A decimal point was left out, or a digit. */
+const SLIPPED = 5
+const A_LITTLE = 5
+/** An amount that is far from what the latex needs, in words; '' where it can be, or nobody can say. */
+export function farFromNeeded(name: string, unit: string, given: Amount, needed: Amount): string {
+  if (given === null || needed === null || Math.abs(given - needed) <= A_LITTLE) return ''
+  if (given <= needed * SLIPPED && given >= needed / SLIPPED) return ''
+  return `${name} ${fmt(given, 1)} ${unit}, theo tính toán cần ${fmt(needed, 1)} ${unit}`
+}
+
 // ---- times
 
 /** "6", "6h30", "630", "06.30" → `HH:MM`; '' for what is no time. */

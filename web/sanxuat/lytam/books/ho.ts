@@ -5,6 +5,7 @@ import { bounds } from '#components/stands'
 import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
 import {
+  farFromNeeded,
   feedMass,
   fmtKg,
   huongXuLyHo,
@@ -299,13 +300,17 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
     ghiChu: _s('hGhi'),
     calc: { drcMuc: _n('hDrcMuc'), nh3Muc: _n('hNh3Muc') },
   }
-  const { hoSo, ngayLT } = row
+  const { hoSo, ngayLT, hc } = row
   if (!ngayLT) return refuse('Chọn ngày ly tâm của hồ (để truy xuất lô)')
   if (ngayLT !== shown?.ngayLT && ngayLT < day)
     return refuse(`Ngày ly tâm ${dmy(ngayLT)} trước ngày sản xuất ${dmy(day)}`)
   const late = `Ngày ly tâm ${dmy(ngayLT)} cách ngày sản xuất quá ${REST} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
   if (ngayLT !== shown?.ngayLT && ngayLT > addDays(day, REST) && !(await ask({ title: late, no: 'Sửa ngày' })))
     return false
+  const { before, ammonia } = _hoCalc()
+  const isTold = before.nh3 != null && hc?.nh3 !== shown?.hc?.nh3
+  const far = isTold && farFromNeeded('NH₃ thêm', 'kg', hc?.nh3 ?? null, ammonia)
+  if (far && !(await ask({ title: `${far}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
   const same = hang('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
   const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dmy(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false

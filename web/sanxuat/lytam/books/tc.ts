@@ -10,6 +10,7 @@ import {
   _tcKg,
   datCT,
   ddTheoTyLe,
+  farFromNeeded,
   fmt,
   fmtKg,
   gioChuan,
@@ -266,6 +267,21 @@ function farFromLitres({ lit, kgTay }: TransferRow) {
   return ratio > 0.8 && ratio < 1.1 ? '' : `${fmtKg(kgTay!)} kg cho ${fmtKg(lit!)} lít`
 }
 
+/** Of what was entered anew, the amounts that this latex cannot need. */
+function farFromDoses(row: TransferRow, shown?: TransferRow) {
+  const { nh3TC, laurat, tmtd } = specOf(row.loai)
+  const m = _tcKg({ ...row, kg: null })
+  const { nh3L1, nh3BoSung: ammonia = null } = row
+  const middle = ({ min, max }: Dose['range'], strength: number) => ddTheoTyLe(m, (min + max) / 2, strength)
+  const needed = nh3L1 == null ? null : nh3CanSac(m, nh3TC, nh3L1)
+  return [
+    ammonia !== shown?.nh3BoSung && farFromNeeded('NH₃ bổ sung', 'kg', ammonia, needed),
+    row.laurat !== shown?.laurat &&
+      farFromNeeded('Amoni laurat', 'lít', row.laurat ?? null, middle(laurat, NONG_DO_LAURAT)),
+    row.tmtd !== shown?.tmtd && farFromNeeded('TMTD-ZnO', 'kg', row.tmtd ?? null, middle(tmtd, NONG_DO_TMTD)),
+  ]
+}
+
 /** What has left was there: a filling that is lowered, moved or removed leaves its lot as much as is out. '' when it does. */
 function belowNothing(shown: TransferRow | undefined, kg: number) {
   const lot = loById(shown?.loId)
@@ -298,7 +314,7 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (_v('tGio').trim() && !row.gioDay) return refuse('Giờ đầy không hợp lệ — gõ dạng 07:40')
   if (row.lit === null && row.kgTay === null) return refuse('Nhập sản lượng (lít) hoặc khối lượng (kg)')
   if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
-  const odd = farFromLitres(row)
+  const odd = [farFromLitres(row), ...farFromDoses(row, shown)].filter(Boolean).join(' · ')
   if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
 
   const known = await lotsOfTank(row.bonTT)
