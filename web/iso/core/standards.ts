@@ -2,12 +2,13 @@
 import { STANDARDS } from '#iso/constants'
 import { oneLine } from '#utils/text'
 
-/** The column of a spreadsheet: "ISO 9001; 14001", or "IMS" for all. What the page does not know is left out. */
+/** The column of a spreadsheet: "ISO 9001; 14001", or "IMS" or "Tất cả" for all. What the page does not know is left out. */
 export function parseStandardsCSV(text: unknown): string[] {
   const typed = String(text ?? '')
+    .normalize()
     .trim()
     .toUpperCase()
-  if (['ALL', 'IMS', '*'].includes(typed)) return [...STANDARDS]
+  if (['ALL', 'IMS', '*', 'TẤT CẢ'].includes(typed)) return [...STANDARDS]
   const named = new Set(typed.split(/[,;|]/).map((part) => part.trim().replace(/^ISO\s*/, '')))
   return [...named].filter((code) => STANDARDS.includes(code))
 }

@@ -9,14 +9,15 @@ import { renderLevelBadge } from '#iso/badges'
 import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
+import { getDeptName } from '#iso/names'
 import { allDepartments, allDocs, loaded, me, personOf } from '#iso/page'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
-import { documentId } from '#utils/text'
-import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text } from './core/import'
+import { documentId, foldWords } from '#utils/text'
+import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text, withKeys } from './core/import'
 
 const PREVIEW = 100
 
@@ -147,7 +148,9 @@ export function openImportExcelModal() {
   let count: number | undefined
   const pick = async ([picked]: File[]) => {
     try {
-      importParsedRows = rowsOf(sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên')?.rows ?? [])
+      const { rows = [] } = sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên') ?? {}
+      const departments = new Map(allDepartments.map(({ id }) => [foldWords(getDeptName(id)), id]))
+      importParsedRows = rowsOf(rows).map((row) => withKeys(row, departments))
       file = picked
     } catch (error) {
       console.error(error)

@@ -6,8 +6,8 @@ import type { IsoDocument, IsoFolder } from '#records/iso-documents'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { byParent, codePrefix, nameProblem } from './core/folders'
-import { documentIn, problemsOf, rowsOf } from './core/import'
-import { activeColumns, sheetOf } from './exports'
+import { documentIn, problemsOf, rowsOf, withKeys } from './core/import'
+import { activeColumns, registryColumns, sheetOf } from './exports'
 import { docTexts, isShown } from './filters'
 import { addFolder, deleteFolder, fileByPrefix, fileDocument, folderOf, moveFolder, nameFolder } from './folders'
 import { importRows } from './import-dialog'
@@ -173,4 +173,12 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
   expect(stored.find(({ docCode }) => docCode === 'TT-01')!.title).toBeUndefined()
   expect(stored.find(({ docCode }) => docCode === 'TT-05')!.effectiveDate).toBe('')
   expect(await importRows(rows)).toEqual({ stored: 0, skipped: 8, failed: 0 })
+})
+
+test('a row added to the exported register comes in by the names that stand there', () => {
+  const added = { docCode: 'HD-12', title: 'Vận hành lò', type: 'workinstruction', currentVersion: '2' }
+  const docs = [{ ...added, standards: ['9001', '14001', '50001', '17025', 'PEFC'], department: 'Phòng Kỹ thuật' }]
+  const [row] = rowsOf(sheetOf(docs as unknown as IsoDocument[], registryColumns))
+  const departments = new Map([['phong ky thuat', 'ky-thuat']])
+  expect(documentIn(withKeys(row!, departments))).toMatchObject({ ...docs[0]!, department: 'ky-thuat' })
 })

@@ -1,5 +1,5 @@
 // Rows of a spreadsheet as documents of the register, still without their files.
-import { TYPE_LEVEL } from '#iso/constants'
+import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
@@ -12,9 +12,16 @@ export type Row = Record<string, unknown>
 export const text = oneLine
 
 const HEADS = 'Standards Standard Loai Ma Ten PhongBan Owner PhienBan NgayBanHanh NgayHL MoTa ChiTieu'.split(' ')
+/** What the register's own export calls them. */
+const exported: Record<string, string> = {
+  apdung: 'Standards',
+  solansoatxet: 'PhienBan',
+  solansoatxethientai: 'PhienBan',
+}
 /** "Phòng ban" is the template's "PhongBan". */
 const headOf = (cell: unknown) => {
   const plain = foldWords(cell).replaceAll(' ', '')
+  if (Object.hasOwn(exported, plain)) return exported[plain]!
   return HEADS.find((head) => head.toLowerCase() === plain) ?? text(cell)
 }
 
@@ -29,6 +36,14 @@ export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
     const cells = heads.flatMap((head, column) => (head ? [[head, line[column] ?? '']] : []))
     return [{ ...Object.fromEntries(cells), '#': first + at + 1 }]
   })
+}
+
+/** People know kinds and departments by the names that lists and exports show. `departments`: ids by their names. */
+export function withKeys(row: Row, departments: ReadonlyMap<string, string>): Row {
+  const [type, department] = [row.Loai, row.PhongBan].map(foldWords)
+  const named = Object.keys(TYPE_LABELS).find((key) => foldWords(TYPE_LABELS[key]) === type)
+  const id = departments.get(department!)
+  return { ...row, ...(named && { Loai: named }), ...(id && { PhongBan: id }) }
 }
 
 const isSpoilt = (row: Row) => Object.values(row).some(isFailed) || maybeDay(row.Ma)
