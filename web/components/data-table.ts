@@ -85,6 +85,8 @@ export interface TableConfig<Row = any> {
   exportFileName?: string
   exportSheetName?: string
   exportTitle?: string
+  /** Somebody searches or filters: for who shows the newest rows alone. */
+  onLookUp?: () => unknown
 }
 
 export interface Table<Row> {
@@ -161,6 +163,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   function again() {
     choose()
     turnTo(1)
+    if (choice.search || choice.day || Object.values(choice.filters).some(Boolean)) config.onLookUp?.()
   }
 
   function search({ target }: Event) {

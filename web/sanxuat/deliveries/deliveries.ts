@@ -22,11 +22,37 @@ export type Note = DeliveryNote & { id: string }
 export const notes = ownList<Note>(DELIVERY_NOTES, MOST_NOTES)
 export const deliveries = notes.rows
 
+/** What lies behind the newest, once somebody has looked for a note or wants all of them in a file. */
+let older: Note[] | undefined
+
+/** Of two versions of a note that of the list counts: it knows what waits on the device. */
+export const allNotes = (): readonly Note[] =>
+  older ? [...deliveries, ...older.filter(({ id }) => !notes.byId(id))] : deliveries
+
+async function addOlder() {
+  const stored = await readRows<Note>(collection(db, DELIVERY_NOTES))
+  const made = ({ createdAt }: Note) => +(instantOf(createdAt) ?? 0)
+  older = stored.sort((one, other) => made(other) - made(one))
+}
+
+/** False when they cannot be read now. */
+export async function readOlder(): Promise<boolean> {
+  if (older || deliveries.length < MOST_NOTES) return true
+  return addOlder().then(
+    () => true,
+    (error) => {
+      console.warn('[deliveries] older ones:', error)
+      return false
+    },
+  )
+}
+
 /** First the device's copy, then the notes as they are stored. */
 export async function loadDeliveries() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
   await notes.load()
+  if (older) await addOlder().catch((error) => console.warn('[deliveries] older ones:', error))
 }
 
 declare module '#utils/news' {
@@ -55,27 +81,15 @@ export async function deleteDelivery(id: string) {
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }
 export const plotText = (names: unknown) => (Array.isArray(names) ? names.join(', ') : '')
 
-/** The page holds the newest notes alone. Of two versions of a note its own counts: it knows what waits on the device. */
-async function allDeliveries() {
-  if (deliveries.length < MOST_NOTES) return deliveries
-  const stored = await readRows<Note>(collection(db, DELIVERY_NOTES))
-  const made = ({ createdAt }: Note) => +(instantOf(createdAt) ?? 0)
-  const older = stored.filter(({ id }) => !notes.byId(id)).sort((one, other) => made(other) - made(one))
-  return [...deliveries, ...older]
-}
-
 /** `chosen`: those of all notes that belong in the file. */
 export async function exportDeliveries(chosen: (all: readonly Note[]) => readonly Note[]) {
-  const all = await allDeliveries().catch((error) => {
-    console.warn('[deliveries] older ones:', error)
+  if (!(await readOlder()))
     notify(
       `Chưa tải được các phiếu cũ: tệp Excel chỉ lấy từ ${deliveries.length} phiếu mới nhất. Có mạng thì xuất lại.`,
       'warning',
     )
-    return deliveries
-  })
   await ExportService.toExcel({
-    data: [...chosen(all)],
+    data: [...chosen(allNotes())],
     fileName: 'GiaoNhanMu',
     sheetName: 'Giao Nhận Mủ',
     columns: [

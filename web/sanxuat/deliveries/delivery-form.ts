@@ -38,7 +38,7 @@ import { merge } from '#utils/merge'
 import { changes } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 import { compareText, matches, normCode } from '#utils/text'
-import { deliveries, type Note, saveDelivery } from './deliveries'
+import { allNotes, deliveries, type Note, saveDelivery } from './deliveries'
 import { makesConcentrate } from '#sanxuat/page'
 import { datedCode } from '#utils/codes'
 
@@ -465,7 +465,7 @@ async function save(mine: Dialog) {
 export const DELIVERY_FORM = 'sanxuat/giaonhan/'
 /** Without an id for a new note. */
 export function openDelivery(id?: string) {
-  stored = id ? deliveries.find((note) => note.id === id) : undefined
+  stored = id ? allNotes().find((note) => note.id === id) : undefined
   if (id && !stored) return
   if (!SxPerm.guard('giaonhan', id ? 'edit' : 'create')) return
   values = valuesOf(stored)

@@ -11,6 +11,7 @@ import { deliveryAge } from '#sanxuat/labels'
 import { SxPerm } from '#sanxuat/perm'
 import { DELIVERY_FORM, loadPlotsForSession, onPlotCheckboxChange, openDelivery } from './delivery-form'
 import {
+  allNotes,
   deleteDelivery,
   deliveries,
   exportDeliveries,
@@ -19,6 +20,7 @@ import {
   type Note,
   notes,
   plotText,
+  readOlder,
 } from './deliveries'
 import { instantOf, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -35,7 +37,19 @@ function plotsCell(names: unknown) {
 
 const may = (action: string) => () => SxPerm.can('giaonhan', action)
 
+/** The older notes could not be read. */
+let isCut = false
+/** The list begins with the newest notes; who looks for one finds the others, too. */
+async function lookUp() {
+  const before = allNotes().length
+  const isRead = await readOlder()
+  isCut = !isRead
+  redraw()
+  if (allNotes().length !== before) renderDeliveries()
+}
+
 const table: Table<Note> = dataTable<Note>({
+  onLookUp: lookUp,
   pageSize: 25,
   emptyIcon: '📋',
   emptyText: 'Chưa có phiếu giao nhận nào',
@@ -144,7 +158,7 @@ const table: Table<Note> = dataTable<Note>({
 })
 
 const known = () => isKnown(notes)
-const renderDeliveries = (list: readonly Note[] = deliveries) => table.setData([...list])
+const renderDeliveries = (list: readonly Note[] = allNotes()) => table.setData([...list])
 
 function stats() {
   const day = dayFigures(deliveries, today())
@@ -200,6 +214,7 @@ function timeline() {
 export const view = () =>
   html`${stats()} ${timeline()}
   ${notes.problem ? failure('Không tải được phiếu giao nhận.', known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
+  ${isCut ? html`<p class="alert alert-warning py-2">Chưa tải được các phiếu cũ: chỉ tìm trong ${deliveries.length} phiếu mới nhất.</p>` : nothing}
   ${known() || notes.problem ? table.view() : html`<div class="card">${skeleton()}</div>`}`
 
 async function load() {
