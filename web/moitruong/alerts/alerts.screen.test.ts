@@ -80,6 +80,16 @@ test('a failed read keeps what was known and never looks like clean water; who d
   await loadAlerts() // the reads that an acknowledgement begins are over, too
 })
 
+test('an alert that nobody has dealt with stays on the list, however many have come since', async () => {
+  const later = Array.from({ length: 300 }, (_, at) => [
+    `envAlerts/${at}`,
+    alert({ status: 'resolved', createdAtMs: at + 2 }),
+  ])
+  await withBackend({ 'envAlerts/old': alert({}), ...Object.fromEntries(later) })
+  await loadAlerts()
+  expect(page.alertsCache.filter(({ status }) => status === 'open').map(({ id }) => id)).toEqual(['old'])
+})
+
 test('each alert is explained by the limit of its time', () => {
   const says = (more: Partial<EnvAlert>) => shown(rtDetail(alert(more)))
   expect(says({ param: 'COD', value: 90, threshold: 60 })).toContain('Cmax 60,00 mg/L — bằng 150,0% Cmax')

@@ -13,25 +13,30 @@ import {
   limit,
   orderBy,
   query,
+  type QueryConstraint,
   runTransaction,
   serverTimestamp,
+  where,
 } from '#utils/db'
 
 const MOST = 300
+/** What nobody has dealt with stays on the list, however many have come since. */
+const MOST_OPEN = 1000
 let run = 0
 
 /** Set by the summary, which follows fresh alerts. */
 export const after = { load: () => {} }
 
-/** Reads the newest alerts. When that fails, list and counts stay as they were, and the page says so. */
+/** Reads the newest alerts, and all that are open. When that fails, list and counts stay as they were, and the page says so. */
 export async function loadAlerts() {
   const mine = ++run
   try {
-    const { docs } = await getDocsFromServer(
-      query(collection(db, ENV_ALERTS), orderBy('createdAtMs', 'desc'), limit(MOST)),
-    )
+    const newest = (most: number, ...only: QueryConstraint[]) =>
+      getDocsFromServer(query(collection(db, ENV_ALERTS), ...only, orderBy('createdAtMs', 'desc'), limit(most)))
+    const found = await Promise.all([newest(MOST_OPEN, where('status', '==', 'open')), newest(MOST)])
     if (mine !== run) return
-    page.alertsCache = docs.map((one) => ({ ...(one.data() as EnvAlert), id: one.id }))
+    const alerts = found.flatMap(({ docs }) => docs.map((one) => ({ ...(one.data() as EnvAlert), id: one.id })))
+    page.alertsCache = [...new Map(alerts.map((one) => [one.id, one])).values()]
     page.alertsLoaded = true
     page.alertsFailed = false
   } catch (error) {
