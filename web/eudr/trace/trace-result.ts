@@ -67,6 +67,12 @@ const risks: Record<string, [string, string, string]> = {
   high: ['Cao', 'High', 'text-danger'],
 }
 
+/** Between its submission and the entry of its number a statement has none here. */
+const withoutNumber = ({ status }: TracedStatement) =>
+  status === 'submitted' || status === 'approved'
+    ? _t('chưa ghi số', 'not yet entered')
+    : _t('chưa nộp TRACES', 'not submitted')
+
 function statementCard(one: TracedStatement) {
   const [vi, en, look] = risks[one.riskLevel] ?? [one.riskLevel || '—', one.riskLevel || '—', 'text-secondary']
   const status = statements[one.status || 'draft']
@@ -74,8 +80,7 @@ function statementCard(one: TracedStatement) {
     [_t('Trạng thái', 'Status'), status ? _t(...status) : one.status],
     [
       'EU Reference No',
-      one.euReferenceNumber ||
-        html`<span class="text-warning-emphasis">${_t('chưa nộp TRACES', 'not submitted')}</span>`,
+      one.euReferenceNumber || html`<span class="text-warning-emphasis">${withoutNumber(one)}</span>`,
     ],
     ['EU Verification No', one.euVerificationNumber],
     [_t('Mức rủi ro', 'Risk level'), html`<span class=${look}>${_t(vi, en)}</span>`],
