@@ -9,6 +9,7 @@ import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import { LOS } from '#sanluong/page'
+import { _myDois } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
@@ -25,6 +26,8 @@ export interface Found {
   doi: string
   to: string
   onMap: boolean
+  /** Of the person's own team. */
+  own?: boolean
   /** Hectares. */
   area: number
 }
@@ -32,6 +35,7 @@ export interface Found {
 /** Every lot once, as the map has it where it does. */
 function pool() {
   const lots = new Map<string, Found>()
+  const mine = _myDois()
   for (const plot of lotsOnMap())
     lots.set(_loKeyOf(codeOf(plot)), {
       code: codeOf(plot),
@@ -39,6 +43,7 @@ function pool() {
       doi: plot.team || doiName(plot.idphongban),
       to: tenDiemTN(plot.to),
       onMap: true,
+      own: mine.some((team) => team === plot.idphongban || doiName(team) === plot.team),
       area: plot.area,
     })
   for (const { id, idvc_danhmuc_lo, ten_lo = '', idphongban, idbophan, dienTich } of LOS) {
@@ -46,7 +51,15 @@ function pool() {
     const key = _loKeyOf(code)
     if (lots.has(key)) continue
     const [doi, to] = [doiName(idphongban), toName(idbophan)]
-    lots.set(key, { code, ten: ten_lo, doi, to, onMap: false, area: readNumber(dienTich) ?? 0 })
+    lots.set(key, {
+      code,
+      ten: ten_lo,
+      doi,
+      to,
+      onMap: false,
+      own: mine.includes(idphongban ?? ''),
+      area: readNumber(dienTich) ?? 0,
+    })
   }
   return lots
 }
@@ -65,6 +78,7 @@ export function findLots(search: string, lots = pool()): Found[] {
     .sort(
       (a, b) =>
         Number(b.at === 0) - Number(a.at === 0) ||
+        Number(!!b.lot.own) - Number(!!a.lot.own) ||
         Number(b.lot.onMap) - Number(a.lot.onMap) ||
         compareText(a.lot.code, b.lot.code),
     )

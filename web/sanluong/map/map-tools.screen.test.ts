@@ -70,6 +70,8 @@ test('search: codes that begin so, then lots on the map, then by code', () => {
   expect(found('1-a')).toEqual(['1A2', '1A10', '1A1', 'XX1A'])
   expect(found('đội 1')).toEqual(['QB7'])
   expect(found('?')).toEqual([])
+  lots.get('1A10')!.own = true
+  expect(found('1a')[0], 'several teams have a lot of this number').toBe('1A10')
 })
 
 test('a field as a theme: rare values share a colour, years keep their order', () => {
