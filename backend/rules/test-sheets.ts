@@ -104,7 +104,8 @@ function movedHere({ next, stored, earlier, find, get }: Ask, kind: Kind) {
     const from = find(samplesOf[kind], 'batchPKN', '==', String(one.lot)).flatMap(({ id, ...sample }) => {
       const old = get(`${samplesOf[kind]}/${String(id)}`)
       const [was, is] = [old ?? sample, sample].map((each) => filedAs(each as Partial<LabSample>))
-      return isDeepStrictEqual(was, is) ? [] : was!.lot
+      // Readings that were left behind on another sheet come to that of their sample, too.
+      return isDeepStrictEqual(was, is) && is!.day !== next?.testDate ? [] : was!.lot
     })
     return sheets.some((sheet) =>
       rowsOf(sheet).some(

@@ -29,7 +29,7 @@ import { highest, inTurn, storedWith } from './sample-numbers'
 import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
 import { isMeasured } from '#chatluong/sheets/core/typing'
 import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
-import { readDay } from '#chatluong/sheets/sheets'
+import { readDay, testsSVR } from '#chatluong/sheets/sheets'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { forgetVerdictOf } from '#chatluong/sampling/tracking'
 import { sourceOf } from './sources'
@@ -212,12 +212,27 @@ const copies = [
 /** With the production year they say which lot a sample is. */
 const identity = ['factory', 'grade', 'batchNM', 'materialSuffix'] as const
 
-/** The sheets of the day on which a lot has rows: these go along to another day, else it would look untested there. */
-const sheetsWith = async ({ lot, day }: FiledAs) =>
-  (await readDay('SVR', day)).filter(({ indicator, deletedAt, rows }) => {
+const hasReadings =
+  (lot: string) =>
+  ({ indicator, deletedAt, rows }: TestSheet) => {
     const definition = definitionOf('SVR', indicator)
     return !deletedAt && rows?.some((row) => String(row.lot) === lot && !!definition && isMeasured(definition, row))
-  })
+  }
+/** The sheets of the day on which a lot has rows: these go along to another day, else it would look untested there. */
+const sheetsWith = async ({ lot, day }: FiledAs) => (await readDay('SVR', day)).filter(hasReadings(lot))
+
+/** Readings of a sample that lie before these days: they waited for the network while it got another one. */
+function leftBehind(sample: SvrSample, days: readonly (string | undefined)[]) {
+  const { lot, day } = filedAs(sample)
+  const first = days.flatMap((one) => one || []).sort(compareText)[0] ?? ''
+  return testsSVR.filter(
+    (sheet) =>
+      sheet.testDate !== day &&
+      sheet.testDate < first &&
+      hasReadings(lot)(sheet) &&
+      lots().ofRow(sheet.testDate, lot)?.id === sample.id,
+  )
+}
 
 async function freeNumber(year: string) {
   for (let next = getNextPKN(year); ; next++)
@@ -248,7 +263,10 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const isOther = isMoved || identity.some((field) => field in changes)
   const from = filedAs(sample)
   const isFiledAnew = isMoved || from.day !== filedAs({ ...sample, ...changes }).day
-  const holding = isFiledAnew && !isLocal(sample.id) ? await sheetsWith(from) : []
+  const behind = isLocal(sample.id) ? [] : leftBehind(sample, [common.sampleDate, common.prepDate])
+  const holding = behind.length || (isFiledAnew && !isLocal(sample.id)) ? await sheetsWith(from) : []
+  // Of an indicator that was measured on both days only people know which readings count.
+  holding.push(...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator)))
   const mayRenumber = !holding.length || mayInLab('canDelete')
   const refusedNumber = () =>
     new Error(`Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
