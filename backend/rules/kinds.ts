@@ -85,8 +85,11 @@ const HEAVIEST = 300_000
 /** Members that hold whole papers, pictures, outlines or results, and records that are a year's book. */
 const MAY_BE_HEAVY = /json$|base64$|^(image|dataUrl|fullText|extractedText)$/i
 const BOOKS = ['sanluong_theodoi_sl', 'qualityEquipmentPlans']
-/** Ways are one text, what waits on a device lies in the place of its address, and notices are written at length. */
-const MAY_BE_LONG = /(url|encoded)$|^content$/i
+/**
+ * Ways are one text, what waits on a device lies in the place of its address, notices are written at length, and a log has whole
+ * records as one text.
+ */
+const MAY_BE_LONG = /(url|encoded)$|^(content|truoc|sau)$/i
 const isTooHeavy = (pattern: string, name: string, value: Value) => {
   if (BOOKS.includes(pattern) || MAY_BE_HEAVY.test(name)) return false
   if ('stringValue' in value && value.stringValue.length > LONGEST && !MAY_BE_LONG.test(name)) return true
