@@ -5,7 +5,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { diaryEntry } from '#sanluong/fertiliser/diary-entry'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 
 const day = today()
@@ -306,7 +306,8 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 })).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
-  await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban: 'T' })).rejects.toThrow(/permission/)
+  for (const idphongban of ['T', deleteField()])
+    await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban })).rejects.toThrow(/permission/)
   // His telephone had no line when the lot went to another team.
   const ofThen = () => minutes('then', { hinhThuc: 'Vun gốc', dt: 0.5 }, { idphongban: 'T' })
   await expect(ofThen()).rejects.toThrow(/permission/)

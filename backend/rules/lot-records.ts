@@ -107,7 +107,7 @@ function accepts(ask: Ask) {
   const lot = lotOf(ask, next.loCode)
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
-  const isOf = (place: Ask['doc']) => next.idphongban === place?.idphongban
+  const isOf = (place: Ask['doc']) => !!place && next.idphongban === place.idphongban
   if (isMoved && lot && !isOf(lot) && !isPlannedFor(ask, next) && !isOf(placeThen(ask, next.loCode, next.ngay)))
     return false
   return (
