@@ -48,7 +48,7 @@ async function change({ id, employeeName }: Row, from: CheckinState, person?: Lo
   do {
     verifyNote = await askReason(`${title}: ${person?.name || employeeName || 'Chưa rõ người'}`, { value: verifyNote })
     if (!verifyNote) return
-  } while (!(await decide(id, { adminVerifiedStatus, verifyNote, person }, from))) // what was typed comes back
+  } while ((await decide(id, { adminVerifiedStatus, verifyNote, person }, from)) === false) // what was typed comes back
   changed('checkins')
 }
 

@@ -77,7 +77,7 @@ interface Decision {
   person?: Lookalike
 }
 
-/** Refused when somebody else was first, with his name. `from`: what the reviewer saw. */
+/** False: it failed, and may be tried again; nothing: somebody else was first, who is named. `from`: what the reviewer saw. */
 export async function decide(id: string, { person: seen, ...decision }: Decision, from: CheckinState = 'PENDING') {
   showLoading('Đang xử lý...')
   try {
@@ -102,7 +102,7 @@ export async function decide(id: string, { person: seen, ...decision }: Decision
       showToast(`Mục này đã ${what}${by ? ` bởi ${hoTen || name || by}` : ''}.`, 'warning')
     }
     await loadReviewQueue()
-    return !other
+    return other ? undefined : true
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     return false
