@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import * as excel from '#utils/excel'
-import { exportReceipts, loadReceipts, receipts } from './material-receipts'
+import { exportReceipts, loadReceipts, readOlder, receipts } from './material-receipts'
 
 it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {
   const receiptOf = (at: number) => ({ receiptNo: `P${at}`, createdAt: new Date(Date.UTC(2026, 11, 1, 0, at)) })
@@ -13,6 +13,8 @@ it('has the receipts that are older than those of the page in the workbook, the 
   await loadReceipts()
   expect(receipts).toHaveLength(100)
   const save = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
+  void readOlder() // somebody looks for one, and another one has just been saved
+  void loadReceipts()
   await exportReceipts()
   expect(save.mock.calls[0]![0].slice(1).map((row) => (row as readonly unknown[])[0])).toEqual(
     Array.from({ length: 110 }, (_, at) => `P${109 - at}`),

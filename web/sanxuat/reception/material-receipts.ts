@@ -44,21 +44,31 @@ async function readNewest() {
 /** Somebody looks for a receipt, or wants all of them in a file. */
 let wantsAll = false
 
+let readings = 0
+
 async function addOlder() {
   if (!wantsAll || receipts.length < MOST) return
-  const held = new Set(receipts.map(({ id }) => id))
+  const mine = ++readings
   const made = ({ createdAt }: Kept) => +(instantOf(createdAt) ?? 0)
   const stored = await readRows<Kept>(collection(db, MATERIAL_RECEIPTS))
+  if (mine !== readings) return // a later one knows what was saved or deleted meanwhile
+  const held = new Set(receipts.map(({ id }) => id))
   hold([...receipts, ...stored.filter(({ id }) => !held.has(id)).sort((one, other) => made(other) - made(one))])
 }
 
+let latest: Promise<void> | undefined
+export const loadReceipts = () => (latest = load())
+
+/** Done when all are here, or could not be read. */
 export async function readOlder() {
-  if (wantsAll || receipts.length < MOST) return
-  wantsAll = true
-  await loadReceipts()
+  if (!wantsAll && receipts.length >= MOST) {
+    wantsAll = true
+    void loadReceipts()
+  }
+  for (let one; one !== latest;) await (one = latest)
 }
 
-export async function loadReceipts() {
+async function load() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
   hold(keptList<Kept>(MATERIAL_RECEIPTS, device))
