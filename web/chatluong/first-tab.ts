@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { goesFirst, whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
+import { behindDay } from './samples/day-first'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
 import { latexSampleList, loadLatexReceiveLog, loadLatexSamples, loadSamples, sampleList } from './samples/samples'
@@ -17,6 +18,8 @@ import { updateSVRStats } from './verdicts/verdict-year'
 export const TAB0_CHO_MOI = 3 * 60_000
 /** So long a slow line is left to the sample book, ms. */
 const PATIENCE = 6000
+/** On a slow line the device's copy comes before the server's answer for the day, ms. */
+const SOON = 500
 let lastLoad = 0
 
 function paint() {
@@ -30,9 +33,11 @@ export async function loadTab0(force = false) {
   void attempt(paintKpiFromPrecompute)
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
-  const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
+  await Promise.race([behindDay(), new Promise((done) => setTimeout(done, SOON))])
   void sampleList.showCopy()
   void latexSampleList.showCopy()
+  await behindDay()
+  const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
   await pageAllowed()
   // The sheets' large answer would hold theirs up.
   const loads = [loadSamples, loadLatexSamples].map(attempt)

@@ -6,10 +6,31 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { auth } from '#utils/backend'
 import { collection, db } from '#utils/db'
 import { deviceText } from '#utils/device-store'
+import { afterFrame } from '#utils/idle'
+import { lineIsAway } from '#utils/line'
 import { readWhole } from '#utils/whole-collection'
 
 let asked = ''
 let answer: SvrSample[] | undefined
+
+/** Nobody waits longer for it, ms. */
+const LATE = 3000
+let stands = () => {}
+let behind: Promise<unknown> = Promise.resolve()
+/** For the page's start: asks for the day, and begins `work` once it stands there, or cannot come. */
+export function dayFirst(day: string, work: () => Promise<unknown>) {
+  const shown = new Promise<void>((done) => (stands = done))
+  askDay(day)
+  return (behind = Promise.race([shown, new Promise((done) => setTimeout(done, LATE))]).then(work))
+}
+/** The book comes behind that work. */
+export const behindDay = () => behind
+let isShown = false
+/** It stands there, or something else that people wait for. */
+export function dayStands() {
+  if (!isShown) afterFrame(stands)
+  isShown = true
+}
 
 /** The server knows nothing of it. */
 const somethingWaits = () =>
@@ -20,14 +41,14 @@ export function askDay(day: string) {
   if (!day || asked === day) return
   asked = day
   answer = undefined
-  if (somethingWaits()) return
+  if (lineIsAway() || somethingWaits()) return dayStands()
   readWhole(collection(db, SAMPLES), [['prepDate', '==', day]])
     .then((found) => {
       if (asked !== day) return
       answer = found.map(({ id, data }) => ({ ...data, id }) as SvrSample)
       redraw()
     })
-    .catch(() => {})
+    .catch(dayStands)
 }
 
 /** The samples of this day as the server has them; nothing as long as it has not answered. */

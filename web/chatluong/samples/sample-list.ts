@@ -16,7 +16,7 @@ import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chat
 import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { dayAlone } from './day-first'
+import { dayAlone, dayStands } from './day-first'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
@@ -100,6 +100,7 @@ const edit = async (sample: SvrSample) => (await import('./sample-entry-form')).
 
 const line = (sample: SvrSample) => {
   const { batchNM, materialSuffix, batchPKN, grade, factory, sampleDate, prepDate, preparer, deletedAt } = sample
+  dayStands()
   const isWhole = isKnown(sampleList)
   const more = isWhole ? sampleActions.map((action) => action(sample)).filter(Boolean) : []
   return html`<tr class=${deletedAt ? 'text-secondary' : ''}>
@@ -141,6 +142,7 @@ const line = (sample: SvrSample) => {
 const columns = 10 + INDICATOR_KEYS.length
 
 function nothingFound(hidden: number) {
+  dayStands()
   const { prepDate, sampleDate, status, search } = filter
   const isEmpty = isKnown(sampleList) && !samples.length
   const what = hidden

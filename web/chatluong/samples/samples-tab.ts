@@ -4,6 +4,7 @@ import { tabBar } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { redraw, type View } from '#components/screens'
 import { figuresView, refreshButton } from './sample-figures'
+import { dayStands } from './day-first'
 import { latexReceiveView } from './latex-receive'
 import { latexSamplesView } from './latex-samples'
 import { bookButtons, bookView, mayWriteBook } from './sample-list'
@@ -65,6 +66,7 @@ export function view() {
 }
 const entryForm = () => import('./sample-entry-form')
 export async function open() {
+  if (front !== 'PL2') dayStands()
   await loadTab0()
   void whenOthersRest()
     .then(entryForm)

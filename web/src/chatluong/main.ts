@@ -6,7 +6,7 @@ import '#utils/change-stamps'
 import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
-import { askDay } from '#chatluong/samples/day-first'
+import { dayFirst } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { whenOthersRest } from '#utils/idle'
@@ -29,15 +29,20 @@ const start = (name: string, work: () => Promise<unknown>) =>
   work().catch((error: unknown) => console.error(`[${name}]`, error))
 const opening = () => import('./opening')
 
+const loadModules = () => Promise.all([loadBackground(), opening().catch(() => {})])
+
+/** The tab in front, where it shows its books before all else is there. */
+let firstThere: Promise<unknown> | undefined
 let modulesThere: Promise<unknown>
 let staffRead: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
   const [tab = 0] = linkedTab() ?? []
-  if (!tab) askDay(today())
-  modulesThere = Promise.all([loadBackground(), opening().catch(() => {})])
-  void SCREENS[`./tabs/${tabs[tab]!.key}.ts`]?.().catch(() => {}) // the frame says it
+  const file = SCREENS[`./tabs/${tabs[tab]!.key}.ts`]!().catch(() => {}) // the frame says it
+  // Who only reads finds no buttons there.
+  if (!tab) firstThere = Promise.all([file, background['./background/watching.ts']!().catch(() => {})])
+  modulesThere = tab ? loadModules() : dayFirst(today(), loadModules)
   staffRead = modulesThere.then(() => {
     void start('settings', async () => (await opening()).settingsLoaded())
     return start('staff', async () => (await opening()).loadStaff())
@@ -46,6 +51,7 @@ function meanwhile() {
 }
 
 async function open() {
+  const first = firstThere?.then(openFirst)
   await modulesThere
   void start('offline', async () => (await opening()).syncLocalToFirestore())
   void start('readings', async () => (await opening()).sendSheets())
@@ -61,8 +67,8 @@ async function open() {
   const staff = staffRead.then(redraw)
   void start('factories', async () => (await opening()).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
-  if (linked) await Promise.race([staff, waited])
-  await openFirst()
+  if (!first) await Promise.race([staff, waited])
+  await (first ?? openFirst())
   void whenOthersRest().then(() => start('entry', prepareEntry))
 }
 
