@@ -4,6 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { goTo } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { redraw, show } from '#components/screens'
+import { whenStill } from '#components/when-still'
 import { toast, toNameHT, waiting } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { userName } from '#utils/current-user'
@@ -46,8 +47,12 @@ export async function bbNhacKyMo(id: string) {
 export function bbNhacKyVe() {
   waiting.toSign = list.length
   const box = document.getElementById('bbNhacKy')
-  if (box) box.hidden = !list.length
-  show('bbNhacKy', reminders)
+  const settle = () => {
+    if (box) box.hidden = !list.length
+    show('bbNhacKy', reminders)
+  }
+  if (box?.hidden && list.length) whenStill('bbNhacKy', settle)
+  else settle()
   redraw()
 }
 

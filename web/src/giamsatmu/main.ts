@@ -69,7 +69,7 @@ startFrame({
   tabClass: 'gtab',
   paneClass: 'tab-pane',
   user: () => html`${reloadButton()} ${accountChip()}`,
-  under: () => html`<div ?hidden=${!ready}><div id="bbNhacKy" hidden></div></div>`,
+  under: () => html`<div style=${ready ? '' : 'display:none'}><div id="bbNhacKy" hidden></div></div>`,
   between: catalogs,
 })
 

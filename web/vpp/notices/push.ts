@@ -1,6 +1,7 @@
 // Push messages of office supplies on this browser: permission, tokens, and what an arriving message sets off.
 import { html } from 'lit-html'
 import { forget, show } from '#components/screens'
+import { whenStill } from '#components/when-still'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -47,7 +48,7 @@ export async function initializeFCMForVPP() {
     if (!client) return
     client.onMessage(handleVPPNotification)
     const permission = await Notification.requestPermission()
-    if (permission === 'default') showNotificationPermissionBanner()
+    if (permission === 'default') whenStill(BANNER, showNotificationPermissionBanner)
     if (permission === 'granted') ready = await saveVppFcmToken(await takePushToken(client))
   } catch (error) {
     console.warn('[FCM]', error)
