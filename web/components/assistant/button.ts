@@ -35,7 +35,12 @@ export const topBar = () => inSight('.k-top')
 /** Without a place the button goes back to the top bar, or a first page's heading, or to its corner on a page without one. */
 export function datViTri(button: HTMLElement, place: Place | undefined) {
   const home = (!place && (topBar() ?? inSight('.k-hero'))) || document.body
-  if (button.parentElement !== home) home.append(button)
+  if (button.parentElement !== home) {
+    // It comes late: the title gives way, and what stands at the end of the bar stays under the finger.
+    const title = home.querySelector(':scope > .k-title')
+    if (title) title.after(button)
+    else home.append(button)
+  }
   if (place) put(button, place.x * innerWidth, place.y * innerHeight)
   else Object.assign(button.style, { left: '', top: '', right: '', bottom: '' })
 }
