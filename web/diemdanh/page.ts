@@ -1,7 +1,7 @@
 // What all parts of the attendance page share: who is here, where, the cards of its tabs, and short helpers. A subject
 // brings its cards with `addCard`; the page's frame draws them.
 import { html } from 'lit-html'
-import { redraw, show, type View } from '#components/screens'
+import { forget, redraw, show, showLater, type View } from '#components/screens'
 import { showToast as toast } from '#components/toast'
 import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'
@@ -93,15 +93,21 @@ interface Card {
   id: string
   tab: TabKey
   order: number
+  view: View
 }
 const cards: Card[] = []
 const opening: [tabs: readonly TabKey[], run: () => unknown][] = []
 
 /** A card of a tab, drawn into the element with this id; lower orders stand above. */
 export function addCard(tab: TabKey, order: number, id: string, view: View) {
-  cards.push({ tab, order, id })
+  cards.push({ tab, order, id, view })
   cards.sort((a, b) => a.order - b.order)
   show(id, view)
+  // A phone draws them one after the other: from above, or each would push the others down.
+  for (const below of cards.filter((card) => card.order > order)) {
+    forget(below.id)
+    showLater(below.id, below.view)
+  }
 }
 export const cardsOf = (tab: TabKey) => cards.filter((card) => card.tab === tab)
 

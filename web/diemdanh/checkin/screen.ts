@@ -11,6 +11,8 @@ import { photoControls, photoMode, photoPreview, togglePhotoMode } from './photo
 
 /** Height of the tabs at the thumb: on small telephones the button stands above them, and over the picture. */
 const NAVIGATION = '6rem'
+/** What the buttons below the picture take. */
+const ROOM = '17.25rem'
 const READY = 'Face ID sẵn sàng - Đưa khuôn mặt vào khung'
 let hint = ''
 /** Empty: what the camera is for. */
@@ -86,6 +88,7 @@ addCard(
             </div>`,
         )}
       </div>
+      <div class="k-room" style="height:${ROOM}"></div>
       ${behind(() => [photoMode.on ? photoControls() : liveControls(), scanning.controls()])}`,
 )
 whenOpened(['review', 'report', 'gpsTracking'], stopAllCameras)

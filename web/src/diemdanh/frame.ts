@@ -6,8 +6,9 @@ import { tabsInAddress } from '#components/place'
 import { drawNow, redraw, show } from '#components/screens'
 import * as page from '#diemdanh/page'
 import { showMyPermissions } from '#diemdanh/my-permissions'
-import { safeUrl } from '#utils/html'
 import { showDay, timeNow, today, weekday } from '#utils/dates'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { safeUrl } from '#utils/html'
 
 const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string][] = [
   ['checkin', '📷', 'Điểm danh', 'tabCheckin'],
@@ -22,12 +23,14 @@ let current: page.TabKey = 'checkin'
 /** Until the page is ready the address says what will be opened. */
 let isOpened = false
 export const currentTab = () => current
-/** Fixed at the start: changed rights show at the next one. */
-const rights = { reviews: false }
+const REVIEWS = 'diemdanh_reviews'
+/** Fixed at the start: changed rights show at the next one. Until they are known, as last time: the tabs at the thumb stay where they are. */
+const rights = { reviews: deviceText(REVIEWS) === '1', known: deviceText(REVIEWS) !== null }
 const offered = () => tabs.filter(([key]) => rights.reviews || (key !== 'review' && key !== 'report'))
 
 export function applyTabPermissions() {
-  rights.reviews = page.seesReviews()
+  Object.assign(rights, { reviews: page.seesReviews(), known: true })
+  keepOnDevice(REVIEWS, Number(rights.reviews))
   redraw()
 }
 
@@ -116,7 +119,7 @@ const view = () =>
           )}
         </main>`,
     )}
-    <nav class="k-nav" aria-label="Chức năng">
+    <nav class="k-nav" aria-label="Chức năng" style=${rights.known ? '' : 'visibility:hidden'}>
       ${offered().map(
         ([key, icon, label]) =>
           html`<a
