@@ -10,12 +10,12 @@ class Part extends AsyncDirective {
   private among: Set<Part> | undefined
   private content: () => unknown = () => {}
   private stands = false
-  render(among: Set<Part>, content: () => unknown) {
+  render(among: Set<Part>, content: () => unknown, room: unknown) {
     this.among = among.add(this)
     this.content = content
     if (!this.stands && isFull()) {
       comesLater(this)
-      return nothing
+      return room
     }
     this.stands = true
     return content()
@@ -41,7 +41,8 @@ const part = directive(Part)
 export function alone() {
   const shown = new Set<Part>()
   return {
-    part: (content: () => unknown) => part(shown, content),
+    /** `room` keeps its place where a phone draws it a moment later. */
+    part: (content: () => unknown, room: unknown = nothing) => part(shown, content, room),
     redraw() {
       if (!shown.size) return redraw()
       for (const one of shown) one.again()

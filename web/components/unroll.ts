@@ -25,6 +25,15 @@ const AHEAD = '500px'
 /** Until they have come, nothing that stands below the list is where a finger finds it and loses it again. */
 const ROOM = 'height:100vh;vertical-align:top'
 
+const roomOf = (columns: number | 'li') =>
+  columns === 'li'
+    ? html`<li role="none" style=${ROOM}></li>`
+    : columns
+      ? html`<tr>
+          <td colspan=${columns} data-label="" style=${ROOM}><span></span></td>
+        </tr>`
+      : html`<div style="grid-column:1/-1;${ROOM}"></div>`
+
 /**
  * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
  * columns: 0 for cards in a grid.
@@ -97,7 +106,7 @@ export function unroll(step = STEP, byId = true) {
     const same = key ?? steady(shown)
     const keyOf = (one: Row) => (key || !byId ? undefined : idOf(one)) ?? same(one)
     const rest = rows.length - shown.length
-    const room = narrow.matches && observer && most === few ? ROOM : ''
+    const room = narrow.matches && observer && most < step ? ROOM : ''
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
         ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
@@ -115,7 +124,8 @@ export function unroll(step = STEP, byId = true) {
             : html`<div ${end} style="grid-column:1/-1;${room}">${further()}</div>`
     }`
   }
-  const body = <Row>(...list: Parameters<typeof content<Row>>) => own.part(() => content(...list))
+  const body = <Row>(...list: Parameters<typeof content<Row>>) =>
+    own.part(() => content(...list), narrow.matches && list[0].length > few ? roomOf(list[1]) : undefined)
   return Object.assign(body, { drawn, reach })
 }
 
