@@ -17,6 +17,9 @@ const state = {
   homNay: '' as unknown,
 }
 
+/** What stands below it would be pushed away before. */
+export const standsOverview = () => !!state.cum || !!state.error
+
 export async function loadOverview(force = false) {
   state.loading = true
   state.error = ''

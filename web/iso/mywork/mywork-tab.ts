@@ -15,17 +15,37 @@ import { countOf, myWork, type Work, type WorkItem } from './gather'
 
 interface Section {
   key: keyof Work
+  /** Its list. */
+  of?: (typeof GATHERED)[number]
   tile: string
   title: string
   colour: string
   for?: () => boolean
 }
 const sections: Section[] = [
-  { key: 'act', tile: 'Cần xử lý', title: '⚡ Cần bạn xử lý', colour: 'var(--k-bad)' },
-  { key: 'read', tile: 'Tài liệu cần đọc', title: '📖 Tài liệu cần đọc và xác nhận', colour: 'var(--k-info)' },
-  { key: 'ncr', tile: 'Sự không phù hợp', title: '⚠️ Sự không phù hợp bạn phụ trách', colour: 'var(--k-warn)' },
-  { key: 'audit', tile: 'Đánh giá được giao', title: '🔍 Đánh giá nội bộ được giao', colour: 'var(--k-info)' },
-  { key: 'rec', tile: 'Hồ sơ tới hạn lưu', title: '🗂️ Hồ sơ tới hạn lưu trữ', colour: 'var(--k-warn)' },
+  { key: 'act', of: 'docs', tile: 'Cần xử lý', title: '⚡ Cần bạn xử lý', colour: 'var(--k-bad)' },
+  {
+    key: 'read',
+    of: 'acks',
+    tile: 'Tài liệu cần đọc',
+    title: '📖 Tài liệu cần đọc và xác nhận',
+    colour: 'var(--k-info)',
+  },
+  {
+    key: 'ncr',
+    of: 'ncrs',
+    tile: 'Sự không phù hợp',
+    title: '⚠️ Sự không phù hợp bạn phụ trách',
+    colour: 'var(--k-warn)',
+  },
+  {
+    key: 'audit',
+    of: 'plans',
+    tile: 'Đánh giá được giao',
+    title: '🔍 Đánh giá nội bộ được giao',
+    colour: 'var(--k-info)',
+  },
+  { key: 'rec', of: 'records', tile: 'Hồ sơ tới hạn lưu', title: '🗂️ Hồ sơ tới hạn lưu trữ', colour: 'var(--k-warn)' },
   {
     key: 'admin',
     tile: 'Việc quản trị ISO',
@@ -98,6 +118,12 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
   </section>`
 }
 
+/** From above, as far as the lists have come: a later one would push those below away from under the finger. */
+function standing(offered: readonly Section[]) {
+  const awaited = offered.findIndex(({ of }) => of && !loaded.has(of) && !failed.has(of))
+  return awaited < 0 ? offered : offered.slice(0, awaited)
+}
+
 export function view() {
   if (isOwner()) loadOnce()
   if (!loaded.has('docs') && !allDocs.length) return failed.has('docs') ? lostLists() : skeleton()
@@ -118,7 +144,7 @@ export function view() {
               : known
                 ? 'Hiện không có việc nào chờ bạn'
                 : work
-                  ? nothing
+                  ? '\u00a0' // the line stays
                   : 'Đang xem có việc nào chờ bạn…'
           }</span
         >
@@ -157,7 +183,7 @@ export function view() {
     )}
     ${
       total
-        ? offered.map((one) => section(one, work![one.key]))
+        ? standing(offered).map((one) => section(one, work![one.key]))
         : known
           ? html`<div class="card">
               ${empty(

@@ -79,7 +79,7 @@ export function periodBar() {
       </div>
       <span class="text-secondary align-self-center" role="status"
         >${backwards ? html`<b class="text-danger">Ngày cuối trước ngày đầu.</b> Đang xem ` : nothing}${ddmmyy(tu)} –
-        ${ddmmyy(den)} · ${soNgayGiua(tu, den)} ngày${detail.loading ? ' · Đang cập nhật…' : nothing}</span
+        ${ddmmyy(den)} · ${detail.loading ? 'đang tải' : `${soNgayGiua(tu, den)} ngày`}</span
       >
       ${
         page.quyen.dashboard

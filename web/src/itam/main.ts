@@ -3,7 +3,7 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { html } from 'lit-html'
 import { topBar } from '#components/frame'
-import { empty, show } from '#components/screens'
+import { empty, redraw, show, skeleton } from '#components/screens'
 import { applyItamPerms, itamCan } from '#itam/access'
 import { APP } from '#itam/core/rights'
 import { deviceTable, fillDeptFilter } from '#itam/devices/list'
@@ -28,6 +28,9 @@ const gate = () =>
     )}
   </main>`
 
+/** Before, nobody knows how many buttons stand above the list: it would move away from under the finger. */
+let knowsRights = false
+
 const view = () =>
   html`${topBar({ title: '💻 Thiết bị CNTT', user: accountChip() })}
   ${
@@ -37,7 +40,7 @@ const view = () =>
           ${toolbar()}
           <section id="execPanel" class="d-grid gap-2" ?hidden=${page.panel !== 'exec'}></section>
           <section id="linuxPanel" ?hidden=${page.panel !== 'linux'}></section>
-          ${deviceTable()}
+          ${knowsRights ? deviceTable() : html`<div class="card">${skeleton()}</div>`}
         </main>`
   }`
 
@@ -65,6 +68,8 @@ async function open({ role }: CurrentUser) {
   show('page', view)
   await Promise.all([loadPermissions(), readSwitch()])
   applyItamPerms()
+  knowsRights = true
+  redraw()
   subscribeDevices(fillDeptFilter)
   await Promise.all([loadOrg(), itamCan('settings:manage') ? loadCfgState() : loadVolume()])
 }

@@ -69,7 +69,14 @@ export function joined(files: TabFiles): TabFiles {
       view: () => names.map((name) => html`<section id="part-${name}" class="d-grid gap-3"></section>`),
       async open() {
         drawNow()
-        await Promise.all(names.map((name) => openTab(files, name, `part-${name}`)))
+        const load = (name: string) => files[`./tabs/${name}.ts`]!().catch(() => {}) // told at its opening
+        const openings: Promise<void>[] = []
+        names.forEach(load)
+        for (const name of names) {
+          await load(name) // from above, or each would push the others down
+          openings.push(openTab(files, name, `part-${name}`))
+        }
+        await Promise.all(openings)
       },
     }
     whole[`./tabs/${tab.key}.ts`] = () => Promise.resolve(file)

@@ -91,7 +91,6 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
   </div>`
 
 function renderProductGrid() {
-  if (productsRead.state === 'loading' || waits) return skeleton()
   if (productsRead.state === 'failed')
     return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())
   const term = fold(typed('productSearch'))
@@ -167,6 +166,8 @@ formsOpenBy(CART_FORM, () =>
 )
 
 export function view() {
+  // Whatever came before the others would be pushed away by them.
+  if (productsRead.state === 'loading' || waits) return skeleton()
   const products = renderProductGrid()
   const help = html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}`
   return html`${isLate ? nothing : help}

@@ -1,6 +1,6 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { decline } from '#giamsatmu/yield/decline'
-import { loadOverview, overview } from '#giamsatmu/yield/overview'
+import { loadOverview, overview, standsOverview } from '#giamsatmu/yield/overview'
 
-export const view = () => html`${overview()} ${decline()}`
+export const view = () => html`${overview()} ${standsOverview() ? decline() : nothing}`
 export const open = () => loadOverview()
