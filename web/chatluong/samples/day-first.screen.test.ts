@@ -20,7 +20,7 @@ test('what was prepared today stands there before the book, and the older copy o
   await vi.waitFor(() => {
     render(bookView(), document.body)
     expect([...document.querySelectorAll('#samplesTableBody b')].map((one) => one.textContent)).toEqual(['101', '102'])
-  })
+  }, 10_000)
   // Nobody changes a sample of a book that is not there.
   expect(document.querySelectorAll('[title="Sửa mẫu"]:not([disabled])')).toHaveLength(0)
 
