@@ -5,9 +5,10 @@ import { defineConfig } from 'vitest/config'
 const happyDOM = { url: 'about:blank', settings: { fetch: { disableSameOriginPolicy: true } } }
 
 /** Their pages' modules remember what an earlier file showed, so that each gets modules of its own: that takes a second. */
-const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'chatluong/{frame,next-steps}'].map(
-  (folder) => `web/${folder}/**/*.screen.test.ts`,
+const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatluong/{frame,next-steps}/**'].map(
+  (place) => `web/${place}/*.screen.test.ts`,
 )
+alone.push('web/chatluong/samples/day-first.screen.test.ts')
 
 export default defineConfig({
   // The SDK's browser build: it speaks to the embedded back end as pages do.
