@@ -32,7 +32,7 @@ import {
   type Write,
 } from './db'
 import { fieldAt } from './field-at'
-import { whenIdle } from './idle'
+import { whileIdle } from './idle'
 import { publish } from './modules'
 import { lineIsAway, whileLine } from './line'
 import { rightNow } from './server-clock'
@@ -164,10 +164,11 @@ function keep(name: string, entry: Entry, account: string) {
   if (account !== accountId()) return
   memory.set(name, entry)
   // What is still under way may yet be refused, and must not outlive this page.
-  if (!changedHere(name).size) writeEntry(name, entry).catch((error: unknown) => console.warn(`[${name}]`, error))
+  if (changedHere(name).size) return
+  const write = () => writeEntry(name, entry).catch((error: unknown) => console.warn(`[${name}]`, error))
+  void (onPage ? whileIdle(2000, write) : write()) // the screen comes first
 }
 async function writeEntry(name: string, entry: Entry) {
-  if (onPage) await whenIdle(2000) // the screen comes first
   await claimed?.done
   const { d: rows, ...rest } = entry
   const starts = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, at) => at * PIECE)

@@ -11,6 +11,23 @@ export const whenIdle = (latest: number) =>
     else setTimeout(done, latest / 2)
   })
 
+/**
+ * `work` begins in such a moment, and what it does in slices (`utils/slices`) goes on in such moments: it holds up nothing that
+ * somebody waits for. Behind `await whenIdle()` slices come first, as everywhere.
+ */
+export const whileIdle = <Result>(latest: number, work: () => Result | Promise<Result>) =>
+  new Promise<Result>((done, fail) => {
+    const begin = () => {
+      try {
+        done(work())
+      } catch (error) {
+        fail(error)
+      }
+    }
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(begin, { timeout: latest })
+    else setTimeout(begin, latest / 2)
+  })
+
 /** Nothing holds up others for longer, ms. */
 const LONGEST = 30_000
 const late = () => new Promise((done) => setTimeout(done, LONGEST, 'late'))

@@ -19,7 +19,7 @@ export const breathe = () =>
 
 /**
  * Between two slices the browser answers the person's hand and goes on: what somebody waits for stands in no queue behind the
- * page's other work. What began in an idle moment goes on in idle moments (`whenIdle`).
+ * page's other work. What began in an idle moment goes on in idle moments (`whileIdle`).
  */
 const goOn = (): Promise<void> => globalThis.scheduler?.yield?.() ?? breathe()
 

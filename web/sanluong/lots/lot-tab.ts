@@ -17,7 +17,7 @@ import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { lotButton } from './lot-button'
 import { lotKeyNow } from './lot-codes'
-import { whenIdle } from '#utils/idle'
+import { whileIdle } from '#utils/idle'
 import { fieldFile, later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
@@ -205,9 +205,7 @@ export function open() {
     list.mapFailed = failed
     redraw()
   }
-  void whenIdle(2000)
-    .then(() => EudrPlots.ensureLoaded())
-    .then(ended(false), ended(true))
+  whileIdle(2000, () => EudrPlots.ensureLoaded()).then(ended(false), ended(true))
 }
 
 publish({ openLoForm })

@@ -9,7 +9,7 @@ import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { goesFirst, whenIdle } from '#utils/idle'
+import { goesFirst, whileIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { getDataSoon } from '#utils/read-soon'
 import { startPage } from '#profile/start'
@@ -38,8 +38,10 @@ function meanwhile() {
   supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
   const ignored = () => {}
   managers = Promise.all([loadDoiManagers().catch(ignored), loadToManagers().catch(ignored)])
-  // Asked for behind them, and the tab's files behind its lists.
   const tab = linkedTab()
+  // The choice of the mode needs no lists.
+  if (!tab) return void whileIdle(2000, () => readAhead(tab))
+  // Asked for behind them, and the tab's files behind its lists.
   void readAhead(tab)
   setTimeout(() => void fetchTab(tab))
 }
@@ -54,9 +56,7 @@ async function open(user: CurrentUser) {
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
   // On a weak line the tab in front has it for itself.
-  const booting = followLink()
-    .then(() => whenIdle(1000)) // it is drawn first
-    .then(bootData)
+  const booting = followLink().then(() => whileIdle(1000, bootData)) // it is drawn first
   goesFirst(booting)
   void booting.then(() => import('./push')).then(({ setupMessaging }) => setupMessaging(), console.warn)
 }
