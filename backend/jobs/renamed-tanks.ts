@@ -1,5 +1,7 @@
 // A storage lot whose code is corrected takes along the samples that the factory has sent of it: certificates print that code.
+// One that turns out to hold the other kind of latex takes along those of the laboratory, which judges them by their grade.
 // A compartment that gets another number takes its campaigns along, which go by its name in all tables.
+import { tankOf } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { binLabel } from '#eudr/blending/core/compartments'
@@ -8,6 +10,7 @@ import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { tenLoai } from '#sanxuat/lytam/specification'
 import { onWrite } from './index'
 
 onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
@@ -17,6 +20,17 @@ onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
   for (const sample of earlier(LATEX_SAMPLES, 'lyTamLoId', '==', lot) as unknown as LatexSample[])
     if (sample.batchNM === was.code && !latexSettled(sample, earlier)?.fields.includes('batchNM'))
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
+})
+
+onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
+  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+  if (!was?.code || !is?.loai || was.loai === is.loai) return
+  const from = reader(documents)
+  for (const sample of from.earlier(LATEX_SAMPLES, 'batchNM', '==', was.code) as unknown as LatexSample[]) {
+    const isOwn = sample.grade === tenLoai(was.loai) && tankOf(from, sample)?.id === lot
+    if (isOwn && !latexSettled(sample, from.earlier)?.fields.includes('grade'))
+      documents.update(`${LATEX_SAMPLES}/${sample.id}`, { grade: tenLoai(is.loai) })
+  }
 })
 
 onWrite(BLENDING, ({ backend: { documents }, id: compartment, before, after }) => {

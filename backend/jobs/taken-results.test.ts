@@ -61,13 +61,21 @@ test('a result by which latex may not leave comes into its lot by itself', async
   expect(check()!.verdict.dat).toBe(true)
 })
 
-test('samples of a storage lot bear its code, also once that is corrected, up to the certificate', async () => {
+test('samples of a storage lot bear its code and kind, also once these are corrected, up to the certificate', async () => {
   const [place, day] = ['latexLyTamLo/A2_2026_B08_1', '2026-12-26']
   const sample = { sampleDate: day, batchNM: '8/1', lyTamLoId: 'A2_2026_B08_1' }
   const { documents } = await withBackend({
     [place]: { code: '8/1', nam: 2026, bon: 8, factory: 'A2', loai: 'HA', status: 'day' },
     'qualityLatexSamples/sent': { ...sample, batchPKN: 'LTX261226-001' },
+    'qualityLatexSamples/own': { sampleDate: day, batchNM: '8/1', batchPKN: 'LTX261226-002', grade: 'Zudor AD' },
   })
+  const ofKind = async (loai: string) => {
+    await updateDoc(doc(db, place), { loai })
+    return documents.get<{ grade: string }>('qualityLatexSamples/own')!.grade
+  }
+  expect(await ofKind('LA')).toBe('Latex LA')
+  documents.set('qualityCertRegisterLatex/o', { certNo: '8', selectedLots: ['LTX261226-002'] })
+  expect(await ofKind('HA')).toBe('Latex LA')
   const correct = (code: string) => updateDoc(doc(db, place), { code })
   await correct('8.1')
   expect(documents.get('qualityLatexSamples/sent')).toMatchObject({ batchNM: '8.1' })

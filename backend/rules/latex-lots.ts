@@ -188,6 +188,14 @@ const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) =>
 }
 const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
 
+/** What a certificate says of the latex stays, also by a sample that the laboratory took itself. */
+function keepsSoldKind(ask: Ask) {
+  const was = ask.doc as unknown as StorageLot
+  const samples = samplesNaming(ask, was).filter(({ lyTamLoId }) => !lyTamLoId)
+  const by = samples.map((one) => latexSettled(one, ask.earlier)).find((one) => one?.fields.includes('grade'))
+  return insist(!by, `Lô ${was.code} đã có ${by?.by}: giữ nguyên loại mủ.`)
+}
+
 /** The first filling of a lot names its kind, also when that is corrected. */
 function followsFilling({ id, doc, next, after }: Ask) {
   const lot = next as unknown as StorageLot
@@ -200,7 +208,7 @@ function followsFilling({ id, doc, next, after }: Ask) {
 
 /** Who brings what into a lot. What no line names is settled when the lot is made. */
 const lotParts: Record<string, (ask: Ask) => boolean> = {
-  loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask),
+  loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask) && keepsSoldKind(ask),
   nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
   xuat: (ask) => worksOn(ask, 'xuat'),
   // The first slip takes a full lot out of the tanks' hands.
