@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { db, doc, updateDoc } from '#utils/db'
 
-test('samples follow a lot whose day is corrected, which stays once a result is published', async () => {
+test('samples follow a lot whose day is corrected; one of which a result is published keeps its day', async () => {
   const lot = (batchNM: string) => ({
     factory: 'A1',
     batchNM,
@@ -36,7 +36,7 @@ test('samples follow a lot whose day is corrected, which stays once a result is 
   const correct = async (id: string, day: string) =>
     updateDoc(doc(db, `eudrFinishedLots/${id}`), { productionDate: day, packDate: day })
   await correct('a', '2026-07-07')
-  await expect(correct('b', '2026-07-07')).rejects.toThrow('đã công bố')
+  await expect(correct('b', '2026-07-07')).rejects.toThrow('Lô 196 giữ ngày 06/07/2026: kết quả đã công bố')
   expect(documents.get('qualitySamples/a')).toMatchObject({
     sampleDate: '2026-07-07',
     liquidDate6: '2027-01-07',

@@ -1,14 +1,12 @@
 // A finished lot whose day the factory corrects takes along the samples that the laboratory has of it, until a report names them:
 // it would be reported, counted and thrown away under the wrong day.
 import { reader } from '#backend/rules/reader'
-import { lotsNumbered, samplesOf } from '#backend/rules/sampled-lots'
+import { takenFrom } from '#backend/rules/sampled-lots'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { isDay } from '#utils/dates'
 import { onWrite } from './index'
 
@@ -19,13 +17,9 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
   // Another year has numbers of its own: the laboratory gives them.
   if (from === to || !isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
   const { earlier } = reader(documents)
-  for (const sample of samplesOf({ id, earlier }, was)) {
+  for (const sample of takenFrom({ id, earlier }, was)) {
     // Without a day of preparation the results are filed by this one.
     if (sample.sampleDate !== from || !sample.prepDate || sample.prepDate < to) continue
-    // Another grade has a lot of this number, too.
-    const others = lotsNumbered(earlier, sample.batchNM!).filter((lot) => lot.id !== id)
-    const named = earlier(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]
-    if (lotOfSample(sample, [{ ...was, id }, ...others], named)?.id !== id) continue
     if (sampleSettled(sample, earlier)?.fields.includes('sampleDate')) continue
     // A day for throwing its samples away that somebody has chosen stays.
     const [old, next] = [liquidationDates(from), liquidationDates(to)]
