@@ -1,6 +1,7 @@
 // The start of the navigation page: with or without a sign-in, with or without a network.
 import '#components/toast' // its `showToast` goes before the page's own
 import { waitForAuthReady } from './account/account'
+import { watchBack } from './back'
 import { hideLoading, startFrame } from './frame'
 import { loadGeoJson, checkMapUpdate } from './map/lot-map'
 import { initMap } from './map/map'
@@ -24,6 +25,7 @@ export async function initApp(subjects: Promise<unknown>) {
   const _bootGuard = setTimeout(hideLoading, 15_000)
   await breathe() // a weak phone needs a tenth of a second to take the page's code in
   startFrame()
+  watchBack()
   void _dangKySWDanDuong()
   setTimeout(kiemSanSangOffline, 4000)
   navigator.serviceWorker?.addEventListener('controllerchange', () => setTimeout(kiemSanSangOffline, 1500))

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { closeLayer } from '#components/back-button'
+import { drawNow } from '#components/screens'
+import { watchBack } from '#danduong/back'
 import { page } from '#danduong/page'
 import { fixes, takeFix } from '#danduong/position/position'
 import { _routeFromCoords } from '#danduong/routing/offline'
@@ -38,6 +41,24 @@ test('a drive is recorded and ends at the lot, which keeps its track', () => {
   fix(line[2]!)
   expect(saved.mock.results.map(({ value }) => value as number)).toEqual([3])
   expect([page.isNavigating, page.isRecordingRoute, page.selectedLot?.name]).toEqual([false, false, 'VA-1'])
+})
+
+test('Back asks before it ends guidance', async () => {
+  watchBack()
+  drawNow()
+  const press = async (answer: string) => {
+    expect(closeLayer()).toBe(true)
+    await vi.waitFor(() => expect(document.body.textContent).toContain('Dừng dẫn đường?'))
+    const buttons = [...document.querySelectorAll('button')]
+    buttons.find(({ textContent }) => textContent.trim() === answer)!.click()
+  }
+  await press('Đi tiếp')
+  expect(page.isNavigating).toBe(true)
+  await vi.waitFor(() => expect(document.querySelector('[open]')).toBeNull())
+  await press('Dừng')
+  await vi.waitFor(() => expect(page.isNavigating).toBe(false))
+  drawNow()
+  expect(closeLayer(), 'the next one leaves the page').toBe(false)
 })
 
 test('a new route that comes after guidance has ended is dropped', async () => {

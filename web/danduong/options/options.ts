@@ -355,9 +355,9 @@ export function startOptionsPanel() {
   })
 }
 
-const names = { startNavigation, selectRoute }
+const names = { closeRouteOptions, startNavigation, selectRoute }
 publish(names)
-publish({ chonTuyenDaLuu, closeRouteOptions, startSelectedRoute, useLearnedRouteFromPanel, useSavedRouteByIndex })
+publish({ chonTuyenDaLuu, startSelectedRoute, useLearnedRouteFromPanel, useSavedRouteByIndex })
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}
