@@ -38,16 +38,22 @@ plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => 
   return setPassword(backend, caller.uid, uid, password)
 })
 
-/** Accounts whose private part has this identity card. */
-callable('holdersOfCard', adminsOnly, ({ data, backend }) => {
-  const cccd = text(data.cccd, 20)
+function holdersOf({ documents }: Call['backend'], cccd: string): string[] {
   if (!/^\d{12}$/.test(cccd)) return []
-  const found = backend.documents.list('private', { group: true, where: [['cccd', '==', cccd]] })
+  const found = documents.list('private', { group: true, where: [['cccd', '==', cccd]] })
   return found.flatMap(({ path }) => {
     const [collection, uid] = path.split('/')
     return collection === PERSONNEL ? uid! : [] // files of workers have such a part, too
   })
-})
+}
+/** Accounts whose private part has this identity card. */
+callable('holdersOfCard', adminsOnly, ({ data, backend }) => holdersOf(backend, text(data.cccd, 20)))
+
+const MOST_CARDS = 5000
+/** The same for a whole list, in its order. */
+callable('holdersOfCards', adminsOnly, ({ data, backend }) =>
+  (Array.isArray(data.cards) ? data.cards : []).slice(0, MOST_CARDS).map((card) => holdersOf(backend, text(card, 20))),
+)
 
 // ---- the older personnel list
 

@@ -155,6 +155,8 @@ export const NhansuServices = {
 
   /** Whose identity card has this number: signatures are asked for by it, from whoever it belongs to. */
   holdersOfCard: (cccd: string) => callFunction<string[]>('holdersOfCard', { cccd }),
+  /** The same for each of a list. */
+  holdersOfCards: (cards: readonly string[]) => callFunction<string[][]>('holdersOfCards', { cards }),
 
   async savePersonnelPrivate(id: string, data: Private) {
     const { own } = splitPrivate(data)

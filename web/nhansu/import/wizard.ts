@@ -8,19 +8,30 @@ import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { fileField } from '#nhansu/file-field'
 import { NhansuMain } from '#nhansu/page'
+import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { PERSONNEL } from '#records/personnel'
 import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { readSheets } from '#utils/excel'
-import { type Columns, guessColumns, type Match, matchRows, recordsOf, type SheetRow } from './core/match-people'
+import {
+  type Columns,
+  guessColumns,
+  type Match,
+  matchRows,
+  recordsOf,
+  type SheetRow,
+  withHolders,
+} from './core/match-people'
 
 const SHOWN = 100
 /** Each of them takes up to two writes. */
 const PEOPLE_AT_ONCE = 200
 
 export function storeMatches(matches: readonly Match[]) {
-  const filled = matches.filter(({ person, cccd, email, clash }) => person && !clash && (cccd || email))
+  const filled = matches
+    .map((one) => (one.holder ? { ...one, cccd: '' } : one))
+    .filter(({ person, cccd, email, clash }) => person && !clash && (cccd || email))
   const updatedAt = serverTimestamp()
   return inBatches(
     db,
@@ -61,10 +72,19 @@ export function openImport() {
     }
   }
 
-  function preview() {
+  async function preview() {
     if (!columns.match) return toast('Chọn cột khớp', 'error')
     if (!columns.cccd && !columns.email) return toast('Chọn ít nhất 1 cột CCCD/Email', 'error')
-    matches = matchRows(rows, columns, NhansuState.allPersonnel)
+    const people = NhansuState.allPersonnel
+    const found = matchRows(rows, columns, people)
+    const cards = [...new Set(found.flatMap(({ person, cccd }) => (person && cccd ? cccd : [])))]
+    try {
+      const holders = cards.length ? await NhansuServices.holdersOfCards(cards) : []
+      matches = withHolders(found, new Map(cards.map((card, at) => [card, holders[at] ?? []])), people)
+    } catch (error) {
+      console.error('[import]', error)
+      return toast(`Chưa kiểm tra được số CCCD: ${reasonOf(error)}`, 'error')
+    }
     go(3)
   }
 
@@ -108,7 +128,8 @@ export function openImport() {
     3: () => {
       const found = matches.filter(({ person, clash }) => person && !clash).length
       // What is not written stands first: of long lists not all rows are shown.
-      const isWritten = ({ person, clash, noCard, noEmail }: Match) => !!person && !clash && !noCard && !noEmail
+      const isWritten = ({ person, clash, noCard, noEmail, holder }: Match) =>
+        !!person && !clash && !noCard && !noEmail && !holder
       const rows = [...matches].sort((a, b) => Number(isWritten(a)) - Number(isWritten(b)))
       return html`<p>✅ ${found} tìm thấy &nbsp; ❌ ${matches.length - found} không tìm thấy</p>
         <p class="form-text">
@@ -121,8 +142,14 @@ export function openImport() {
             { label: columns.match, show: ({ value }) => value },
             {
               label: 'CCCD',
-              show: ({ cccd, noCard }) =>
-                noCard ? html`<span class="text-danger">✕ ${noCard}: không phải số CCCD, bỏ qua</span>` : cccd,
+              show: ({ cccd, noCard, holder }) =>
+                noCard
+                  ? html`<span class="text-danger">✕ ${noCard}: không phải số CCCD, bỏ qua</span>`
+                  : holder
+                    ? html`<span class="text-danger"
+                        >✕ ${cccd}: là của ${holder.hoTen} (${holder.employeeCode}), bỏ qua</span
+                      >`
+                    : cccd,
             },
             {
               label: 'Email',
@@ -155,12 +182,6 @@ export function openImport() {
           ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => go(1)}>← Quay lại</button>`
           : nothing
       }
-      ${
-        step === 2
-          ? html`<button type="button" class="btn btn-primary" @click=${preview}>Xem trước →</button>`
-          : step === 3
-            ? busyButton('✅ Thực thi', execute)
-            : nothing
-      }`,
+      ${step === 2 ? busyButton('Xem trước →', preview) : step === 3 ? busyButton('✅ Thực thi', execute) : nothing}`,
   })
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { employeeOf } from '#nhansu/core/people'
-import { guessColumns, matchRows, recordsOf } from './match-people'
+import { guessColumns, matchRows, recordsOf, withHolders } from './match-people'
 
 test('rows find their person, or none where two could be meant', () => {
   const people = [
@@ -37,4 +37,27 @@ test('rows find their person, or none where two could be meant', () => {
   ])
   expect(matchRows(rows, columns, people).filter(({ clash }) => clash)).toHaveLength(2)
   expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Họ tên')
+})
+
+test('a card that is somebody else’s is not written, unless he gets his own by the same list', () => {
+  const people = ['a', 'b', 'c', 'd', 'e'].map((id) => employeeOf({ id, hoTen: id, employeeCode: id }))
+  const [one, two, three] = ['079190000001', '079190000002', '079190000003']
+  const rows = [
+    ['a', one],
+    ['b', two],
+    ['c', three],
+    ['d', three],
+  ].map(([name, card]) => ({ Tên: name, CCCD: card }))
+  const matches = matchRows(rows, { match: 'Tên', cccd: 'CCCD', email: '' }, people)
+  const holders = new Map([
+    [one!, ['b']],
+    [two!, ['e']],
+  ])
+  const found = withHolders(matches, holders, people).map(({ person, holder }) => [person!.id, holder?.id])
+  expect(found).toEqual([
+    ['a', undefined],
+    ['b', 'e'],
+    ['c', 'd'],
+    ['d', 'c'],
+  ])
 })

@@ -83,6 +83,8 @@ export interface Match {
   noEmail?: string
   /** Another row has other values for the same person: none of them is written. */
   clash?: boolean
+  /** Who has this card already, or stands with it in another row: it is not written. */
+  holder?: Employee
   person?: Employee
 }
 
@@ -110,4 +112,28 @@ export function matchRows(rows: readonly SheetRow[], columns: Columns, people: r
     matches.some((other) => other.person === one.person && !!other[key] && other[key] !== one[key])
   const [cards, addresses] = [differ('cccd'), differ('email')]
   return matches.map((one) => (cards(one) || addresses(one) ? { ...one, clash: true } : one))
+}
+
+/**
+ * Signatures are asked for by the card, from whoever it belongs to: none goes to a second person. `holders`: accounts that have it
+ * now, by its number. Who gets another card by the same list gives his own free.
+ */
+export function withHolders(
+  matches: readonly Match[],
+  holders: ReadonlyMap<string, readonly string[]>,
+  people: readonly Employee[],
+): Match[] {
+  const given = matches.filter(({ person, cccd, clash }) => person && cccd && !clash)
+  const leaves = (id: string, card: string) => given.some((one) => one.person!.id === id && one.cccd !== card)
+  return matches.map((one) => {
+    const { person, cccd } = one
+    if (!person || !cccd) return one
+    const beside = given.find((other) => other.cccd === cccd && other.person !== person)?.person
+    const has = people.find(
+      (other) =>
+        other.id !== person.id && !isOut(other) && holders.get(cccd)?.includes(other.id) && !leaves(other.id, cccd),
+    )
+    const holder = beside ?? has
+    return holder ? { ...one, holder } : one
+  })
 }
