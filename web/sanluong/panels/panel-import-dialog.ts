@@ -28,7 +28,7 @@ import { LOS, unread } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
 import { _canEditPc, _isSlAdmin, _myTos, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
-import { readSheets, saveSheet, sheetWith } from '#utils/excel'
+import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { refreshAssignNote } from './panel-ledger'
@@ -48,6 +48,8 @@ interface Import {
   fileName: string
   rows: ImportRow[]
   ghostDropped: number
+  /** What the person cannot see in Excel, and the import reads. */
+  notes: string[]
   toList: Point[]
   sel: string
   catalog: PanelCatalog
@@ -99,9 +101,11 @@ async function read(chosen: File): Promise<string | undefined> {
   if ((['doi', 'to', 'workers', 'lo'] as const).some((name) => unread.has(name)))
     return 'Không tải được danh mục đội, lô hoặc công nhân. Kiểm tra mạng rồi thử lại.'
   let found: ReturnType<typeof readPanelSheet>
+  let notes: string[]
   try {
     const sheet = sheetWith(await readSheets(chosen, { merged: true }), 'phiên', 'phần cạo')
     found = readPanelSheet(sheet?.rows ?? [])
+    notes = hiddenRows(sheet ?? {})
   } catch (error) {
     console.warn(error)
     return `Không đọc được file: ${reasonOf(error)}`
@@ -115,7 +119,7 @@ async function read(chosen: File): Promise<string | undefined> {
   }
   const toList = pointsOf(found.rows)
   const sel = realPoints(toList).length > 1 ? ALL : (toList[0]?.id ?? '')
-  file = { ...found, fileName: chosen.name, toList, sel, catalog, plan: null, agreed: new Set() }
+  file = { ...found, notes, fileName: chosen.name, toList, sel, catalog, plan: null, agreed: new Set() }
   choose(sel)
   return undefined
 }
@@ -161,7 +165,7 @@ function planOf(state: Import, { periods }: PanelCatalog) {
 
 function body() {
   if (!file) return nothing
-  const { toList, sel, rows, ghostDropped, plan } = file
+  const { toList, sel, rows, ghostDropped, notes, plan } = file
   const { shown, bad } = scope(file)
   const real = realPoints(toList).length
   const homeless = toList.find(({ id }) => id === NO_POINT)?.n
@@ -187,6 +191,7 @@ function body() {
     <div class=${bad || sel === NO_POINT ? 'alert alert-warning' : 'alert alert-success'} id="pcImpSummary">
       ${name}: ${shown.length} dòng · ${shown.length - bad} hợp lệ · ${bad} lỗi${advice}
     </div>
+    ${notes.map((note) => html`<p class="text-danger">⚠ ${note}</p>`)}
     ${
       homeless && sel !== NO_POINT
         ? html`<p class="text-danger fw-bold">
