@@ -316,6 +316,16 @@ async function layLyTam() {
     if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
     if (!count) return tell(` Sổ bồn trung chuyển tháng ${month}/${year} chưa có lượt nào — nhập tay.`)
     const [ha, la] = [round(kg.HA / 1000, 3), round(kg.LA / 1000, 3)]
+    const { ha: typedHa, la: typedLa } = TabVatTu._thangs[month]?.sl ?? {}
+    const isOther = [typedHa ?? ha, typedLa ?? la].some((typed, at) => Number(typed) !== [ha, la][at])
+    const question = {
+      title: `Thay số đã nhập của tháng ${month}/${year}?`,
+      text: `Đang có: HA ${fmt(typedHa)} t · LA ${fmt(typedLa)} t. Theo sổ: HA ${fmt(ha)} t · LA ${fmt(la)} t.`,
+      yes: 'Thay theo sổ',
+      no: 'Giữ số đang có',
+    }
+    if (isOther && !(await ask(question))) return tell('')
+    if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
     await write({ 'sl.ha': ha, 'sl.la': la }, `HA ${fmt(ha)} t · LA ${fmt(la)} t`)
     tell(` ✓ ${count} ngày có số: HA ${fmt(ha)} t · LA ${fmt(la)} t`)
   } catch (error) {
