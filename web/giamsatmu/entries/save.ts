@@ -41,6 +41,9 @@ export const addEntry = (entry: NewEntry) =>
     },
   )
 
+/** `waits`: on this device alone, until it can be sent. */
+export type ShownEntry = SupervisionEntry & { waits?: true }
+
 interface Found extends Reading {
   rows: { id: string; data: object }[]
 }
@@ -49,7 +52,7 @@ interface Found extends Reading {
  * Violations and inspections together, the newest first; those that wait here as well. Past the SDK, which would store
  * hundreds of sheets with all their trees on the device in one go. Shown again when a late server has answered.
  */
-export async function newestEntries(most: number, show: (entries: SupervisionEntry[]) => unknown) {
+export async function newestEntries(most: number, show: (entries: ShownEntry[]) => unknown) {
   const waiting = await findingEntry.waiting()
   const order = { orderBy: [{ field: { fieldPath: 'createdAtMs' }, direction: 'DESCENDING' }], limit: most }
   const read = async (): Promise<Found> => ({
@@ -58,8 +61,8 @@ export async function newestEntries(most: number, show: (entries: SupervisionEnt
   })
   const take = ({ rows }: Pick<Found, 'rows'>) => {
     const known = new Set(rows.map(({ id }) => id))
-    const own = waiting.filter(({ id }) => !known.has(id)) as object[]
-    const all = [...own, ...rows.map(({ data }) => complete(FINDINGS, data))] as SupervisionEntry[]
+    const own = waiting.flatMap((one): object[] => (known.has(one.id) ? [] : [{ ...one, waits: true }]))
+    const all = [...own, ...rows.map(({ data }) => complete(FINDINGS, data))] as ShownEntry[]
     show(all.sort((one, other) => other.createdAtMs - one.createdAtMs))
   }
   await lastRead(`ghinhan/${most}`, read, take).catch((error: unknown) => {

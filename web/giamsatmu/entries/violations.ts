@@ -14,17 +14,19 @@ import { FINDINGS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/declared'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readAmount } from '#utils/numbers'
 import { VIOLATIONS } from './core/kinds'
 import { keptFinding } from './kept-finding'
-import { addEntry, common, newestEntries } from './save'
+import { addEntry, common, newestEntries, type ShownEntry } from './save'
 
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
 let saving = false
 export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' }, { day: () => dates.eNgay })
-const list = { loading: false, error: '', rows: undefined as ViolationEntry[] | undefined }
+type Shown = ViolationEntry & Pick<ShownEntry, 'waits'>
+const list = { loading: false, error: '', rows: undefined as Shown[] | undefined }
 
 const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
 
@@ -77,7 +79,7 @@ export async function loadEntries() {
   redraw()
   try {
     await newestEntries(50, (found) => {
-      list.rows = found.filter((entry): entry is ViolationEntry => entry.loai !== 'kiemtra')
+      list.rows = found.filter((entry): entry is Shown => entry.loai !== 'kiemtra')
       redraw()
     })
   } catch (error) {
@@ -86,6 +88,10 @@ export async function loadEntries() {
   list.loading = false
   redraw()
 }
+
+onChanged('outbox', ({ arrived }) => {
+  if (arrived && list.rows?.some(({ waits }) => waits)) void loadEntries()
+})
 
 export const renderViPham = () =>
   VIOLATIONS.map((kind) => {
@@ -150,10 +156,14 @@ const entryForm = () =>
     </div>
   </section>`
 
-const rows = (found: readonly ViolationEntry[]) =>
+const rows = (found: readonly Shown[]) =>
   table({
     columns: [
-      { label: 'Ngày', show: (entry) => showDay(entry.ngay) },
+      {
+        label: 'Ngày',
+        show: (entry) =>
+          html`${showDay(entry.ngay)} ${entry.waits ? html`<span class="k-st warn">Chờ gửi</span>` : nothing}`,
+      },
       { label: 'Đội', show: (entry) => entry.doiTen || entry.doiId },
       { label: 'Điểm tiếp nhận', show: (entry) => _dtn(entry.toTen) },
       { label: 'Công nhân', show: (entry) => entry.congNhan },
