@@ -194,6 +194,7 @@ export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: 
     typeof worker === 'string' ? workerById.get(worker) : (worker && workerById.get(worker.idnhanvien ?? '')) || worker
   )?.la_daidien
 export const cnName = (id: string) => workerById.get(id)?.ten_nhanvien || id || ''
+export const hasLeftByNow = (id: string) => hasLeft(workerById.get(id) ?? {}, today())
 
 /** Workers of a team, and of one reception point of it, as forms offer them: who worked here in the month of the day, in person. */
 export const cnList = (team: string, point = '', day = today()) =>

@@ -4,7 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { capped } from '#components/unroll'
-import { _cnDaiDien, cnName, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { _cnDaiDien, cnName, doiName, fmt, hasLeftByNow, kpi, kpis } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { showShortDay, today } from '#utils/dates'
@@ -52,7 +52,7 @@ const line = ({ id, doiId, truoc, nay, delta, td, nd }: Trend) =>
   html`<tr>
     <td>${doiName[doiId] || doiId}</td>
     <td>${id}</td>
-    <td><strong>${cnName(id)}</strong></td>
+    <td><strong>${cnName(id)}</strong> ${hasLeftByNow(id) ? html`<span class="k-st">đã nghỉ việc</span>` : nothing}</td>
     <td class="k-num" data-label="7 ngày trước">${fmt(truoc, 1)}</td>
     <td class="k-num" data-label="7 ngày gần">${fmt(nay, 1)}</td>
     <td class="k-num fw-bold ${delta < 0 ? 'text-danger' : 'text-success'}">
