@@ -48,6 +48,8 @@ function areaOf(cell: unknown) {
   return area === null || area < 0 ? null : area
 }
 const textOf = (cell: unknown) => String(cell ?? '').trim()
+/** A cell that shows a year may hold a date, which is stored as its number of days. */
+const yearIn = (cell: number) => (cell > 3000 ? Number(dayOf(cell).slice(0, 4)) || cell : cell)
 
 export const SHEET = 'Lộ trình'
 /** Headings by preference: the areas of the newest survey go before older ones. */
@@ -146,7 +148,7 @@ export function readPlanning(
       dienTich: round(area, 4),
       soManh,
       laConLai: kept,
-      namTrong: typeof row.namTrong === 'number' ? row.namTrong : textOf(row.namTrong),
+      namTrong: typeof row.namTrong === 'number' ? yearIn(row.namTrong) : textOf(row.namTrong),
       giong: textOf(row.giong),
       hangDat: textOf(row.hangDat),
       xa: textOf(row.xa),
