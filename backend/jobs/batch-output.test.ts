@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { dayOf } from '#utils/dates'
 
 test('a batch is finished once its tank is closed and its bales are in lots; its output follows them', async () => {
   const { documents } = await withBackend({
@@ -171,7 +172,12 @@ test('less latex in the same water holds less rubber; the DRC follows into the t
 })
 
 test('a tank that is moved to its true day takes its batch along until that is rolled: latex of 1 January had coagulated in December', async () => {
-  const batch = (sourceTankId: string, more = {}) => ({ sourceTankId, date: '2026-12-31', factory: 'A01', ...more })
+  const batch = (sourceTankId: string, more = {}) => ({
+    sourceTankId,
+    date: new Date('2026-12-31'),
+    factory: 'A01',
+    ...more,
+  })
   const troughs = (...numbers: number[]) => ({
     stageData: { taodong: { params: { channels: numbers.map((muong) => ({ muong })) } } },
   })
@@ -180,12 +186,14 @@ test('a tank that is moved to its true day takes its batch along until that is r
     'productionBatches/free': batch('t', { batchNo: 'H05/02_31/12/26', ...troughs(1, 2) }),
     'productionBatches/rolled': batch('t', { batchNo: 'R' }),
     'productionBatches/full': batch('t', { batchNo: 'F', ...troughs(7) }),
-    'productionBatches/later': batch('t', { batchNo: 'L', date: '2027-01-02' }),
-    'productionBatches/there': { date: '2027-01-01', factory: 'A01', ...troughs(7) },
+    'productionBatches/later': batch('t', { batchNo: 'L', date: new Date('2027-01-02') }),
+    'productionBatches/there': { date: new Date('2027-01-01'), factory: 'A01', ...troughs(7) },
     'productionLineRecords/r': { taodongDate: '2026-12-31', linkedBatches: [{ batchId: 'rolled', muongs: [3] }] },
   })
   documents.update('eudrBlending/t', { code: 'H5/1-01/01/27', date: '2027-01-01' })
-  const days = ['free', 'rolled', 'full', 'later'].map((id) => documents.get<any>(`productionBatches/${id}`).date)
+  const days = ['free', 'rolled', 'full', 'later'].map((id) =>
+    dayOf(documents.get<any>(`productionBatches/${id}`).date),
+  )
   expect(days).toEqual(['2027-01-01', '2026-12-31', '2026-12-31', '2027-01-02'])
   expect(documents.get('productionBatches/free')).toMatchObject({ batchNo: 'H05/01_01/01/27' })
 })

@@ -13,7 +13,8 @@ import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
 import { afterCorrection, afterTreatment } from '#sanxuat/batches/core/corrected-tank'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
-import { batchDay, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
+import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { isDay } from '#utils/dates'
 import { onWrite } from './index'
 
@@ -100,8 +101,16 @@ function staysOnItsDay({ documents }: Backend, id: string, batch: ProductionBatc
     !deletedAt && linkedBatches?.some(({ batchId }) => batchId === id)
   if ((sheets as Partial<LineRecord>[]).some(isRolled)) return true
   if (earlier(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0).some(({ deletedAt }) => !deletedAt)) return true
-  const there = earlier(PRODUCTION_BATCHES, 'date', '==', day) as unknown as ProductionBatch[]
-  const beside = troughsInUse(there.filter((one) => !one.deletedAt && one.factory === batch.factory))
+  const near = batchSpans(day, day).flatMap(([from, to]) =>
+    documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+      where: [
+        ['date', '>=', from],
+        ['date', '<=', to],
+      ],
+    }),
+  )
+  const there = near.map(({ data }) => data).filter((one) => one.factory === batch.factory)
+  const beside = troughsInUse(batchesBeside(there, id, day))
   return troughsOf(batch).some(({ muong }) => beside.has(Number(muong)))
 }
 
@@ -114,7 +123,8 @@ function renamed(backend: Backend, id: string, batch: ProductionBatch, was: Blen
   const numberOf = ({ tankNo, code }: BlendingTank, on: string) =>
     batchCode(on, Number(tankNo) || 0, runOf(code) ?? undefined)
   return {
-    ...(day !== stood && { date: day }),
+    // As the forms store it; older batches have a text.
+    ...(day !== stood && { date: typeof batch.date === 'string' ? day : new Date(day) }),
     ...(isCoded &&
       batch.sourceTankCode === was.code && { sourceTankCode: is.code, sourceTankNo: Number(is.tankNo) || null }),
     ...(isCoded && batch.batchNo === numberOf(was, stood) && { batchNo: numberOf(is, day) }),
