@@ -48,7 +48,7 @@ export function teamMonthPaper(rows: readonly ReportRow[], entries: TeamEntries,
 <style>
 @page { size: A4; margin: 12mm 14mm } ${PRINTED}
 body { margin: 0; font: 11.5pt/1.3 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 6pt; font-size: 14pt; text-align: center } h2 { margin: 12pt 0 4pt; font-size: 12pt }
-table { width: 100%; border-collapse: collapse } td, th { padding: 2pt 5pt; border: 1px solid #000; vertical-align: top }
+table { width: 100%; border-collapse: collapse } td, th { padding: 1pt 5pt; border: 1px solid #000; vertical-align: top }
 .head td, .signs td { width: 50%; padding-inline: 0; border: 0; text-align: center } .head { font-size: 11pt } .signs { margin-top: 12pt } .signs td { height: 90pt; font-weight: bold }
 .num { text-align: right; white-space: nowrap } .mid { text-align: center } .note { font-size: 10pt } .nhom, .tong, .dam { font-weight: bold } .nhom td { background: #eee }
 p { margin: 4pt 0 } .next { page-break-before: always }
