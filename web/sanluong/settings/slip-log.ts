@@ -92,6 +92,7 @@ export async function auditLogExport() {
     Máy: row.machine,
   }))
   await saveSheet(sheet, 'NhatKySuaXoa', `Nhat_ky_sua_xoa_${page.from}_${page.to}.xlsx`)
+  if (page.cut) notify(`Tệp chưa đủ: chỉ đọc được ${MOST} log đầu. Hãy thu hẹp khoảng ngày rồi xuất lại.`, 'warning')
 }
 
 const line = (row: LogRow) =>
