@@ -72,7 +72,22 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
   // Equal ones first: a ticket may have several lines.
   const others = records.filter((record) => !find(record, (data) => same(record, data)))
   const answered = new Set(records.map(ticketOf))
-  const withdrawn = stored.filter(({ data }) => data.soCt && !answered.has(ticketOf(data)))
+  const withdrawn = stored
+    .filter(({ data }) => data.soCt && !answered.has(ticketOf(data)))
+    .map(({ id, data }) => ({ id, book: bookOf(data), truck: truckOf(data), load: loadOnAnyDay(data) }))
+  const books = new Set(records.map(bookOf))
+  const loads = new Set(others.map(loadOnAnyDay))
+  /** Is one of them known of a day before the range, since this one? */
+  const comeFrom = (first: string) => {
+    const where: typeof days = [
+      ['importDate', '>=', first],
+      ['importDate', '<', from],
+    ]
+    const before = others.length ? documents.list<HarvestRecord>(HARVEST, { where }) : []
+    return before.some(({ data }) => data.soCt && loads.has(loadOnAnyDay(data)))
+  }
+  if (around && (withdrawn.some(({ book }) => books.has(book)) || comeFrom(around)))
+    return importHarvest(backend, { ...range, from: around, around: undefined })
   /**
    * A truck whose ticket was issued again under another number, or was put on another day, is still one truck: its latex
    * would be there twice, and tanks would no longer know it.
@@ -82,19 +97,17 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     if (!truck) return undefined
     const left = withdrawn.filter(({ id }) => !kept.has(id))
     const load = loadOnAnyDay(record)
+    // The vehicle may have come again on the day that its first load was taken from.
     const found =
-      left.find(({ data }) => truckOf(data) === truck) ?? left.find(({ data }) => loadOnAnyDay(data) === load)
+      left.find((one) => one.load === load) ?? left.find((one) => one.truck === truck && !loads.has(one.load))
     if (found) kept.add(found.id)
     return found
   }
-  const added = new Set<string>()
   for (const record of others) {
     const old = find(record, () => true) ?? issuedAnew(record)
     counts[old ? 'changed' : 'added']++
-    if (!old && record.soCt) added.add(loadOnAnyDay(record))
     operations.push({ set: `${HARVEST}/${old?.id ?? newId()}`, data: record, merge: true })
   }
-  const books = new Set(records.map(bookOf))
   for (const { id, data } of stored) {
     const isCleared = clear === 'answered' ? books.has(bookOf(data)) : clear
     // A further record of a ticket is a duplicate, whether the days are cleared or not.
@@ -102,15 +115,6 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     counts.removed++
     operations.push({ delete: `${HARVEST}/${id}` })
   }
-  const isFromBefore = (first: string) => {
-    const where: typeof days = [
-      ['importDate', '>=', first],
-      ['importDate', '<', from],
-    ]
-    return documents.list<HarvestRecord>(HARVEST, { where }).some(({ data }) => added.has(loadOnAnyDay(data)))
-  }
-  if (around && (counts.removed || (added.size && isFromBefore(around))))
-    return importHarvest(backend, { ...range, from: around, around: undefined })
   if (operations.length) documents.commit(operations)
   const now = documents.list<HarvestRecord>(HARVEST, { where: days })
   replacePurchases(documents, all, now)

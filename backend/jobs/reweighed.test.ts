@@ -67,10 +67,11 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   const row = { xe: '1-12A', nhan: 9, wex: { id: 'a', soXe: '1-12A', ngay: next }, ...gardens }
   expect(documents.get(`latexLyTamNgay/A2_${day}`)).toMatchObject({ xe: { x: row } })
 
-  documents.set('wexTickets/other', { ...truck, soCt: '8', soXe: '1-14A', importDate: next }) // the day is not taken back
+  // Its next load comes on the day that it leaves.
+  documents.set('wexTickets/next', { ...documents.get('wexTickets/t'), soCt: '8', muNuoc: 5000 })
   documents.update('wexTickets/t', { importDate: day })
   await synchronise()
-  expect(documents.get('harvestData/a')).toMatchObject({ importDate: day })
+  expect(documents.get('harvestData/a')).toMatchObject({ importDate: day, muNuoc: 8000 })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {
