@@ -204,7 +204,12 @@ async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, l
     if (!yes) return
     const count = await SanluongAssign.stay(code, name, leavingDay)
     await loadPc()
-    await showAlert(`✅ ${name} (${code}) lại phụ trách ${count} phần cạo.`)
+    // As people were promised, the server deletes it once somebody has left.
+    const face =
+      leavingDay < today()
+        ? '\nKhuôn mặt đã xoá khi hồ sơ ghi nghỉ việc: đăng ký lại ở trang Điểm danh, nếu có dùng.'
+        : ''
+    await showAlert(`✅ ${name} (${code}) lại phụ trách ${count} phần cạo.${face}`)
   } catch (error) {
     await showAlert(
       `Lưu hồ sơ OK nhưng phần cạo của ${name} (${code}) còn trống, chưa giao lại được: ${reasonOf(error)}`,
