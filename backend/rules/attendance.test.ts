@@ -95,6 +95,7 @@ test('a telephone brings what it kept of its team for a fortnight; who goes on b
     adminVerifiedStatus: 'PENDING',
     teamLeaderId: 'station',
   })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() }) // a busy machine takes long for so many
   for (let day = 0; day < 15; day++) {
     const batch = writeBatch(db)
     for (let one = 0; one < 100; one++) batch.set(doc(db, CHECKINS, `${day}-${one}`), checkin())
@@ -103,7 +104,7 @@ test('a telephone brings what it kept of its team for a fortnight; who goes on b
   const further = setDoc(doc(db, CHECKINS, 'further'), checkin())
   await expect(Promise.race([further, new Promise((done) => setTimeout(done, 300, 'waits'))])).resolves.toBe('waits')
   expect(documents.get(`${CHECKINS}/further`)).toBeNull()
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000 })
+  vi.setSystemTime(Date.now() + 20_000)
   await further.finally(() => vi.useRealTimers())
 })
 

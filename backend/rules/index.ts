@@ -366,10 +366,12 @@ export class Judge {
   }
 
   private checkPace(changes: Change[]) {
+    const made = new Map<Pace, number>()
     for (const { path, before, after } of changes) {
       const pace = !before && after && this.entries.get(pattern(folderOf(path)))?.rule.pace
-      if (pace && !pace.take(this.caller?.uid ?? '')) throw tooMuch()
+      if (pace) made.set(pace, (made.get(pace) ?? 0) + 1)
     }
+    for (const [pace, count] of made) if (!pace.take(this.caller?.uid ?? '', count)) throw tooMuch()
   }
 
   /** Many documents lie under the code of what they tell of. Administrators bring old ones back as they were called. */
