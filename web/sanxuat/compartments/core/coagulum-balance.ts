@@ -3,6 +3,7 @@
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
+import { dayOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
@@ -23,6 +24,8 @@ export interface CompartmentBalance {
   hh: number | null
   /** Lots that hold rubber of it. */
   lots: number
+  /** The day on which it was closed; '' where older campaigns do not tell. */
+  closedOn?: string
 }
 
 /** `dryIn`: what a compartment weighed dry; undefined where its campaigns know it. */
@@ -67,6 +70,12 @@ export function compartmentBalances(
       D: round(D, 2),
       hh: closed && A > 0 ? round((D / A) * 100, 1) : null,
       lots: count,
+      ...(closed && {
+        closedOn: of
+          .map(({ nganClosedAt }) => dayOf(nganClosedAt))
+          .sort()
+          .at(-1)!,
+      }),
     }
   }
   return balances

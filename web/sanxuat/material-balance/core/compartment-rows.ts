@@ -26,7 +26,7 @@ export interface CompartmentRow {
   xong: boolean
 }
 
-/** Compartments that took something in during these days. */
+/** Compartments that held something during these days: what December put in is worked in January, until they are closed. */
 export function compartmentRows(
   bins: readonly Tank[],
   balances: Readonly<Record<string, CompartmentBalance>>,
@@ -34,10 +34,11 @@ export function compartmentRows(
 ): CompartmentRow[] {
   const rows = bins.flatMap((bin): CompartmentRow[] => {
     const { id, date, startDate: mo = date, lastInputDate: cuoi = date, status = 'filling', sourceType = '' } = bin
-    if (bin.deletedAt || !isCompartment(bin) || !ofFactory(bin, factory) || mo > to || cuoi < from) return []
-    const { B = 0, C = 0, lots = 0, hh = null } = balances[id] ?? {}
-    const A = readNumber(bin.inputDryKg) ?? 0
+    const { B = 0, C = 0, lots = 0, hh = null, closedOn = '' } = balances[id] ?? {}
     const done = status === 'done' || hh !== null
+    const isOver = done && cuoi < from && closedOn < from
+    if (bin.deletedAt || !isCompartment(bin) || !ofFactory(bin, factory) || mo > to || isOver) return []
+    const A = readNumber(bin.inputDryKg) ?? 0
     const D = done ? A - B : A - B - C
     const loss = done && A > 0 ? (D / A) * 100 : null
     return [

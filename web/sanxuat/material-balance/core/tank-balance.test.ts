@@ -4,7 +4,7 @@ import type { Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { bySource, judge, shortLabel } from './by-source'
-import { compartmentTotals, type CompartmentRow } from './compartment-rows'
+import { compartmentRows, compartmentTotals, type CompartmentRow } from './compartment-rows'
 import { balanceOfDays, baleWeights, mergeDays, tankCodeOf } from './tank-balance'
 
 const day = '2026-03-05'
@@ -92,4 +92,21 @@ test('losses are judged by the limit, sources add up, open compartments have no 
   const bin = (A: number, D: number, xong: boolean) => ({ A, B: 0, C: 0, D, lots: 1, xong }) as CompartmentRow
   expect(compartmentTotals([bin(1000, 40, true), bin(500, -10, true), bin(900, 900, false)])).toMatchObject({ hh: 2 })
   expect(compartmentTotals([bin(900, 900, false)]).hh).toBeNull()
+})
+
+test('coagulum that December left in a compartment stands in the balances of January until the compartment is closed', () => {
+  const filled = {
+    materialType: 'coagulum',
+    startDate: '2026-12-21',
+    lastInputDate: '2026-12-30',
+    inputDryKg: 900,
+  } as const
+  const bins = ['open', 'closed', 'old'].map((id) => tank(id, { ...filled, status: id === 'open' ? 'full' : 'done' }))
+  const closed = { A: 900, B: 880, C: 0, D: 20, hh: 2.2, lots: 1, closedOn: '2027-01-05' }
+  const inUse = (from: string, to: string) =>
+    compartmentRows(bins, { closed }, { factory: 'A1', from, to }).map(({ id }) => id)
+  expect(inUse('2026-12-01', '2026-12-31')).toEqual(['open', 'closed', 'old'])
+  expect(inUse('2027-01-01', '2027-01-31')).toEqual(['open', 'closed'])
+  expect(inUse('2027-02-01', '2027-02-28')).toEqual(['open'])
+  expect(inUse('2026-11-01', '2026-11-30')).toEqual([])
 })
