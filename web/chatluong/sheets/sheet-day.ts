@@ -8,7 +8,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#chatluong/sheets/core/gathering'
-import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
+import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { changeOf, mergeRows, type RowChange, rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { reasonOf } from '#utils/reason'
 import { saveSheets, type SheetChange } from './sheet-changes'
@@ -162,6 +162,13 @@ export function sheetDay(
     },
   )
 
+  /** Cells that are not saved. */
+  const unsaved = (indicator: string) =>
+    (sheets[indicator]?.rows ?? []).reduce((count, row) => {
+      const cells = typedCells(indicator, row)
+      return count + (cells.filter((field) => !marks.has(field)).length || Number(cells.length > 0))
+    }, 0) + Number(runsChanged(indicator))
+
   const day = {
     kind,
     sheets,
@@ -256,12 +263,10 @@ export function sheetDay(
       if (lockedOut().length) take(known.get(keyNow()) ?? sheetLists[kind].rows, typedNow())
     },
 
-    /** Cells that are not saved. */
-    unsaved: (indicator: string) =>
-      (sheets[indicator]?.rows ?? []).reduce((count, row) => {
-        const cells = typedCells(indicator, row)
-        return count + (cells.filter((field) => !marks.has(field)).length || Number(cells.length > 0))
-      }, 0) + Number(runsChanged(indicator)),
+    unsaved,
+    /** Names of the indicators whose cells are not saved. */
+    unsavedSheets: () =>
+      indicatorsOf(kind).flatMap((indicator) => (unsaved(indicator) ? definitionOf(kind, indicator)!.label : [])),
     typedCells,
     isStored: (row: TestRow) => stored.has(row),
     /** The rows as they are stored, without what is typed. */

@@ -1,8 +1,11 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { loadSamples } from '#chatluong/samples/samples'
-import { exportAllIndicatorSheetsPDF } from './sheet-print'
+import '#chatluong/verdicts/verdict-summary'
+import { modules } from '#utils/modules'
+import { exportAllIndicatorSheetsPDF, exportSummaryPDF } from './sheet-print'
+import { grid, loadSVRIndicatorSheet, SUMMARY, svr } from './svr'
 
 afterEach(() => document.getElementById('reportPreview')?.remove())
 
@@ -50,4 +53,32 @@ test('all sheets of a production day: a page for each indicator and lot, with it
     expect(texts[0]).toContain(text)
   for (const text of ['Mooney', 'Lô P.KN: 9', '12/05/2026, 13/05/2026', 'Mai', 'TCVN 6090:2004', '61,5'])
     expect(texts[1]).toContain(text)
+}, 30_000)
+
+test('the summary of a day says which readings nobody has saved, and is not put on paper with them', async () => {
+  const testDate = '2026-05-12'
+  const row = { lot: '9', sampleNo: 1, grade: 'SVR 3L' }
+  await withBackend({
+    [`${SAMPLES}/a`]: { batchPKN: '9', grade: 'SVR 3L', chkCB: true, prepDate: testDate, createdAt: new Date() },
+    [`${TESTS_SVR}/svr_CB_20260512`]: { indicator: 'CB', testDate, rows: [row], createdAt: new Date() },
+  })
+  await loadSamples()
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  await loadSVRIndicatorSheet()
+  for (const [field, text] of [
+    ['m0', '10'],
+    ['m1', '20'],
+    ['m2', '20,001'],
+  ] as const)
+    grid.fill('CB', 0, field, text)
+  const place = document.body.appendChild(document.createElement('div'))
+  place.id = 'svrSummary'
+  svr.tab = SUMMARY
+  modules.renderSVRSummary?.()
+  const warning = 'Phiếu Tạp chất còn số liệu chưa lưu'
+  await vi.waitFor(() => expect(place.textContent).toContain(warning))
+  await exportSummaryPDF('SVR')
+  expect([...document.querySelectorAll('.toast')].map((one) => one.textContent).join()).toContain(warning)
+  place.remove()
+  Object.assign(svr, { tab: 'CB', date: '' })
 }, 30_000)

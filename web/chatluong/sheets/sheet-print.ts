@@ -98,6 +98,9 @@ export async function exportSummaryPDF(type: string) {
   const { kind, date, day } = screenOf(type)
   const isSvr = kind === 'SVR'
   await readAgain(day)
+  const unsaved = day.unsavedSheets()
+  if (unsaved.length)
+    return showToast(`Phiếu ${unsaved.join(', ')} còn số liệu chưa lưu. Lưu phiếu rồi xuất.`, 'warning')
   const table = document.querySelector<HTMLTableElement>(`#${isSvr ? 'svrSummary' : 'latexSummaryArea'} table`)
   // A line over the whole width says why there are no lots.
   const lines = [...(table?.tBodies[0]?.rows ?? [])].filter(({ cells }) => cells.length > 1)

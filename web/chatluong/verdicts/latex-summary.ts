@@ -10,7 +10,8 @@ import {
   type LatexVerdict,
   latexVerdict,
 } from '#chatluong/sheets/core/latex'
-import { latex, latexSheetState, samplesOfDay } from '#chatluong/sheets/sheet-latex'
+import { day, latex, latexSheetState, samplesOfDay } from '#chatluong/sheets/sheet-latex'
+import { unsavedNote } from '#chatluong/sheets/unsaved-note'
 import { getLatexSpecs } from './standards'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -97,7 +98,7 @@ export function renderLatexSummary() {
     .sort((one, other) => (one.lot < other.lot ? -1 : 1))
   const practised = lots.filter(({ generated }) => generated).map(({ lot }) => lot)
   const kind = latex.by === 'sampleDate' ? 'ngày sản xuất' : 'ngày soạn mẫu'
-  return html`${
+  return html`${unsavedNote(day)}${
     practised.length
       ? html`<p class="alert alert-warning">Số liệu tập luyện không được tính: lô ${practised.join(', ')}.</p>`
       : ''

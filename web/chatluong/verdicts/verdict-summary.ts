@@ -8,6 +8,7 @@ import { lotResults } from '#chatluong/verdicts/core/lot-results'
 import { judgedLabels, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots } from '#chatluong/samples/samples'
 import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
+import { unsavedNote } from '#chatluong/sheets/unsaved-note'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
 import { _getLotStatus, lacksLimits, neededResults, NO_LIMITS } from './verdict'
@@ -110,6 +111,7 @@ function view() {
       ${_isAdminUser() ? standardSelect('summaryStandardSelect') : html`<b>${standardLabels[standard]}</b>`}
       <span class="text-secondary">${rules[standard]}</span>
     </p>
+    ${unsavedNote(day)}
     ${
       practised.length
         ? html`<p class="alert alert-warning">
