@@ -13,6 +13,7 @@ import {
   relink,
   sumKg,
   TOLERANCE,
+  dryOf,
   totalsOf,
 } from '#eudr/blending/core/allocations'
 import { readTruck, tappedOn, type Truck } from '#eudr/trucks/core/truck-days'
@@ -142,6 +143,10 @@ export function totals() {
   }
   return totalsOf(form?.lines ?? new Map(), truckOf)
 }
+
+/** Their dry rubber is not known yet. */
+export const untestedTrucks = () =>
+  ready() ? [...(form?.lines ?? [])].filter(([id, line]) => line.kg > 0 && !dryOf(line, truckOf(id))).length : 0
 
 /** The source follows the trucks; a mixed tank keeps what was chosen. */
 export function followSource() {

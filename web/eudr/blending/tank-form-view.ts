@@ -25,6 +25,7 @@ import {
   type Row,
   type TankForm,
   totals,
+  untestedTrucks,
   visibleRows,
 } from './tank-form-trucks'
 
@@ -119,14 +120,22 @@ function heading(form: TankForm) {
 
 function sums() {
   const { fresh, dry, drc, nVeh } = totals()
+  const untested = untestedTrucks()
   const tile = (label: string, id: string, value: number, unit = '') =>
     html`<div class="k-kpi">
       ${label}<b id=${id}>${value ? showNumber(value) : ''} <small>${unit}</small></b>
     </div>`
   return html`<div class="k-kpis mb-2">
-    ${tile('🚛 Số xe', 'blendingVehCount', nVeh)} ${tile('⚖️ KL tươi', 'blendingWeight', fresh, 'kg')}
-    ${tile('💧 DRC', 'blendingDrc', drc, '%')} ${tile('🧱 Quy khô', 'blendingDryKg', dry, 'kg')}
-  </div>`
+      ${tile('🚛 Số xe', 'blendingVehCount', nVeh)} ${tile('⚖️ KL tươi', 'blendingWeight', fresh, 'kg')}
+      ${tile('💧 DRC', 'blendingDrc', drc, '%')} ${tile('🧱 Quy khô', 'blendingDryKg', dry, 'kg')}
+    </div>
+    ${
+      untested
+        ? html`<p class="alert alert-warning py-2">
+            ${untested} xe chưa có DRC: DRC và quy khô của hồ còn thiếu, tự bổ sung khi xe có kết quả.
+          </p>`
+        : nothing
+    }`
 }
 
 const typeNames = { '': 'Tất cả xe', company: 'Xe công ty', purchase: 'Xe thu mua' }

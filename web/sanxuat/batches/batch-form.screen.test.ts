@@ -71,6 +71,23 @@ test('a truck that goes out of the tank while its batch is written down goes out
   expect(batch?.stageData?.xulymu?.params).toMatchObject({ paramKLHoThucTe: 6000, paramKLSauPhaLoang: 8000 })
 })
 
+test('nobody doses by the DRC of a tank one of whose trucks is not tested yet', async () => {
+  const truck = (drc: number) => ({ deliveryId: `d${drc}`, allocatedKg: 5000, drc })
+  const half = { ...tank, drc: 15, inputDryKg: 1500, allocations: [truck(30), truck(0)] }
+  const { documents } = await withBackend({ 'eudrBlending/t': half })
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+  await createBatchFromTank('t')
+  expect([text('paramKLHoThucTe'), text('paramDRCTruoc'), text('paramNa2S2O5')]).toEqual(['10.000', '', ''])
+  const tested = [truck(30), { ...truck(0), drc: 30 }]
+  documents.update('eudrBlending/t', { drc: 30, inputDryKg: 3000, allocations: tested })
+  BatchProcessor.invalidateBlendingCache()
+  await offerTanks('')
+  await offerTanks('t')
+  expect(number('paramDRCTruoc')).toBe(30)
+  expect(number('paramNa2S2O5')).toBeGreaterThan(0)
+})
+
 test('the weight of the first tank does not stay when another one is chosen', async () => {
   await withBackend({ 'eudrBlending/t': tank, 'eudrBlending/u': { ...tank, code: 'H4/1-05/03/26', totalWeight: 6000 } })
   BatchProcessor.invalidateBlendingCache()

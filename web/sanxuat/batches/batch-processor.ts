@@ -1,5 +1,6 @@
 // Production batches: what the processing tab reads, saves and sums up, and the blending tanks that they are made from.
 import type {} from '#eudr/blending/blending'
+import { isTested } from '#eudr/blending/core/allocations'
 import { type Allocation, BLENDING, type Tank } from '#records/blending'
 import { type FactoryCode, ovens } from '#records/factories'
 import type { DryingStage } from '#records/line-records'
@@ -77,6 +78,7 @@ export interface TankView {
   allocations: Allocation[]
   status: string
   totalWeight: number
+  /** 0 until all its trucks are tested: doses go by it. */
   avgDRC: number
   totalDryWeight: number
   /** The trucks in it. */
@@ -142,7 +144,7 @@ function tankView(tank: Tank, day: string, factory: string): TankView {
     allocations: tank.allocations ?? [],
     status: tank.status || 'filling',
     totalWeight: tank.totalWeight || 0,
-    avgDRC: tank.drc || 0,
+    avgDRC: (isTested(tank) && tank.drc) || 0,
     totalDryWeight: tank.inputDryKg || 0,
     sourceReceipts: trucks.flatMap(({ deliveryId }) => deliveryId || []),
     date: tank.date || tank.lastInputDate || day,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { batchesOfDay, BatchProcessor, type TankView } from './batch-processor'
-import { batchCode, freeTanks, runOf, tankProducts } from '#sanxuat/batches/core/batch-tanks'
+import { batchCode, drcText, freeTanks, runOf, tankProducts } from '#sanxuat/batches/core/batch-tanks'
 import { form, positive, put, text } from '#sanxuat/processing/form-state'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
@@ -60,7 +60,7 @@ export const fullTanks = () =>
   withSaved(
     offered(['full']).map(({ id, batchCode: code, product, totalWeight, avgDRC }) => ({
       value: id,
-      label: `${code} · ${product ? `${product} · ` : ''}${number(totalWeight)} kg · DRC ${number(avgDRC, 1)}%`,
+      label: `${code} · ${product ? `${product} · ` : ''}${number(totalWeight)} kg · ${drcText(avgDRC)}`,
     })),
   )
 
@@ -70,7 +70,7 @@ export const sourceTanks = () =>
     offered(['full', 'processing', 'done']).map(
       ({ id, tankNo, batchCode: code, totalWeight, avgDRC, totalDryWeight }) => ({
         value: id,
-        label: `Hồ ${tankNo} — ${code} | ${number(totalWeight)} kg | DRC ${number(avgDRC, 1)}% | Q.Khô ${number(totalDryWeight)} kg`,
+        label: `Hồ ${tankNo} — ${code} | ${number(totalWeight)} kg | ${drcText(avgDRC)} | Q.Khô ${number(totalDryWeight)} kg`,
       }),
     ),
   )
@@ -126,7 +126,7 @@ export function tankInfo() {
   return html`<div class="alert alert-info py-2 m-0" id="sourceTankInfo">
     <div id="sourceTankDetail">
       <div><b>${code}</b> · Hồ ${tankNo} ${label && html`<span class=${style}>${label}</span>`}</div>
-      <div>Tổng TL: ${number(totalWeight)} kg · DRC: ${number(avgDRC, 1)}% · Q.Khô: ${number(totalDryWeight)} kg</div>
+      <div>Tổng TL: ${number(totalWeight)} kg · ${drcText(avgDRC)} · Q.Khô: ${number(totalDryWeight)} kg</div>
       <div>Xe nạp: ${sourceReceipts.length} xe</div>
     </div>
   </div>`

@@ -49,6 +49,7 @@ import { typedElsewhere } from './typed-elsewhere'
 import { newDayButton } from '#sanxuat/new-day'
 import { showDay, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
+import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 
 mes.date = dayInAddress('mes', () => mes.date, onMESDateChange) || mes.date
@@ -161,7 +162,7 @@ function tankCard(tank: TankView) {
     Hồ ${tank.tankNo}
     <span class=${look}>${text}</span> ${source.label && html`<span class=${source.style}>${source.label}</span>`}
     <b>${showNumber(tank.totalDryWeight, 0)} <small>kg khô</small></b>
-    <small>${tank.batchCode} · DRC ${showNumber(tank.avgDRC, 1)}% · ${showNumber(tank.totalWeight, 0)} kg</small>
+    <small>${tank.batchCode} · ${drcText(tank.avgDRC)} · ${showNumber(tank.totalWeight, 0)} kg</small>
   </button>`
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { mesTankData } from './processing-state'
 import { modules } from '#utils/modules'
+import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 import { mayAt } from './card-items'
 import { createBatchFromTank } from './forms'
@@ -41,7 +42,7 @@ function card(number: number, tank?: TankView) {
     ${
       tank
         ? html`<div>
-              ${tank.product ? `${tank.product} · ` : ''}DRC ${showNumber(tank.avgDRC, 1)}% · Q.Khô
+              ${tank.product ? `${tank.product} · ` : ''}${drcText(tank.avgDRC)} · Q.Khô
               ${showNumber(tank.totalDryWeight, 0)} kg
             </div>
             ${tank.batchCode ? html`<div class="text-secondary">${tank.batchCode}</div>` : nothing}

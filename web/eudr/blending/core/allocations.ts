@@ -199,6 +199,10 @@ export function totalsOf(lines: Lines, truckOf: (id: string) => Accepted | undef
   return { fresh, dry, drc: drcOf(fresh, dry), nVeh: taken.length }
 }
 
+/** Latex is tested hours after it was poured. Until then the tank's DRC lacks the dry rubber of these trucks. */
+export const isTested = ({ allocations = [] }: { allocations?: readonly Allocation[] }) =>
+  !allocations.some(({ drc, allocatedKg }) => drc === 0 && Number(allocatedKg) > 0)
+
 /** "H3/2-19/07/26": tank, its run of the day, the day. */
 export const tankCode = (prefix: 'H' | 'BN', tankNo: string | number, run: number, day: string) =>
   `${prefix}${tankNo}/${run}-${day.slice(8, 10)}/${day.slice(5, 7)}/${day.slice(2, 4)}`

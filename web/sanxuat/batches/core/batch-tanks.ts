@@ -2,6 +2,7 @@
 import type { MaterialSource } from '#records/material-sources'
 import type { ProductionBatch } from '#records/production-batches'
 import { showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
 
 /** Products that are made of the latex of a tank. */
@@ -15,6 +16,9 @@ export const tankProducts: readonly string[] = [
   'LatexHA',
   'LatexLA',
 ]
+
+/** What is known of a tank's DRC. */
+export const drcText = (drc: number) => (drc ? `DRC ${showNumber(drc, 1)}%` : 'chưa đủ DRC của các xe')
 
 const two = (number: number) => String(number).padStart(2, '0')
 
