@@ -313,12 +313,8 @@ export const tankForm = {
 /** Lots that were made of the tank take its new grade. */
 async function passGradeOn(id: string) {
   const { gradeCascade } = await import('#eudr/lots/grade-cascade')
-  const { updated, skipped, doubles = [], kept = [] } = await gradeCascade.cascadeGradeFromBlend(id)
-  if (updated || skipped)
-    notify(
-      `Đã đổi hạng ${updated} lô thành phẩm theo hồ${skipped ? `; ${skipped} lô đã vào container giữ nguyên` : ''}`,
-      'info',
-    )
+  const { updated, doubles = [], kept = [] } = await gradeCascade.cascadeGradeFromBlend(id)
+  if (updated) notify(`Đã đổi hạng ${updated} lô thành phẩm theo hồ`, 'info')
   if (doubles.length)
     notify(
       `Lô ${doubles.join(', ')} giữ hạng cũ: hạng mới đã có lô cùng số trong năm. Sửa số và hạng của lô ở sổ lô thành phẩm.`,

@@ -25,7 +25,7 @@ interface Passed {
   skipped: number
   /** Lots that keep their grade: the new one has a lot of that number. */
   doubles?: string[]
-  /** Why the server leaves others as they are, with their codes: "giữ hạng SVR 3L: kết quả đã công bố". */
+  /** Why others stay as they are, with their codes: "giữ hạng SVR 3L: kết quả đã công bố". */
   kept?: Map<string, string[]>
 }
 
@@ -41,6 +41,10 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
     const grades = new Set(tanks.flatMap((tank) => (!tank?.deletedAt && tank?.grade) || []))
     return grades.size === 1 ? String([...grades][0]) : undefined
   }
+  const keeps = (lot: FinishedLot, why: string) => {
+    const kept = (count.kept ??= new Map<string, string[]>())
+    kept.set(why, [...(kept.get(why) ?? []), lotCode(lot) || lot.id])
+  }
   for (const lot of lots) {
     if (!lot.blendingRefs?.includes(tankId)) continue
     try {
@@ -48,6 +52,7 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
       if (!product || product === lot.product) continue
       if (locked.has(lot.id)) {
         count.skipped++
+        keeps(lot, 'đã vào container: giữ nguyên hạng.')
         continue
       }
       // Numbers are counted by grade: the laboratory and buyers would take one lot for the other.
@@ -63,10 +68,8 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
       count.updated++
     } catch (error) {
       console.warn('[EUDR] cascade lô', lot.id, (error as Error).message)
-      const [name, why] = [lotCode(lot) || lot.id, reasonOf(error)]
-      const own = why.startsWith(`Lô ${name} `) ? why.slice(name.length + 4) : `chưa đổi hạng: ${why}`
-      const kept = (count.kept ??= new Map<string, string[]>())
-      kept.set(own, [...(kept.get(own) ?? []), name])
+      const [name, why] = [`Lô ${lotCode(lot)} `, reasonOf(error)]
+      keeps(lot, why.startsWith(name) ? why.slice(name.length) : `chưa đổi hạng: ${why}`)
     }
   }
   if (count.updated) redraw()

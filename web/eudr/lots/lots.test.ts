@@ -181,7 +181,10 @@ test('a new grade of a tank passes to its lots, but for those in containers, rep
   })
   await Promise.all([book.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
   const why = 'giữ hạng SVR 10: kết quả đã công bố. Sai thì nhờ Phòng QLCL sửa ở đó trước.'
-  const kept = new Map([[why, ['8']]])
+  const kept = new Map([
+    ['đã vào container: giữ nguyên hạng.', ['packed']],
+    [why, ['8']],
+  ])
   expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1, doubles: ['7'], kept })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
   expect(['packed', 'free', 'seventh'].map(grade)).toEqual(['SVR10', 'SVR3L', 'SVR10'])
