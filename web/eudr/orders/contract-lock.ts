@@ -13,4 +13,9 @@ export function ddsOf(order: Order | undefined): StatementOfOrder | undefined {
   if (order.ddsId && !statementBook.loadedAt()) return { id: order.ddsId, code: order.ddsCode ?? '' }
   return statementBook.rows.find(({ orderId }) => orderId === order.id)
 }
+/** Each delivery may have its own. */
+export function statementsOf(order: Order): StatementOfOrder[] {
+  const own = statementBook.rows.filter(({ orderId }) => orderId === order.id)
+  return own.length > 1 ? own : [ddsOf(order) ?? []].flat()
+}
 export const statementLabel = ({ code }: StatementOfOrder) => code || 'DDS'

@@ -20,7 +20,7 @@ import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { buyerCatalog, buyersView, mayKeepBuyers } from './buyers'
-import { ddsOf, statementLabel, type StatementOfOrder } from './contract-lock'
+import { ddsOf, statementLabel, type StatementOfOrder, statementsOf } from './contract-lock'
 import { book, loadBuyers } from './contract-store'
 import { orderForm } from './contract-form'
 
@@ -88,8 +88,9 @@ function nameCell(order: Order) {
 function statementCell(order: Order) {
   if (!EudrChannels.isEudr(EudrChannels.channelOf(order)))
     return html`<span class="text-secondary" title="Kênh Thường — không cần hồ sơ giải trình EUDR">không áp dụng</span>`
-  const statement = ddsOf(order)
-  return statement ? html`<span class="text-success">✓ ${statementLabel(statement)}</span>` : '—'
+  const statements = statementsOf(order)
+  if (!statements.length) return '—'
+  return statements.map((one) => html`<div class="text-success">✓ ${statementLabel(one)}</div>`)
 }
 
 const below = (text: unknown) => (text ? html`<div class="text-secondary">${text}</div>` : nothing)
