@@ -5,6 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { dates, doiName, fmt, toast, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
@@ -19,6 +20,7 @@ import { monthRows, type MonthRow, together } from './core/month'
 
 const state = { month: '', loading: false, error: '', rows: undefined as MonthRow[] | undefined }
 const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội' })
+const more = unroll(undefined, false)
 
 export const _bcCuoiThang = lastDay
 
@@ -112,6 +114,17 @@ export async function bcExport() {
   })
 }
 
+const line = ([team, row]: [team: string | undefined, row: MonthRow]) =>
+  team === undefined
+    ? html`<tr>
+        <td class="ps-md-4">${pointName(row)}</td>
+        ${cells(row)}
+      </tr>`
+    : html`<tr class="table-active fw-bold">
+        <td>${doiName[team] || team || 'Không rõ đội'}</td>
+        ${cells(row)}
+      </tr>`
+
 export const month = () => {
   const all = teams()
   return html`<div class="k-bar align-items-end mb-3">
@@ -166,19 +179,15 @@ export const month = () => {
                 <tbody>
                   ${
                     all.length
-                      ? all.map(
-                          ({ team, rows, sum }) =>
-                            html`<tr class="table-active fw-bold">
-                                <td>${doiName[team] || team || 'Không rõ đội'}</td>
-                                ${cells(sum)}
-                              </tr>
-                              ${rows.map(
-                                (row) =>
-                                  html`<tr>
-                                    <td class="ps-md-4">${pointName(row)}</td>
-                                    ${cells(row)}
-                                  </tr>`,
-                              )}`,
+                      ? more(
+                          all.flatMap(({ team, rows, sum }) => [
+                            [team, sum] as [string, MonthRow],
+                            ...rows.map((row): [undefined, MonthRow] => [undefined, row]),
+                          ]),
+                          8,
+                          line,
+                          'dòng',
+                          ([team, row]) => (team === undefined ? `${row.team} ${row.point}` : `team ${team}`),
                         )
                       : html`<tr>
                           <td colspan="8">Tháng này chưa có số liệu.</td>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/date-range'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { DOIS, doiName, fmt, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type Handover, HANDOVERS } from '#records/handovers'
@@ -24,6 +25,7 @@ const state = {
   teams: undefined as TeamQuality[] | undefined,
 }
 const units = unitChoice({ team: 'qDoi' }, { first: 'Tất cả đội' })
+const more = unroll(undefined, false)
 
 export const readHarvest = (from: string, to: string) =>
   readMany<HarvestRecord>(collection(db, HARVEST), [
@@ -66,21 +68,19 @@ const cells = ({ trips, latex, tsc, lowest, highest, ammonia, mixed }: Quality) 
     <td class="k-num" data-label="NH₃">${figure(ammonia, 2)}</td>
     <td class="k-num" data-label="Mủ tạp (%)">${figure(mixed)}</td>`
 
-const team = (one: TeamQuality) =>
-  html`<tr class="table-active">
-      <td colspan="2"><strong>${doiName[one.team] || one.team || 'Không rõ đội'}</strong></td>
-      ${cells(one)}
-      <td class="k-num" data-label="DRC nhà máy (%)"><strong>${figure(one.drc)}</strong></td>
-    </tr>
-    ${one.points.map(
-      (point) =>
-        html`<tr>
-          <td class="k-off"></td>
-          <td class="w-100">${toNameHT(point.point)}</td>
-          ${cells(point)}
-          <td></td>
-        </tr>`,
-    )}`
+const line = (one: TeamQuality | TeamQuality['points'][number]) =>
+  'points' in one
+    ? html`<tr class="table-active">
+        <td colspan="2"><strong>${doiName[one.team] || one.team || 'Không rõ đội'}</strong></td>
+        ${cells(one)}
+        <td class="k-num" data-label="DRC nhà máy (%)"><strong>${figure(one.drc)}</strong></td>
+      </tr>`
+    : html`<tr>
+        <td class="k-off"></td>
+        <td class="w-100">${toNameHT(one.point)}</td>
+        ${cells(one)}
+        <td></td>
+      </tr>`
 
 export const quality = () =>
   html`<div class="k-bar align-items-end mb-3">
@@ -131,7 +131,13 @@ export const quality = () =>
                 <tbody>
                   ${
                     state.teams.length
-                      ? state.teams.filter((one) => !units.team || one.team === units.team).map(team)
+                      ? more(
+                          state.teams
+                            .filter((one) => !units.team || one.team === units.team)
+                            .flatMap((one) => [one, ...one.points]),
+                          9,
+                          line,
+                        )
                       : html`<tr>
                           <td colspan="9">Không có chuyến giao mủ nào trong khoảng ngày này.</td>
                         </tr>`

@@ -7,6 +7,7 @@ import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { unroll } from '#components/unroll'
 import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import { db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -163,6 +164,7 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
   </tr>`
 }
 
+const more = unroll()
 function positionDefaults() {
   const offered = rolesOf(appId()).filter(({ isActive }) => isActive !== false)
   if (!page.positions.length) return html`<p class="card-body mb-0">Chưa có danh mục chức vụ (categoryPositions).</p>`
@@ -171,10 +173,12 @@ function positionDefaults() {
   return html`<div class="k-scroll">
     <table class="table k-table k-stack">
       <tbody>
-        ${repeat(
+        ${more(
           page.positions,
-          ({ id }) => keyOf(id),
+          3,
           (position) => positionRow(position, offered),
+          'chức vụ',
+          ({ id }) => keyOf(id),
         )}
       </tbody>
     </table>
