@@ -112,17 +112,6 @@ async function untilAnswered() {
   tell(false)
 }
 
-/** A new device's line is full of the page's own files for many seconds: while they come, it is slow, and not gone. */
-const bringsFiles = (since: number) =>
-  (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).some(
-    (file) =>
-      file.responseEnd > since &&
-      file.transferSize > 0 &&
-      !file.workerStart &&
-      !/^(fetch|xml)/.test(file.initiatorType) && // questions, which a gateway may have answered
-      !(file.responseStatus >= 400),
-  )
-
 /**
  * True as soon as the server has answered, false after `ms` without an answer, or where nobody can ask. Who only waits for a list
  * gives it long: once the line counts as dead, nothing more is asked for on it, and it may just be slow.
@@ -130,16 +119,11 @@ const bringsFiles = (since: number) =>
 export function doubtLine(ms = 4000): Promise<boolean> {
   if (!hasLine || silent) return Promise.resolve(false)
   const answer = (asking ??= untilAnswered())
-  return Promise.race([answer.then(() => true), untilSilent(answer, Math.max(ms, Math.min(2 * pace, LONG)))])
-}
-
-async function untilSilent(answer: Promise<void>, ms: number) {
-  for (let since = -1; asking === answer && (since < 0 || bringsFiles(since));) {
-    since = performance.now()
-    await pause(ms)
-  }
-  if (asking === answer) tell(true)
-  return !silent
+  const late = pause(Math.max(ms, Math.min(2 * pace, LONG))).then(() => {
+    if (asking === answer) tell(true)
+    return !silent
+  })
+  return Promise.race([answer.then(() => true), late])
 }
 
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
