@@ -99,6 +99,7 @@ export function openShipModal(id?: string) {
   // Also hidden points: what still lies there has to leave.
   const points = EudrTollDelivery.pointsInUse(partner)
   const form = {
+    ngay: shipment?.ngay ?? today(),
     category: shipment?.category ?? ('dongchen' as TollCategory),
     exportType: shipment?.exportType || ('congty' as const),
     receptionPointId: shipment ? shipment.receptionPointId : (points[0]?.id ?? ''),
@@ -167,7 +168,7 @@ export function openShipModal(id?: string) {
       </div>`
   }
 
-  const typedForm = () => ({ ...form, ngay: typed('tollShipDay'), vehicleNo: typed('tollShipVehicle') })
+  const typedForm = () => ({ ...form, vehicleNo: typed('tollShipVehicle') })
 
   async function save() {
     const complain = (text: string) => {
@@ -236,7 +237,15 @@ export function openShipModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollShipDay">Ngày xuất</label>
-          ${dateField({ id: 'tollShipDay', value: shipment?.ngay ?? today(), ...bounds(SHIPMENT_HELD, 'ngay') })}
+          ${dateField({
+            id: 'tollShipDay',
+            value: form.ngay,
+            ...bounds(SHIPMENT_HELD, 'ngay'),
+            change(day) {
+              form.ngay = day
+              redraw()
+            },
+          })}
         </div>
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollShipVehicle">Số xe</label>

@@ -138,7 +138,7 @@ export interface ShipmentForm {
 /** What a truck would take, by the lists as they are held now. */
 export function planShipment(
   partner: string,
-  form: Pick<ShipmentForm, 'category' | 'receptionPointId' | 'kg'>,
+  form: Pick<ShipmentForm, 'ngay' | 'category' | 'receptionPointId' | 'kg'>,
   id?: string,
 ) {
   const known = EudrTollDelivery.forPartner(partner)
@@ -148,6 +148,7 @@ export function planShipment(
     category: form.category,
     pointId: form.receptionPointId,
     except: id,
+    until: form.ngay,
   })
   const { entries, short } = allocate(rows, form.kg)
   const receiptRefs = entries.map(({ receiptId }) => receiptId)

@@ -31,6 +31,7 @@ test('a truck takes from the oldest receipts of its kind and point', () => {
   ]
   expect(take(150, { shipments })).toEqual(['c 49.5', 'b 50', 50.5])
   expect(take(60, { shipments, except: 'new' })).toEqual(['c 60', 0])
+  expect(take(300, { until: '2024-05-02' })).toEqual(['a 100', 'c 80', 120]) // entered late, it left before "b" came
   expect(plotsOf(['a', 'gone', 'c'], receipts)).toEqual(['a', 'chung', 'c'])
 })
 

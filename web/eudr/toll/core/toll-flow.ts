@@ -41,14 +41,17 @@ export interface Stock {
   /** Empty: all reception points. */
   pointId?: string
   except?: string
+  /** The day on which the truck leaves: one that is entered late carries nothing that came after it. */
+  until?: string
 }
 
 /** The receipts from which a truck may take, oldest day first. */
-export function stockRows({ receipts, shipments, category, pointId, except }: Stock): StockRow[] {
+export function stockRows({ receipts, shipments, category, pointId, except, until }: Stock): StockRow[] {
   const taken = takenKg(receipts, shipments, except)
   const kinds: readonly string[] = CATEGORY[category]?.kinds ?? []
   return receipts
     .filter((one) => kinds.includes(one.subtype) && (!pointId || one.receptionPointId === pointId))
+    .filter(({ ngay }) => !until || !ngay || ngay <= until)
     .sort((a, b) => ((a.ngay ?? '') < (b.ngay ?? '') ? -1 : Number((a.ngay ?? '') > (b.ngay ?? ''))))
     .map((receipt) => ({ receipt, left: round((receipt.freshKg || 0) - (taken.get(receipt.id) ?? 0), 2) }))
 }
