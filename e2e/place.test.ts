@@ -1,5 +1,6 @@
 // What stands open outlives F5, goes along in a link, and Back leads through it.
 import { expect, test } from 'vitest'
+import { addDays, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -36,6 +37,17 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await expect.poll(() => garden.url()).toContain('tab=hr-chamcong')
   await garden.reload()
   await garden.locator('#hr-chamcong:visible').waitFor()
+
+  // The tank board stands on the day in view, and so does a new tank.
+  const yesterday = addDays(today(), -1)
+  const factory = await suite.open('/app-sanxuat?nm=A1', { as: 'sanxuat' })
+  await factory.locator('[data-tab=mes]').click()
+  await factory.locator('#mesDate').fill(yesterday)
+  await expect.poll(() => factory.url()).toContain(`ngay=${yesterday}`)
+  await factory.reload()
+  await factory.locator('#blendingAddBtn').click()
+  await factory.locator('#blendingDate').waitFor()
+  expect(await factory.locator('#blendingDate').inputValue()).toBe(yesterday)
 
   const purchase = await suite.open('/app-hosomuasam?goi=mau-may-lanh', { as: 'vanphong' })
   await purchase.getByRole('button', { name: 'Hàng hoá & báo giá' }).click()

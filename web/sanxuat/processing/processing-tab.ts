@@ -13,6 +13,7 @@ import { filterSelect } from '#components/select-field'
 import { updateBanner } from '#components/update-banner'
 import { unroll } from '#components/unroll'
 import { view as tankBoard } from '#eudr/blending/blending-tab'
+import { setWorkDate } from '#eudr/blending/work-day'
 import type { ProductionBatch } from '#records/production-batches'
 import { STAGES } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batches/batch-processor'
@@ -52,7 +53,11 @@ import { later, publish } from '#utils/modules'
 import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 
-mes.date = dayInAddress('mes', () => mes.date, onMESDateChange) || mes.date
+const dayHere = dayInAddress('mes', () => mes.date, onMESDateChange)
+if (dayHere) {
+  mes.date = dayHere
+  setWorkDate(dayHere) // else the tank board opens with today, and a new tank gets another day than the one in view
+}
 const stageInAddress = {
   of: 'mes',
   name: 'buoc',
