@@ -120,7 +120,9 @@ const view = () =>
         </main>`,
     )}
     <nav class="k-nav" aria-label="Chức năng" style=${rights.known ? '' : 'visibility:hidden'}>
-      ${offered().map(
+      ${repeat(
+        offered(),
+        ([key]) => key, // a tap that has begun on one tab does not end on another
         ([key, icon, label]) =>
           html`<a
             class=${key === current ? 'tab-btn active' : 'tab-btn'}
