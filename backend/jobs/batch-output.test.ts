@@ -142,25 +142,27 @@ test('a tank that gets another number takes its batch along: the next latex in t
   expect(documents.get('productionLineRecords/c')).toMatchObject(corrected)
 })
 
+/** 8,000 kg of latex in 2,000 kg of water, in one trough. */
+const stages = (paramDRCTruoc: number, paramDRCSau: number) => ({
+  xulymu: {
+    params: {
+      paramKLHoThucTe: 8000,
+      paramDRCTruoc,
+      paramNuocPhaLoang: 2000,
+      paramDRCSau,
+      paramKLSauPhaLoang: 10_000,
+    },
+  },
+  taodong: {
+    params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
+  },
+})
+
 test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {
-  const stages = (paramDRCSau: number) => ({
-    xulymu: {
-      params: {
-        paramKLHoThucTe: 8000,
-        paramDRCTruoc: 30,
-        paramNuocPhaLoang: 2000,
-        paramDRCSau,
-        paramKLSauPhaLoang: 10_000,
-      },
-    },
-    taodong: {
-      params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
-    },
-  })
   const { documents } = await withBackend({
     'eudrBlending/t': { totalWeight: 8000 },
-    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000, stageData: stages(24) },
-    'productionBatches/b': { sourceTankId: 't', inputWeight: 8000, stageData: stages(23) },
+    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000, stageData: stages(30, 24) },
+    'productionBatches/b': { sourceTankId: 't', inputWeight: 8000, stageData: stages(30, 23) },
   })
   documents.update('eudrBlending/t', { totalWeight: 6000 })
   const found = (id: string) => {
@@ -199,20 +201,6 @@ test('a tank that is moved to its true day takes its batch along until that is r
 })
 
 test('a DRC that the laboratory finds a day later reaches the batch and its troughs, unless it was measured there', async () => {
-  const stages = (paramDRCTruoc: number, paramDRCSau: number) => ({
-    xulymu: {
-      params: {
-        paramKLHoThucTe: 8000,
-        paramDRCTruoc,
-        paramNuocPhaLoang: 2000,
-        paramDRCSau,
-        paramKLSauPhaLoang: 10_000,
-      },
-    },
-    taodong: {
-      params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
-    },
-  })
   const { documents } = await withBackend({
     'eudrBlending/t': { totalWeight: 8000, drc: 20.04 },
     'productionBatches/taken': { sourceTankId: 't', inputWeight: 8000, stageData: stages(20, 16) },

@@ -33,7 +33,7 @@ import {
   saveUncertainty,
   uncertaintyNow,
 } from './decision-rules'
-import { areRegraded } from './regraded'
+import { mayBeJudgedAnew } from './judged-anew'
 import { activeStandard } from './standards'
 
 interface Draft {
@@ -78,7 +78,7 @@ async function save() {
         )
   const rangeOf = (grade: string): AllowableRange =>
     standard === 'TCVN3769' ? (clean as AllowableRange) : ((clean as Record<string, AllowableRange>)[grade] ?? {})
-  if (!(await areRegraded(standard, { rules: ticked, rangeOf }))) return
+  if (!(await mayBeJudgedAnew(standard, { rules: ticked, rangeOf }))) return
   await saveDecisions(standard, ticked, clean)
   openDecisions()
 }

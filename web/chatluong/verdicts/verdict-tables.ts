@@ -12,7 +12,7 @@ import { GRADE_LIMITS, type GradeSpec, type GradeTable, type Standard } from '#r
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
-import { areRegraded } from './regraded'
+import { mayBeJudgedAnew } from './judged-anew'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { askBeforeLeaving } from '#utils/leaving'
 import { showNumber } from '#utils/numbers'
@@ -29,7 +29,7 @@ function mooneyText(spec: GradeSpec) {
 }
 
 async function chooseStandard(standard: Standard) {
-  if (await areRegraded(standard)) await saveActiveStandard(standard)
+  if (await mayBeJudgedAnew(standard)) await saveActiveStandard(standard)
   else redraw()
 }
 
@@ -171,7 +171,7 @@ async function save(standard: Standard) {
   )
   const lost = gone.map((grade) => `${grade}: không còn trong tiêu chuẩn, lô của hạng này sẽ không có giới hạn nào`)
   if (!(await askOnce([...lost, ...without], table))) return
-  if (standard === activeStandard() && !(await areRegraded(standard, { specs: table }))) return
+  if (standard === activeStandard() && !(await mayBeJudgedAnew(standard, { specs: table }))) return
   await saveStandardTable(standard, table)
   delete edited[standard]
   redraw()

@@ -5,7 +5,7 @@ import { sampleList } from '#chatluong/samples/samples'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { addDays, addMonths, today } from '#utils/dates'
 import { getAllowableRange, getDecisionRules } from './decision-rules'
-import { regradedBy } from './regraded'
+import { judgedAnewBy } from './judged-anew'
 import { gradeTable } from './standards'
 
 test('who changes a limit reads how many lots it grades anew: not those that wait for results, nor those of years ago', async () => {
@@ -34,7 +34,7 @@ test('who changes a limit reads how many lots it grades anew: not those that wai
   await Promise.all([sampleList, sheetLists.SVR].map((list) => list.load()))
   const by = (dirtMax: number) => {
     const specs = { ...gradeTable(), 'SVR 5': { ...gradeTable()['SVR 5'], dirtMax } }
-    return regradedBy({ specs, rules: getDecisionRules(), rangeOf: getAllowableRange })
+    return judgedAnewBy({ specs, rules: getDecisionRules(), rangeOf: getAllowableRange })
   }
   expect(by(0.045)).toEqual([])
   expect(by(0.03)).toEqual(['SVR 5: 1 lô đạt hạng thành RỚT HẠNG'])

@@ -27,7 +27,7 @@ const judgingBy = (standard: Standard): Judging => ({
 const MONTHS = 12
 
 /** "SVR 3L: 143 lô đạt hạng thành rớt hạng", by grade. */
-export function regradedBy(next: Judging, now = judgingBy(activeStandard())): string[] {
+export function judgedAnewBy(next: Judging, now = judgingBy(activeStandard())): string[] {
   const book = lots()
   const since = addMonths(today(), -MONTHS)
   const counts = new Map<string, number>()
@@ -50,9 +50,9 @@ export function regradedBy(next: Judging, now = judgingBy(activeStandard())): st
 }
 
 /** False when the person takes a change back, having read which lots it grades anew. */
-export async function areRegraded(standard: Standard, change: Partial<Judging> = {}): Promise<boolean> {
+export async function mayBeJudgedAnew(standard: Standard, change: Partial<Judging> = {}): Promise<boolean> {
   const isRead = await planLoaded()
-  const found = isRead ? regradedBy({ ...judgingBy(standard), ...change }) : []
+  const found = isRead ? judgedAnewBy({ ...judgingBy(standard), ...change }) : []
   if (isRead && !found.length) return true
   const text = isRead
     ? `${found.join('\n')}\n\nKể cả lô đã công bố hay chờ xuất, ở mọi bảng và báo cáo lập từ nay. Phiếu và mã QR đã công bố giữ nguyên.`
