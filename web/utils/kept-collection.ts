@@ -393,16 +393,20 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
 
   async function readOnce() {
     const last = writes
-    const sent = allSent().then(
-      () => true,
-      () => false, // perhaps only writes to other collections
-    )
     // Where all rows are yet to be read, they are as new as any stamp from before: a first visit waits for no other one.
     const before = latest && Date.now() - latest.at < YOUNG ? latest.known : undefined
     const asOf = before ? opened().then(() => (mark || arrived ? stamps() : before)) : stamps()
-    const [known, isSent] = await Promise.all([asOf, sent, opened()])
+    const [known] = await Promise.all([asOf, opened()])
+    const waits = () => [...own.values()].some((one) => one.waits)
+    // A weak phone takes seconds until the SDK can say this: nobody waits for it where nothing was written.
+    const isSent =
+      !waits() ||
+      (await allSent().then(
+        () => true,
+        () => false, // perhaps only writes to other collections
+      ))
     const mine = [...own].filter(([, { turn, waits }]) => turn <= last && (isSent || !waits))
-    if (!isSent && [...own.values()].some(({ waits }) => waits)) throw new Error('Chưa gửi hết lên máy chủ')
+    if (!isSent && waits()) throw new Error('Chưa gửi hết lên máy chủ')
     await readSince((mine.length ? await stamps() : known)[name] ?? '') // what was sent meanwhile has changed the stamp
     const read = mine.flatMap(([id, one]) => (own.get(id) === one && own.delete(id) ? [id] : []))
     if (!read.length) return

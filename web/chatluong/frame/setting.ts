@@ -7,7 +7,7 @@ import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { lineIsAway, noAnswer } from '#utils/line'
 import { merge } from '#utils/merge'
-import { allSent, readDocuments } from '#utils/whole-collection'
+import { readDocuments } from '#utils/whole-collection'
 
 export interface LabSetting<Value> {
   value: Value
@@ -36,13 +36,15 @@ function ask() {
   const answer = Promise.resolve().then(async () => {
     asking = undefined
     if (lineIsAway()) throw noAnswer() // what waits here would only hold up the device's copy
-    await allSent()
     return readDocuments<Stored>(refs)
   })
   return { refs, answer }
 }
 
-/** A document; all that are asked for in one moment come in one answer. Without it, as the SDK has them. */
+/**
+ * A document that is stored at once or not at all, as settings are: none waits on this device. All that are asked for in one
+ * moment come in one answer. Without it, as the SDK has them.
+ */
 export async function readTogether(path: string): Promise<Stored | undefined> {
   const ref = doc(db, path)
   const { refs, answer } = (asking ??= ask())
