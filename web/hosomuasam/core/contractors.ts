@@ -2,6 +2,7 @@
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
 import { boDau, tenGon } from './names'
 import { so } from './numbers'
+import { laMotNguoiBan } from './paid-twice'
 import { copiedCells } from '#utils/clipboard'
 import { isTotal } from '#utils/excel'
 import { readAmount } from '#utils/numbers'
@@ -16,6 +17,10 @@ export const maTrongDanhBa = (mst: string | undefined) => {
   return /^\d[\d-]*$/.test(code) ? code : ''
 }
 
+/** As it is now: where the name of another firm was typed over it, the account and the papers are still the former one's. */
+export const baoGiaCua = (quotation: Quotation): Quotation =>
+  laMotNguoiBan(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
+
 function known(quotation: Quotation, book: BookEntry[]) {
   const [code, name] = [codeKey(quotation.ncc?.mst), boDau(quotation.ten)]
   return book.find((one) => (code && codeKey(one.mst) === code) || (name && boDau(one.ten) === name))
@@ -29,7 +34,9 @@ const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '')
  */
 export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation[], uid: string): string[] {
   const own = account(entry.tk)
-  const isConfirmed = quotations.some(({ ncc }) => account(ncc?.tk) === own && codeKey(ncc?.mst) === codeKey(entry.mst))
+  const isConfirmed = quotations
+    .map(baoGiaCua)
+    .some(({ ncc }) => account(ncc?.tk) === own && codeKey(ncc?.mst) === codeKey(entry.mst))
   return !own || isConfirmed || entry.sua_boi === uid ? [] : entry.nh ? ['tk', 'nh'] : ['tk']
 }
 
@@ -40,11 +47,8 @@ const DETAILS = ['dc', 'mst', 'dt', 'dd', 'cv', 'tk', 'nh'] as const
  * Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says, an account on which
  * the two differ, and one that somebody else has put into the book.
  */
-export function nhaThauTuBaoGia(
-  quotation: Quotation,
-  book: BookEntry[],
-  uid = '',
-): { ncc: Contractor; canKiem: string[] } {
+export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): { ncc: Contractor; canKiem: string[] } {
+  const quotation = baoGiaCua(head)
   const entry = known(quotation, book)
   const ofAccount = entry ? taiKhoanCanKiem(entry, [quotation], uid) : []
   const read = (key: (typeof DETAILS)[number]) => quotation.ncc?.[key]?.trim() || entry?.[key] || ''

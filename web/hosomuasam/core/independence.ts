@@ -3,6 +3,7 @@ import type { Finding, Goi, GoodsLine, IndexEntry } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
 import { byText, codeKey } from '#utils/text'
 import { CHU_CHUNG, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { baoGiaCua } from './contractors'
 import { ddmm } from './dates'
 import { boDau, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
@@ -38,7 +39,8 @@ export function tyLeDeu(items: Pick<GoodsLine, 'g'>[], a: number, b: number): nu
 export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
   const findings: Finding[] = []
   const add = (noi: string, muc: Finding['muc'] = 'luuy') => findings.push({ muc, nhom: 'Báo giá độc lập', noi })
-  const kept = (pack.bao_gia ?? []).slice(0, 3).flatMap((quotation, j) => {
+  const kept = (pack.bao_gia ?? []).slice(0, 3).flatMap((head, j) => {
+    const quotation = baoGiaCua(head)
     const name = (quotation.ten ?? '').trim()
     const label = `báo giá ${j + 1} (${name})`
     return name ? [{ j, label, Label: vietHoaDau(label), ngay: quotation.ngay ?? '', ncc: quotation.ncc ?? {} }] : []

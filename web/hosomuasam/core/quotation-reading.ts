@@ -4,6 +4,7 @@ import type { GoodsLine, Goi } from '#records/procurement'
 import { fold } from '#utils/text'
 import { boDau, tenGon } from './names'
 import { lamTron, so } from './numbers'
+import { laMotNguoiBan } from './paid-twice'
 import { chuanHoaBaoGia, ghepDong, kiemBaoGia, laGiamGia, type ReadQuotation } from './quotations'
 
 export const MB = 1024 * 1024
@@ -166,6 +167,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     // Its prices were converted by hand when it was read before.
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
     const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
+    if (cot !== 'nt' && !laMotNguoiBan(known ?? '', bg.donVi)) clearColumn(pack, Number(cot))
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {
@@ -210,6 +212,14 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
   return done
 }
 
+/** Another firm takes the place: what it doesn't offer would else keep the price of the one before it. */
+function clearColumn({ items }: Goi, column: number) {
+  for (const item of items) {
+    item.g = [0, 1, 2].map((one) => (one === column ? '' : (item.g?.[one] ?? '')))
+    item.kt = [0, 1, 2].map((one) => (one === column ? '' : (item.kt?.[one] ?? '')))
+  }
+}
+
 function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
   if (columnKey === 'nt') {
     if (donVi && !pack.ncc.ten.trim())
@@ -219,7 +229,7 @@ function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, n
   const heads = pack.bao_gia?.length ? pack.bao_gia : []
   pack.bao_gia = [0, 1, 2].map((column) =>
     column === Number(columnKey)
-      ? { ...heads[column], ten: donVi, so: number, ngay, ncc }
+      ? { ...heads[column], ten: donVi, so: number, ngay, ncc: { ...ncc, ten: donVi } }
       : (heads[column] ?? { ten: '' }),
   )
 }

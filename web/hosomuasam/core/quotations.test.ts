@@ -3,6 +3,7 @@ import { quotationPdf } from '#backend/seed/quotation-papers'
 import { withBackend } from '#backend/testing'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { LOI_DAN_AI } from './ai-instructions'
+import { nhaThauTuBaoGia } from './contractors'
 import { goiMoi } from './package'
 import { tinhDuToan } from './prices'
 import { apDungBaoGia, chiaLuot, deXuat, giongHoaDon, MB, tachBaoGia, tepCuaLuot } from './quotation-reading'
@@ -72,6 +73,25 @@ test('a price in dollars is none in dong', () => {
   const again = deXuat(pack, read)
   apDungBaoGia(pack, again.targets, again.choices)
   expect(pack.items[0]!.g).toEqual([62_000_000, 2450, ''])
+})
+
+test('another firm in the place of one that withdrew gets neither its prices nor its account', () => {
+  const pack = goiMoi(undefined, 'u', '2026-10-01')
+  const goods = (...all: string[]) => all.map((ten) => ({ ten, dvt: 'cái', sl: 1, don_gia: 100, vat_pct: 8 }))
+  const take = (don_vi: string, so_tai_khoan: string, items: object[]) => {
+    const { targets, choices } = deXuat(pack, tachBaoGia({ don_vi, so_tai_khoan, items }), '0')
+    apDungBaoGia(pack, targets, choices)
+  }
+  take('CÔNG TY TNHH HÒA PHÚ', '111', goods('Băng tải', 'Công lắp đặt'))
+  take('Hòa Phú', '111', goods('Băng tải'))
+  expect(pack.items.map(({ g }) => g[0])).toEqual([100, 100])
+  take('Công ty TNHH Thành Công', '222', goods('Băng tải'))
+  expect(pack.items.map(({ g }) => g[0])).toEqual([100, ''])
+
+  const account = () => nhaThauTuBaoGia(pack.bao_gia[0]!, []).ncc.tk
+  expect(account()).toBe('222')
+  pack.bao_gia[0]!.ten = 'Công ty TNHH Đại Phát'
+  expect(account()).toBe('')
 })
 
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
