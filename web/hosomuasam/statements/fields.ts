@@ -94,7 +94,7 @@ on<Field>('change', '[data-bk]', (field) => {
   if (!B.bk || chiXem()) return
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
-  if (kieu === 'nguoi') return rename(path!, field.value.trim())
+  if (kieu === 'nguoi') return rename(field, path!, field.value.trim())
   const statement = B.bk
   if (kieu === 'so')
     settleAmount(field, (stored) => {
@@ -123,10 +123,17 @@ function giveLines() {
   redraw()
 }
 
-/** The lines of a payer go with the name. */
-function rename(path: string, name: string) {
+/** The lines of a payer go with the name. Two of one name would be paid together, to the account of the first. */
+function rename(field: Field, path: string, name: string) {
   const statement = B.bk!
   const before = String(fieldAt(statement, path) ?? '')
+  if (name && name !== before && statement.nguoi.some(({ ten }) => ten === name)) {
+    field.value = before
+    return toast(
+      `Đã có người chi hộ tên “${name}”. Người khác trùng họ tên thì ghi thêm một chữ, như “${name} B”.`,
+      'loi',
+    )
+  }
   if (before && statement.nguoi.filter(({ ten }) => ten === before).length === 1) {
     for (const line of statement.dong) if (line.nguoi === before) line.nguoi = name
     if (statement.nguoi_nhan_gop === before) statement.nguoi_nhan_gop = name

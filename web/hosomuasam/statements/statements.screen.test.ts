@@ -126,6 +126,19 @@ test('two people in one statement: the later one is told and stays with what was
   await vi.waitFor(() => expect(B.bk!.ten).toBe('mới'))
 })
 
+test('a payer named like another one by a slip does not get his lines paid to that one’s account', async () => {
+  const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND' }
+  const nguoi = [payer, { ...payer, ten: 'Lê Thị Ân', the4: '2222', tk: '2' }]
+  await begin({ a: { nguoi, dong: nguoi.map(({ ten }, at) => ({ ...line, ncc: `${at}`, nguoi: ten })) } })
+  await moBangKe('a')
+  drawNow()
+  const field = document.querySelector<HTMLInputElement>('[data-bk="nguoi.1.ten"]')!
+  field.value = payer.ten
+  field.dispatchEvent(new Event('change', { bubbles: true }))
+  expect(field.value).toBe('Lê Thị Ân')
+  expect(B.bk!.dong.map((one) => one.nguoi)).toEqual([payer.ten, 'Lê Thị Ân'])
+})
+
 test('an invoice that a colleague pays, too, is told to both, whether with a statement or a package', async () => {
   const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND', nguoi: payer.ten }
   const documents = await begin({
