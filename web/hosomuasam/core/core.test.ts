@@ -283,6 +283,8 @@ test('one need in several packages', () => {
   expect(paidTwice(paidFor('123'), paidFor('0000123'))).toEqual(told)
   expect(paidTwice(paidFor('124'), paidFor('0000123'))).toEqual([])
   for (const mst of ['', '0301'])
+    expect(paidTwice(paidFor('124', mst), paidFor('0000123, 0000124', mst)), 'two deliveries').toEqual(told)
+  for (const mst of ['', '0301'])
     expect(paidTwice(paidFor('123', ''), paidFor('123', mst, 'SAO ĐỒNG')), mst).toEqual(told)
   expect(paidTwice(paidFor('123', ''), paidFor('123', '', 'Công ty TNHH Lộc Ninh'))).toEqual([])
   const kinds = (a: string, b: string) => cungLoai({ ten_goi: a, hang: [] }, { ten_goi: b, hang: [] })

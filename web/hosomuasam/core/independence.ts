@@ -153,8 +153,10 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
  */
 export function kiemHoaDon(pack: Pick<Goi, 'ncc' | 'hoa_don'>, id: string, index: readonly IndexEntry[]): Finding[] {
   const own = maHoaDon(pack)
-  const packages = own ? index.filter((one) => !one.da_xoa && one.hoa_don === own) : []
-  const named = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ hoa_don }) => !own || !hoa_don)
+  const packages = own.length
+    ? index.filter(({ da_xoa, hoa_don }) => !da_xoa && !!hoa_don && hoa_don.split('|').some((one) => own.includes(one)))
+    : []
+  const named = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ hoa_don }) => !own.length || !hoa_don)
   const others = [...packages, ...named].filter((one) => one.id !== id)
   if (!others.length) return []
   const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở ${others.map(tenHoSo).join(', ')} — kiểm tra để không thanh toán hai lần.`

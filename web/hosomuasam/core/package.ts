@@ -5,7 +5,7 @@ import { codeKey } from '#utils/text'
 import { CAU_HINH_MAC_DINH, HAI_DOT, SO_TRONG } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
-import { chungTu } from './paid-twice'
+import { chungTu, tachSo } from './paid-twice'
 import { tinhDuToan } from './prices'
 
 /** A copy of plain data down to its last part. */
@@ -110,10 +110,11 @@ export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, n
   ngay_tao ||
   now
 
-/** One invoice, however it is spelt: numbers are each seller's own. '' until there is one. */
-export function maHoaDon({ ncc, hoa_don }: Pick<Goi, 'ncc' | 'hoa_don'>): string {
-  const [seller, number] = [codeKey(ncc?.mst), codeKey(hoa_don?.so).replace(/^0+(?=.)/, '')]
-  return seller && number ? [seller, codeKey(hoa_don.kyhieu), number].join(' ') : ''
+/** Its invoices, however they are spelt: numbers are each seller's own. None without a tax code. */
+export function maHoaDon({ ncc, hoa_don }: Pick<Goi, 'ncc' | 'hoa_don'>): string[] {
+  const seller = codeKey(ncc?.mst)
+  const numbers = tachSo(hoa_don?.so).map((number) => codeKey(number).replace(/^0+(?=.)/, ''))
+  return seller ? numbers.filter(Boolean).map((number) => [seller, codeKey(hoa_don.kyhieu), number].join(' ')) : []
 }
 
 export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
@@ -130,7 +131,7 @@ export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 's
     tao_boi: pack.tao_boi ?? '',
     tao_boi_ten: pack.tao_boi_ten ?? '',
     da_xoa: !!pack.da_xoa,
-    hoa_don: maHoaDon(pack),
+    hoa_don: maHoaDon(pack).join('|'),
     chung_tu: chungTu(pack.hoa_don?.so, pack.ncc?.ten),
   }
 }

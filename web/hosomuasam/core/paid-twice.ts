@@ -2,14 +2,21 @@
 import type { IndexedInvoice, IndexEntry } from '#records/procurement'
 import { boDau, doGiongTen } from './names'
 
-/** As an index entry names it: the number by its letters and digits alone. */
-export function chungTu(number: unknown, seller: unknown): IndexedInvoice[] {
-  const so = String(number ?? '')
-    .toUpperCase()
-    .replace(/[^A-Z\d]/g, '')
-    .replace(/^0+(?=.)/, '')
-  const ncc = String(seller ?? '').trim()
-  return so && ncc ? [{ so, ncc: ncc.slice(0, 100) }] : []
+/** Goods that came in several deliveries have an invoice for each, all in one field: "0000123, 0000124". */
+export const tachSo = (numbers: unknown) => String(numbers ?? '').split(/[,;+&\n]|\svà\s/iu)
+
+/** As an index entry names them: each number by its letters and digits alone. */
+export function chungTu(numbers: unknown, seller: unknown): IndexedInvoice[] {
+  const ncc = String(seller ?? '')
+    .trim()
+    .slice(0, 100)
+  const found = tachSo(numbers).map((number) =>
+    number
+      .toUpperCase()
+      .replace(/[^A-Z\d]/g, '')
+      .replace(/^0+(?=.)/, ''),
+  )
+  return ncc ? [...new Set(found)].filter(Boolean).map((so) => ({ so, ncc })) : []
 }
 
 /** What many firms have in common. */
@@ -38,15 +45,18 @@ function byNumber(index: readonly IndexEntry[]) {
   return all
 }
 
-export const hoSoCo = ([invoice]: IndexedInvoice[], index: readonly IndexEntry[]): IndexEntry[] =>
-  invoice
-    ? (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) =>
+export const hoSoCo = (invoices: IndexedInvoice[], index: readonly IndexEntry[]): IndexEntry[] => [
+  ...new Set(
+    invoices.flatMap((invoice) =>
+      (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) =>
         laMotNguoiBan(ncc, invoice.ncc) ? entry : [],
-      )
-    : []
+      ),
+    ),
+  ),
+]
 
-export const laMotHoaDon = ([one]: IndexedInvoice[], [other]: IndexedInvoice[]) =>
-  !!one && !!other && one.so === other.so && laMotNguoiBan(one.ncc, other.ncc)
+export const laMotHoaDon = (some: IndexedInvoice[], others: IndexedInvoice[]) =>
+  some.some((one) => others.some(({ so, ncc }) => one.so === so && laMotNguoiBan(one.ncc, ncc)))
 
 /** "gói “mua máy in” (An)" */
 export const tenHoSo = ({ la_bk, ten_goi, tao_boi_ten }: IndexEntry) =>
