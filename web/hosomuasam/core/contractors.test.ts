@@ -57,6 +57,14 @@ test('the book wins for the names, the quotation for the details; what only the 
   expect(nhaThauTuBaoGia({ ten: 'CÔNG TY TNHH BÌNH MINH' }, book).ncc.ten_thuong).toBe('Công ty TNHH Bình Minh')
 })
 
+test('a firm does not get the account of its namesake', () => {
+  const entry = { ...goiMoi(undefined).ncc, ten: 'CÔNG TY MINH TÂM' }
+  const book = ['39', '03'].map((mst) => ({ ...entry, id: mst, mst, tk: `of ${mst}` }))
+  const accountOf = (mst: string, among = book) =>
+    nhaThauTuBaoGia({ ten: 'Công ty Minh Tâm', ncc: { mst } }, among).ncc.tk
+  expect([accountOf('03'), accountOf('55'), accountOf(''), accountOf('', book.slice(1))]).toEqual(['of 03', '', '', 'of 03']) // prettier-ignore
+})
+
 test('an account that somebody else put into the book is checked unless the quotation names it, too', () => {
   const entry = {
     ...goiMoi(undefined).ncc,

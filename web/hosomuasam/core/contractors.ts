@@ -21,9 +21,12 @@ export const maTrongDanhBa = (mst: string | undefined) => {
 export const baoGiaCua = (quotation: Quotation): Quotation =>
   laMotNguoiBan(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
 
+/** By its tax code; by its name alone where one of both has none, for firms of one name have an account each. */
 function known(quotation: Quotation, book: BookEntry[]) {
   const [code, name] = [codeKey(quotation.ncc?.mst), boDau(quotation.ten)]
-  return book.find((one) => (code && codeKey(one.mst) === code) || (name && boDau(one.ten) === name))
+  const ofName = book.filter((one) => name && boDau(one.ten) === name && !(code && codeKey(one.mst)))
+  const isOneFirm = new Set(ofName.map(({ mst }) => codeKey(mst)).filter(Boolean)).size < 2
+  return book.find(({ mst }) => code && codeKey(mst) === code) ?? (isOneFirm ? ofName[0] : undefined)
 }
 
 const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '').toLowerCase()
