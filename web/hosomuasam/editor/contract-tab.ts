@@ -10,6 +10,7 @@ import { soDot, tongPhanTram } from '#hosomuasam/core/document-sets'
 import { tenThuong } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
+import { laMotNguoiBan } from '#hosomuasam/core/paid-twice'
 import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau } from '#hosomuasam/core/requirements'
 import { on } from '#hosomuasam/events'
@@ -26,6 +27,8 @@ export const veTabHopDong = (pack: Goi) =>
 
 /** As it was before the key that is pressed now. */
 let tenTruoc = ''
+/** As it was before somebody began to type another one. */
+let tenDaCo: string | undefined
 
 function contractor(pack: Goi) {
   tenTruoc = pack.ncc.ten
@@ -274,13 +277,21 @@ on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === 
 on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
   if (!S.goi || daChot()) return
   const { ncc } = S.goi
+  tenDaCo ??= tenTruoc
   if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
   tenTruoc = value
 })
 on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
-  if (!S.goi || daChot() || S.goi.ncc.ten_thuong.trim() || !value.trim()) return
-  S.goi.ncc.ten_thuong = tenThuong(value)
+  const before = tenDaCo ?? ''
+  tenDaCo = undefined
+  if (!S.goi || daChot() || !value.trim()) return
+  const { ncc } = S.goi
+  const isOther = !laMotNguoiBan(before, value)
+  if (!isOther && ncc.ten_thuong.trim()) return
+  ncc.ten_thuong ||= tenThuong(value)
+  // The account below is still that of the firm before.
+  if (isOther) S.goi.ncc_can_kiem = (['dc', 'mst', 'dt', 'dd', 'tk', 'nh'] as const).filter((key) => ncc[key])
   henLuu()
   redraw()
 })

@@ -190,4 +190,8 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   await luuNhaThau()
   await taiNhaThau()
   expect(S.nhaThau.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
+
+  type('ncc.tk', '77')
+  type('ncc.ten', 'CÔNG TY BÌNH MINH')
+  expect(S.goi!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
 })
