@@ -5,7 +5,7 @@ import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
 import { EudrFactories } from '#eudr/factories'
 import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
-import { today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
@@ -47,8 +47,15 @@ export const manualTrucks = {
     await EudrSanLuongXe.load().catch(() => {})
     if (form?.typed !== typedTruck) return
     const day = form.date || today()
-    const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
+    const typedOn = (ngay: string) =>
+      typedTwice(EudrSanLuongXe.getItems(), { ngay, soXe: plate, donVi: name, muNuoc: kg })
+    const twice = typedOn(day)
     if (twice) return notify(twice, 'error')
+    // A truck of midnight: in the tank of the one day it is missing, for it was typed for the other.
+    const around = [addDays(day, -1), addDays(day, 1)]
+    await Promise.all(around.map((one) => EudrSanLuongXe.ensureDate(one, true))).catch(() => {})
+    if (form?.typed !== typedTruck) return
+    const other = around.find(typedOn)
     const ticket = EudrSanLuongXe.getItems().find(
       (one) => one._isThuMua && one.ngay === day && one.muNuoc === kg && normCode(one.donVi) === normCode(name),
     )
@@ -56,6 +63,9 @@ export const manualTrucks = {
       ...faultsOf(TYPED_TRUCKS, { muNuoc: kg, importDate: day }).map(({ text }) => text),
       ...(ticket
         ? [`Danh sách xe đã có ${ticket.donVi} · ${showNumber(kg)} kg (${ticket.soXe}): chọn xe đó, đừng nhập lại`]
+        : []),
+      ...(other
+        ? [`${plate} · ${name} · ${showNumber(kg)} kg đã nhập cho ngày ${showDay(other)}: một chuyến chỉ nhập một lần`]
         : []),
     ]
     if (!(await askOnce(doubts, typedTruck))) return document.getElementById('mvKL')?.focus()
