@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import * as excel from '#utils/excel'
-import { exportReceipts, loadReceipts, readOlder, receipts } from './material-receipts'
+import { exportReceipts, loadReceipts, placeOf, readOlder, receipts } from './material-receipts'
 
 it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {
   const receiptOf = (at: number) => ({ receiptNo: `P${at}`, createdAt: new Date(Date.UTC(2026, 11, 1, 0, at)) })
@@ -19,4 +19,16 @@ it('has the receipts that are older than those of the page in the workbook, the 
   expect(save.mock.calls[0]![0].slice(1).map((row) => (row as readonly unknown[])[0])).toEqual(
     Array.from({ length: 110 }, (_, at) => `P${109 - at}`),
   )
+})
+
+it('says whose latex a receipt is by the garden, also after another seller has got its former code', async () => {
+  const receipt = { receiptNo: 'P1', gardenId: 'hoa', gardenCode: 'VC1', createdAt: new Date() }
+  const garden = { area: 1, ownerName: 'Hòa', createdAt: new Date() }
+  await withBackend({
+    [`${MATERIAL_RECEIPTS}/a`]: receipt,
+    'rubberGardens/hoa': { ...garden, code: 'VC9' },
+    'rubberGardens/other': { ...garden, code: 'VC1' },
+  })
+  await loadReceipts()
+  await vi.waitFor(() => expect(placeOf(receipts[0]!)).toBe('VC9'))
 })

@@ -165,8 +165,9 @@ export async function exportReceipts() {
   notify('Đã xuất file Excel!', 'success')
 }
 
-/** A supplier's code, or the team. */
-export const placeOf = ({ gardenCode, gardenId }: MaterialReceipt) => gardenCode || gardenId
+/** A supplier's code as it is by now, for another garden may have got the one of before; or the team. */
+export const placeOf = ({ gardenCode, gardenId }: MaterialReceipt) =>
+  gardens.find(({ id }) => id === gardenId)?.code || gardenCode || gardenId
 
 const names = { receipts, loadReceipts, deleteReceipt, exportReceipts }
 publish(names)
