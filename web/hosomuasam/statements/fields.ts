@@ -1,6 +1,7 @@
 // Fields that are bound to a path of the open statement: what is typed goes straight into it and is saved by itself.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
+import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat } from '#hosomuasam/core/dates'
@@ -147,6 +148,27 @@ export const nutBk = (selector: string, change: (bk: Statement, at: number) => v
   on('click', selector, ({ dataset }) => {
     if (!B.bk || chiXem()) return
     change(B.bk, Number(dataset.at))
+    henLuuBk()
+    redraw()
+  })
+
+/** Takes a row out of the open statement: one tap beside it would else lose what was typed there. `said`: what it holds. */
+export const boHangBk = <Row>(
+  selector: string,
+  rowsOf: (bk: Statement) => Row[],
+  said: (row: Row) => string,
+  gone?: (bk: Statement, row: Row) => void,
+) =>
+  on('click', selector, async ({ dataset, title }) => {
+    const { bk } = B
+    const row = bk && rowsOf(bk)[Number(dataset.at)]
+    if (!row || chiXem()) return
+    const text = said(row)
+    if (text && !(await ask({ title: `${title}?`, text, yes: title, no: 'Giữ lại', danger: true }))) return
+    const at = rowsOf(bk).indexOf(row)
+    if (B.bk !== bk || at < 0) return
+    rowsOf(bk).splice(at, 1)
+    gone?.(bk, row)
     henLuuBk()
     redraw()
   })

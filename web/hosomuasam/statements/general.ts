@@ -9,7 +9,7 @@ import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { Statement } from '#records/payment-statements'
 import { newCode } from '#utils/codes'
 import { nguoiMoi } from './core/clean-up'
-import { chonBk, nutBk, oBk } from './fields'
+import { boHangBk, chonBk, nutBk, oBk } from './fields'
 import { B, henLuuBk } from './statements'
 
 const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
@@ -22,7 +22,7 @@ const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
           ?data-bk-bo-ct=${attribute === 'ct'}
           ?data-bk-bo-nguoi=${attribute === 'nguoi'}
           data-at=${at}
-          title="Bỏ"
+          title=${attribute === 'ct' ? 'Bỏ chủ trương' : 'Bỏ người chi hộ'}
           aria-label="Bỏ ${name}"
         >
           ✕
@@ -160,8 +160,16 @@ const addButton = (id: string, label: string) =>
 
 nutBk('#btnBkCt', ({ chu_truong }) => chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }))
 nutBk('#btnBkNguoi', ({ nguoi }) => nguoi.push(nguoiMoi()))
-nutBk('[data-bk-bo-ct]', ({ chu_truong }, at) => chu_truong.splice(at, 1))
-nutBk('[data-bk-bo-nguoi]', (statement, at) => {
-  const [gone] = statement.nguoi.splice(at, 1)
-  if (gone?.ten === statement.nguoi_nhan_gop) statement.nguoi_nhan_gop = ''
-})
+boHangBk(
+  '[data-bk-bo-ct]',
+  ({ chu_truong }) => chu_truong,
+  ({ ten, can_cu }) => [ten, can_cu].filter(Boolean).join(' · '),
+)
+boHangBk(
+  '[data-bk-bo-nguoi]',
+  ({ nguoi }) => nguoi,
+  ({ ten, the4, tk, nh }) => [ten, the4, tk, nh].filter(Boolean).join(' · '),
+  (statement, { ten }) => {
+    if (ten === statement.nguoi_nhan_gop) statement.nguoi_nhan_gop = ''
+  },
+)

@@ -15,7 +15,7 @@ import type { Statement, Voucher } from '#records/payment-statements'
 import { tenBk, tinhBangKe } from './core/statement'
 import { dongMoi } from './core/vouchers'
 import { xuatExcelBk, xuatPdfGopBk, xuatZipBk } from './exports'
-import { nutBk } from './fields'
+import { boHangBk, nutBk } from './fields'
 import { veChung } from './general'
 import { veDong } from './lines'
 import { veDs } from './list'
@@ -117,7 +117,11 @@ on('click', '#btnBkTyGia', () => traTyGiaBk(false))
 on('click', '#btnBkTyGiaDe', () => traTyGiaBk(true))
 
 nutBk('#btnBkDong', ({ dong }) => dong.push(dongMoi()))
-nutBk('[data-bk-bo-dong]', ({ dong }, at) => dong.splice(at, 1))
+boHangBk(
+  '[data-bk-bo-dong]',
+  ({ dong }) => dong,
+  (line) => [line.ncc, line.so_hd || line.so_bn, line.so_tien && dinhDangSo(line.so_tien)].filter(Boolean).join(' · '),
+)
 on('click', '#btnBkXoa', xoaBangKe)
 on('click', '#btnBkTaiLai', async () => {
   const sure = await ask({
