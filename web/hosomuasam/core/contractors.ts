@@ -76,6 +76,18 @@ export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): {
 export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
   items.filter(({ dg, g }) => so(dg) > 0 && so(dg) !== so(g?.[j])).length
 
+const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
+/**
+ * Whether the contractor's price of a line is the one that was copied from his quotation, and nothing was agreed since: then
+ * it follows where that quotation is corrected. Else the payment request keeps the slip.
+ */
+export const laGiaChep = ({ ncc, bao_gia, ngay }: Goi, { dg, g }: GoodsLine, j: number) =>
+  so(dg) > 0 &&
+  so(dg) === so(g?.[j]) &&
+  !!ncc.ten.trim() &&
+  laMotNguoiBan(ncc.ten, bao_gia[j]?.ten ?? '') &&
+  !NEGOTIATED.some((code) => ngay?.[code])
+
 // ---- rows pasted from a spreadsheet
 
 /** Without the running number, which some rows may lack, and without headings, names of groups and sums. */

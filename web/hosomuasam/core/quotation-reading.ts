@@ -2,6 +2,7 @@
 // goods, the quotations and the contractor.
 import type { GoodsLine, Goi } from '#records/procurement'
 import { fold } from '#utils/text'
+import { laGiaChep } from './contractors'
 import { boDau, tenGon } from './names'
 import { lamTron, so } from './numbers'
 import { laMotNguoiBan } from './paid-twice'
@@ -202,6 +203,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       if (cot === 'nt') item.dg = written(item.dg)
       else {
         const column = Number(cot)
+        if (price && laGiaChep(pack, item, column) && laMotNguoiBan(pack.ncc.ten, bg.donVi)) item.dg = price
         item.g = [0, 1, 2].map((one) => (one === column ? written(item.g?.[one]) : (item.g?.[one] ?? '')))
         if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
       }

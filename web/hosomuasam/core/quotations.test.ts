@@ -83,10 +83,12 @@ test('another firm in the place of one that withdrew gets neither its prices nor
     apDungBaoGia(pack, targets, choices)
   }
   take('CÔNG TY TNHH HÒA PHÚ', '111', goods('Băng tải', 'Công lắp đặt'))
-  take('Hòa Phú', '111', goods('Băng tải'))
-  expect(pack.items.map(({ g }) => g[0])).toEqual([100, 100])
+  Object.assign(pack.ncc, { ten: 'CÔNG TY TNHH HÒA PHÚ' })
+  Object.assign(pack.items[0]!, { dg: 100 })
+  take('Hòa Phú', '111', [{ ...goods('Băng tải')[0], don_gia: 90 }])
+  expect(pack.items.map(({ g, dg }) => [g[0], dg]), 'corrected by the contractor himself').toEqual([[90, 90], [100, '']]) // prettier-ignore
   take('Công ty TNHH Thành Công', '222', goods('Băng tải'))
-  expect(pack.items.map(({ g }) => g[0])).toEqual([100, ''])
+  expect(pack.items.map(({ g, dg }) => [g[0], dg])).toEqual([[100, 90], ['', '']]) // prettier-ignore
 
   const account = () => nhaThauTuBaoGia(pack.bao_gia[0]!, []).ncc.tk
   expect(account()).toBe('222')

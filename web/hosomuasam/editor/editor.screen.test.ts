@@ -168,6 +168,14 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   chonNhaThauTuBaoGia(0)
   await press('Chép giá báo giá 1')
   expect(S.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
+  denO('hang', 'items.0.g.0')
+  type('items.0.g.0', '1.050')
+  type('items.1.dg', '95')
+  type('items.1.g.0', '110')
+  expect(
+    S.goi!.items.map(({ dg }) => dg),
+    'a corrected quotation, a negotiated price',
+  ).toEqual([1050, 95])
 
   denO('hd', 'ncc.mst')
   type('ncc.ten', 'CÔNG TY AN PHÚ')

@@ -5,6 +5,7 @@ import { type Choice, choices } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
+import { laGiaChep } from '#hosomuasam/core/contractors'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
@@ -153,12 +154,23 @@ const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
+/** While somebody types into a quotation's price: where the contractor's own price stands, if it was copied from there. */
+const copies = new WeakMap<Field, string>()
+function ghiGia(field: Field, path: string, value: unknown) {
+  const [, line, j] = /^items\.(\d+)\.g\.(\d)$/.exec(path) ?? []
+  if (line && !copies.has(field))
+    copies.set(field, laGiaChep(S.goi!, S.goi!.items[Number(line)]!, Number(j)) ? `items.${line}.dg` : '')
+  ghiO(path, value)
+  const copy = copies.get(field)
+  if (copy) ghiO(copy, value)
+}
+
 on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
   if (!S.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   if (isLate(S.goi, k!)) return
-  ghiO(k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
+  ghiGia(field, k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
   henLuu()
   redraw() // what is computed from it
 })
@@ -172,9 +184,12 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   else if (isLate(S.goi, k!)) ghiO(k!, field.value.trim())
   else {
     const pack = S.goi
+    const copy = copies.get(field)
+    copies.delete(field)
     const putBack = (stored: unknown) => {
       if (S.goi !== pack) return
       ghiO(k!, stored)
+      if (copy) ghiO(copy, stored)
       field.value = shown(k!, 'so')
       field.focus()
       henLuu()
