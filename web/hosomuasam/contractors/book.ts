@@ -1,8 +1,10 @@
 // The book of contractors that all packages share. An entry belongs to whoever made it.
+import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { tenThuong } from '#hosomuasam/core/names'
+import { laMotNguoiBan } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { laAdmin, S } from '#hosomuasam/page'
@@ -30,6 +32,18 @@ export async function luuNhaThau() {
   const book = collection(db, C_NT)
   const code = maTrongDanhBa(ncc.mst)
   const ref = code ? doc(book, code) : doc(book)
+  // The name was typed over, and the tax code below is still the former firm's: everybody would get the one for the other.
+  const known = S.nhaThau.find(({ id }) => id === code)
+  if (known && !laMotNguoiBan(known.ten, ncc.ten)) {
+    const text = `Danh bạ ghi mã số thuế này là của ${known.ten_thuong || known.ten}. Chỉ lưu nếu chính công ty đó đã đổi tên.`
+    const isRenamed = await ask({
+      title: `Mã số thuế ${code} là của ${ncc.ten_thuong || ncc.ten}?`,
+      text,
+      yes: 'Đúng, công ty đã đổi tên',
+      no: 'Xem lại mã số thuế',
+    })
+    if (!isRenamed) return
+  }
   try {
     const taken = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data()

@@ -202,4 +202,9 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   type('ncc.tk', '77')
   type('ncc.ten', 'CÔNG TY BÌNH MINH')
   expect(S.goi!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
+  type('ncc.mst', '3901')
+  const saving = luuNhaThau()
+  await press('Xem lại mã số thuế')
+  await saving
+  expect(documents.get('hsms_nha_thau/3901'), 'as is its tax code').toMatchObject({ ten: 'CÔNG TY AN PHÁT' })
 })
