@@ -68,6 +68,9 @@ const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, c
   (confidence === null || typeof confidence === 'number') &&
   isJustNow(createdAt)
 
+/** The older page counts whatever bears a day and a status of its roll. */
+const isOnRoll = ({ date, status }: Record<string, unknown>) => date !== undefined || status !== undefined
+
 /**
  * Written once, in the name of who makes it. What counts at once is a face that the company knows, with the photo as
  * evidence, or somebody whom his manager knows; everything else waits for a reviewer.
@@ -80,7 +83,7 @@ function isNewCheckin(ask: Ask) {
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
     checkin.departmentId === undefined
-  if (ask.doc || !own || !isReadable(checkin) || !isLight(ask, LARGEST)) return false
+  if (ask.doc || !own || isOnRoll(ask.next!) || !isReadable(checkin) || !isLight(ask, LARGEST)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true

@@ -98,6 +98,8 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   }
   for (const [id, change] of Object.entries(forged)) await expect(write(id, change), id).rejects.toMatchObject(refused)
   await expect(write('waiting', { ...forged.borrowed, adminVerifiedStatus: 'PENDING' })).rejects.toMatchObject(refused)
+  const onRoll = { ...byHand, adminVerifiedStatus: 'PENDING', date: new Date(), status: 'present' } as const
+  await expect(write('onRoll', onRoll)).rejects.toMatchObject(refused) // the older page would count it
   await write('waits', { ...byHand, adminVerifiedStatus: 'PENDING' })
   // The photo shows whoever stood there, and the reviewer whose day it is.
   await write('waitsForAnother', { ...byHand, employeeId: 'colleague', adminVerifiedStatus: 'PENDING' })

@@ -21,7 +21,7 @@ import {
 } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { PERSONNEL, type Personnel } from '#records/personnel'
-import { showDayTime, today } from '#utils/dates'
+import { dayOf, instantOf, showDay, showDayTime, today } from '#utils/dates'
 import {
   answered,
   collection,
@@ -151,6 +151,14 @@ function reasonFor({ exceptionReason, offlineSyncNote, lookalike }: Checkin) {
   return Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
 }
 
+/** What is approved is this day, whatever the time says. */
+function countsFor({ checkinDate = '', checkinTime }: Checkin) {
+  const at = instantOf(checkinTime)
+  return at && dayOf(at) === checkinDate
+    ? nothing
+    : html`<br /><b class="text-danger">Tính cho ngày ${showDay(checkinDate) || checkinDate || '--'}</b>`
+}
+
 const entry = (row: Waiting) => {
   const { id, checkinTime, evidencePhotoUrl } = row
   const persons = personsOf(row)
@@ -161,7 +169,7 @@ const entry = (row: Waiting) => {
         <span class="flex-fill">
           <b>${persons.map(({ name }) => name || 'Chưa rõ người').join(' hay ')}</b><br />
           ${persons.map(({ employeeCode }) => employeeCode || '--').join(' / ')} •
-          ${checkinTime ? showDayTime(checkinTime) : '--'}
+          ${checkinTime ? showDayTime(checkinTime) : '--'} ${countsFor(row)}
         </span>
         <span class="k-st warn align-self-start">Chờ duyệt</span>
       </div>
