@@ -5,11 +5,12 @@ import { askReason } from '#components/dialog'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
-import { _laGiamSat, addCard, decides, ofMyPeople, xemTatCaDD } from '#diemdanh/page'
+import { _laGiamSat, addCard, decides, ofMyPeople, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { changed, onChanged } from '#utils/news'
+import { keepPresent } from '#utils/present'
 import { reasonOf } from '#utils/reason'
 import { fold } from '#utils/text'
 import { decide, isMine, personsOf } from './review'
@@ -165,3 +166,5 @@ addCard('review', 20, 'decidedCard', () =>
     : nothing,
 )
 onChanged('checkins', load)
+whenOpened(['review'], load) // somebody else may have been checked in meanwhile, by mistake
+keepPresent(state, 'day', today, { read: load })
