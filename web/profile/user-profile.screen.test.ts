@@ -39,3 +39,16 @@ test.each<[Me, boolean]>([
   trigger.click()
   await vi.waitFor(() => expect(items()).toEqual([]))
 })
+
+test('among the trees nobody signs out unaware that he cannot sign in again there', async () => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  document.body.innerHTML = '<b class="user-info">An</b>'
+  const onLogout = vi.fn()
+  UserProfile.init({ getCurrentUser: () => ({ hoTen: 'An' }), onLogout }).attachToTrigger('.user-info')
+  document.querySelector<HTMLElement>('.user-info')!.click()
+  await vi.waitFor(() => expect(items()).not.toEqual([]))
+  items().at(-1)!.click()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('đến khi có mạng mới đăng nhập lại được'))
+  expect(onLogout).not.toHaveBeenCalled()
+  vi.restoreAllMocks()
+})

@@ -47,15 +47,15 @@ export async function toggleMenu(event: Event) {
 /** Without a line, too: there most is left waiting. */
 const unsent = fieldFile(() => import('#utils/unsent'))
 
-/** Where something waits on the device. Undefined: nothing was asked; where it cannot be, the way out stays open. */
-async function askUnsent() {
-  const [{ unsentWords }, { ask }] = await Promise.all([unsent(), import('#components/dialog')])
-  const text = await unsentWords()
+/** Where something waits on the device, or the line is away. Undefined: nothing was asked; where it cannot be, the way out stays open. */
+async function askFirst() {
+  const [{ wordsBeforeSignOut }, { ask }] = await Promise.all([unsent(), import('#components/dialog')])
+  const text = await wordsBeforeSignOut()
   return text ? ask({ title: 'Đăng xuất?', text, yes: 'Đăng xuất', no: 'Ở lại', danger: true }) : undefined
 }
 
 async function signOut() {
-  const sure = await askUnsent().catch(() => undefined)
+  const sure = await askFirst().catch(() => undefined)
   if (sure === false) return
   if (host.onLogout) return host.onLogout(sure)
   try {

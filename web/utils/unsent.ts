@@ -3,6 +3,7 @@ import { type IDBPDatabase, openDB } from 'idb'
 import { LAB_READINGS, labRecords } from '#records/laboratory'
 import { app, auth } from './backend'
 import { deviceValue, wordsOfQueue } from './device-store'
+import { lineIsAway } from './line'
 import { sum } from './numbers'
 
 /** The database client's copy of what an account reads, as the SDK names it. */
@@ -57,11 +58,11 @@ async function countUnsent(uid: string) {
   return count
 }
 
-/** For the question before a sign-out; empty where everything has arrived. */
-export async function unsentWords(): Promise<string> {
+/** What somebody should know before he signs out; empty where everything has arrived, and he could sign in again. */
+export async function wordsBeforeSignOut(): Promise<string> {
   const uid = auth.currentUser?.uid
   const count = uid ? await countUnsent(uid).catch(() => 0) : 0
-  return count
-    ? `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
-    : ''
+  const unsent = `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
+  const away = 'Đang mất mạng: đăng xuất rồi thì đến khi có mạng mới đăng nhập lại được.'
+  return [...(lineIsAway() ? [away] : []), ...(count ? [unsent] : [])].join(' ')
 }

@@ -251,7 +251,7 @@ async function login() {
 async function logout() {
   const wordsNow = () =>
     unsent()
-      .then(({ unsentWords }) => unsentWords())
+      .then(({ wordsBeforeSignOut }) => wordsBeforeSignOut())
       .catch(() => '')
   let waiting = await wordsNow()
   if (waiting && backEnd()) {

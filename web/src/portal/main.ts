@@ -207,8 +207,8 @@ function menuBody() {
 }
 
 async function leave() {
-  const unsent = await import('#utils/unsent').then(({ unsentWords }) => unsentWords()).catch(stillHere)
-  if (!confirm(`${unsent && `${unsent}\n\n`}Đăng xuất khỏi máy này?`)) return
+  const words = await import('#utils/unsent').then(({ wordsBeforeSignOut }) => wordsBeforeSignOut()).catch(stillHere)
+  if (!confirm(`${words && `${words}\n\n`}Đăng xuất khỏi máy này?`)) return
   leaving = true
   try {
     await signOutHere()
