@@ -86,6 +86,26 @@ test('who moves or leaves frees the panels of that day, not those of the past', 
   expect(store.get('cansanluong_workers/w1')).toMatchObject({ ngay_nghi_viec: '2026-10-09' })
 })
 
+test('who follows his panels to another reception point keeps them', async () => {
+  const next = panel('P1', { ...held, ngay_hieuluc: '2026-10-01', idbophan: 'J.2' })
+  const { store, ledger } = await company({ 'cansanluong_phancao/next': next })
+  store.update('cansanluong_phancao/p1', { ngay_hethieuluc: '2026-09-30' })
+  store.set('cansanluong_phancao/p3', panel('P3', held))
+  await SanluongAssign.seedCurrent()
+  const move = { idnhanvien: 'CN1', workerDocId: 'w1', denTo: 'J.2', ngayHieuLuc: '2026-10-01' }
+  const srcs = [{ phanCaoId: 'P1', phien: 'A', docId: 'next' }]
+  for (const go of [
+    () => SanluongAssign.transferWorkerPaired({ ...move, doiId: 'J', srcs, pairs: [] }),
+    () => SanluongAssign.transferWorker({ ...move, loai: 'to' }),
+  ]) {
+    store.update('cansanluong_phancao/p3', held)
+    await go()
+    expect(store.get('cansanluong_phancao/next')).toMatchObject(held)
+    expect(store.get('cansanluong_phancao/p3')).toMatchObject({ trongChoPhan: true })
+    expect(ledger()).toEqual(['CN1 2026-10-01–'])
+  }
+})
+
 test('a leaving day of the wrong person is taken back with the panels that nobody else has got', async () => {
   const p3 = panel('P3', { ...held, ngay_hieuluc: '2026-09-01' })
   const { store, ledger } = await company({ 'cansanluong_phancao/p3': p3 })

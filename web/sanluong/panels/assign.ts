@@ -126,6 +126,10 @@ function open(to: WriteBatch, id: string, line: Opened, { denNgay, closedSrc }: 
 const panelsOf = async (worker: string, day: string) =>
   (await find<Panel>(COL.phancao, 'idnhanvien', worker)).filter(isUsedOn(day))
 
+/** Panels that went to the new reception point before their tapper, with their lot: they remain his. */
+export const alreadyAt = (panels: readonly Pick<Panel, 'idvc_phancao' | 'idbophan'>[], point = '') =>
+  new Set(panels.flatMap(({ idvc_phancao, idbophan }) => (point && idbophan === point ? idvc_phancao : [])))
+
 function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: string) {
   const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
@@ -252,10 +256,13 @@ export const SanluongAssign = {
   async transferWorker(move: Transfer) {
     const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
     mustBeNear(ngayHieuLuc)
-    const [known, panels] = await Promise.all([
+    const [ledger, held] = await Promise.all([
       linesOf('idnhanvien', idnhanvien),
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
     ])
+    const kept = alreadyAt(held, denTo)
+    const panels = held.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
+    const known = ledger.filter(({ phanCaoId }) => !kept.has(phanCaoId))
     const lines = known.filter(holdsOn(ngayHieuLuc, panels))
     const batch = writeBatch(store)
     const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
@@ -291,7 +298,7 @@ export const SanluongAssign = {
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const chosen = new Set([...move.srcs, ...pairs].map(({ docId }) => docId))
     // A panel has two periods where the next year's are known already.
-    const [held, beside, known, there] = await Promise.all([
+    const [all, beside, ledger, there] = await Promise.all([
       panelsOf(idnhanvien, ngayHieuLuc),
       Promise.all(pairs.map(({ destPhanCaoId }) => find<Panel>(COL.phancao, 'idvc_phancao', destPhanCaoId))),
       linesOf('idnhanvien', idnhanvien),
@@ -300,9 +307,12 @@ export const SanluongAssign = {
         pairs.map(({ destPhanCaoId }) => destPhanCaoId),
       ),
     ])
+    const kept = alreadyAt(all, denTo)
+    const held = all.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
+    const known = ledger.filter(({ phanCaoId }) => !kept.has(phanCaoId))
     const isOther = ({ id, la_archived }: Panel & { id: string }) => !chosen.has(id) && !la_archived
     const others = held.filter(isOther).map(({ id, idvc_phancao }) => ({ phanCaoId: idvc_phancao, docId: id }))
-    const srcs = [...move.srcs, ...others]
+    const srcs = [...move.srcs.filter(({ phanCaoId }) => !kept.has(phanCaoId)), ...others]
     const lines = known.filter(holdsOn(ngayHieuLuc, held))
     const taking = beside.flat().filter((panel) => isOther(panel) && isUsedOn(ngayHieuLuc)(panel) && isVacant(panel))
     // A panel that was emptied by hand may still have the line of whoever left it.

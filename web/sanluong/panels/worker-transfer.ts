@@ -1,5 +1,5 @@
 // A worker goes to another reception point of the team: the panels stay behind, vacant ones there can be taken over.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { logged } from '#components/at-work'
@@ -11,7 +11,7 @@ import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { SanluongAssign } from './assign'
+import { alreadyAt, SanluongAssign } from './assign'
 import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerOf } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/panel-code'
@@ -34,7 +34,8 @@ interface Transfer {
   from: string
   to: string
   day: string
-  /** Panels that the worker holds. */
+  /** Panels that the worker holds, and those that he leaves behind: the others are at the new point already. */
+  held: CurrentPanel[]
   sources: CurrentPanel[]
   /** Vacant panels at the new point. */
   free: CurrentPanel[]
@@ -61,8 +62,8 @@ export async function openXfer(code: string) {
   const { idphongban: team = '', idbophan: from = '' } = worker
   if (!_canManageDoi(team))
     return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này. Liên hệ admin để được gán đội.')
-  const sources = panelsWhere((panel) => panel.idnhanvien === code)
-  const move: Transfer = { worker, team, from, to: '', day: today(), sources, free: [], pairs: new Map() }
+  const held = panelsWhere((panel) => panel.idnhanvien === code)
+  const move: Transfer = { worker, team, from, to: '', day: today(), held, sources: held, free: [], pairs: new Map() }
   const points = TOS.filter((point) => point.idphongban === team && point.idbophan !== from)
     .sort(byText(({ ten_to }) => ten_to))
     .map((point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }))
@@ -85,6 +86,8 @@ export async function openXfer(code: string) {
             (value) => {
               move.to = value
               move.free = move.to ? _xferTrongDest(move.to) : []
+              const kept = alreadyAt(held, move.to)
+              move.sources = held.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
               move.pairs.clear()
             },
             { look: 'col-md-8', required: true },
@@ -106,7 +109,10 @@ export async function openXfer(code: string) {
 
 const hasDouble = ({ pairs }: Transfer) => new Set(pairs.values()).size < pairs.size
 
-function hint({ to, free }: Transfer) {
+function hint({ to, free, held, sources }: Transfer) {
+  const kept = held.length - sources.length
+  const remain = kept && html`${kept} phần cạo đã thuộc điểm tiếp nhận đến: vẫn do người này cạo. `
+  if (kept && !sources.length) return html`<p class="mt-3" id="xferHint">${remain}</p>`
   const count = (kind: string) => free.filter((panel) => _pcLoai(panel) === kind).length
   const [main, second] = [count('chinh'), count('phu')]
   if (to && !main && !second)
@@ -116,7 +122,7 @@ function hint({ to, free }: Transfer) {
       sẽ sang điểm tiếp nhận mới mà <b>chưa cạo vạt nào</b>.
     </div>`
   return html`<p class="mt-3" id="xferHint">
-    ${
+    ${remain || nothing}${
       to
         ? `Điểm tiếp nhận đến có ${main} phần CHÍNH trống · ${second} phần PHỤ trống. Mỗi phần cạo gốc: chọn 1 phần trống CÙNG LOẠI, hoặc để "trả về trống".`
         : 'Chọn điểm tiếp nhận đến để ghép phần cạo.'
@@ -142,7 +148,7 @@ const panels = (move: Transfer) =>
     rows: move.sources,
     key: ({ id }) => id,
     none: html`<p class="text-secondary" id="xferRows">
-      Công nhân này hiện không giữ phần cạo nào — chỉ đổi điểm tiếp nhận.
+      Công nhân này hiện không giữ phần cạo nào ở điểm khác — chỉ đổi điểm tiếp nhận.
     </p>`,
     bodyId: 'xferRows',
   })
