@@ -1,11 +1,11 @@
 // The rows of the assistant's reports: what the person may see of the garden's figures, a row for each team, day,
 // worker, lot, vehicle or seller.
 import { FunctionError } from '#backend/functions/registry'
+import { pointNames } from '#backend/jobs/former-points'
 import { lotYield } from '#backend/jobs/yield-reckoning'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import type { ReceptionPoint } from '#records/units'
 import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import {
@@ -64,7 +64,7 @@ const readers: Record<Grouping, Reader> = {
       .map(([name, kg]) => ({ doi: name, ...kg }))
       .sort(byText((row) => row.doi)),
   async ngay(who, { tu, den, doi, to }) {
-    const point = pointNames(who.backend)
+    const point = shownPoints(who.backend)
     const days = to
       ? pointDays(who, tu, den, doi).flatMap((one) => (point(one.toId) === to ? pointWeights(one) : []))
       : await teamDays(who, tu, den, doi)
@@ -82,7 +82,7 @@ const readers: Record<Grouping, Reader> = {
     const days = documents
       .list<WorkerDay>(WORKER_DAYS, { where: [['doiId', '==', team], ...within('ngay', period)] })
       .map(({ data }) => data)
-    const point = pointNames(backend)
+    const point = shownPoints(backend)
     const pointOf = new Map(days.map(({ idnhanvien, toId }) => [idnhanvien, point(toId)]))
     const names = new Map(
       documents.list<Worker>(COL.workers).map(({ id, data }) => [data.idnhanvien || id, data.ten_nhanvien]),
@@ -115,7 +115,7 @@ const readers: Record<Grouping, Reader> = {
     const weighings = weighingsFor(handovers, (day) =>
       backend.documents.list<Weighing>(WEIGHINGS, { where: [['ngay', '==', day]] }).map(({ data }) => data),
     )
-    const point = pointNames(backend)
+    const point = shownPoints(backend)
     return [...new Set(handovers.map(({ ngay }) => ngay))].sort().flatMap((day) =>
       handoverRows({
         handovers: handovers.filter(({ ngay }) => ngay === day),
@@ -166,11 +166,9 @@ const pointWeights = ({ ngay, qt_nuoc, qt_chen, qt_dong, qt_day, qt_qk }: Return
   tong: qt_qk,
 })
 
-function pointNames({ documents }: Asking['backend']) {
-  const names = new Map(
-    documents.list<ReceptionPoint>(COL.to).map(({ id, data }) => [data.idbophan || id, tenDiemTN(data.ten_to ?? '')]),
-  )
-  return (id: string) => names.get(id) ?? ''
+function shownPoints({ documents }: Asking['backend']) {
+  const names = pointNames(documents)
+  return (id: string) => tenDiemTN(names.get(id))
 }
 
 /** The table holds one year: from January on the lots that are tapped again lose the old one's figures there. */

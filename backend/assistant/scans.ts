@@ -1,5 +1,6 @@
 // The scans of the company's data: which records are wrong or missing, by the unit that has to correct them. The page reads
 // the lines that are written here (`components/assistant/work-rules`): their form is fixed.
+import { pointNames } from '#backend/jobs/former-points'
 import { beside, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
@@ -11,7 +12,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { Panel } from '#records/panels'
 import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
+import { isProductionTeam, type Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { hasLeft, type Worker } from '#records/workers'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
@@ -69,13 +70,11 @@ function gardenNames(documents: Reader) {
         isProductionTeam(data) ? [[data.idphongban || id, data.ten_doi || id] as const] : [],
       ),
   )
-  const points = new Map(
-    documents.list<ReceptionPoint>(COL.to).map(({ id, data }) => [data.idbophan || id, data.ten_to || id]),
-  )
+  const points = pointNames(documents)
   return {
     team: (code: string) => teams.get(code),
     /** A line's fields are parted by middle dots. */
-    point: (code = '') => (points.get(code) ?? code).replaceAll(' · ', ' ') || 'Chưa rõ điểm tiếp nhận',
+    point: (code = '') => (points.get(code) || code).replaceAll(' · ', ' ') || 'Chưa rõ điểm tiếp nhận',
   }
 }
 

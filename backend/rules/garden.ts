@@ -11,9 +11,16 @@ import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams } from '#sanluong/core/rights'
-import { FORMER_UNITS, type Unit, UNIT_HELD } from '#records/units'
+import {
+  FORMER_POINTS,
+  FORMER_UNITS,
+  type FormerPoints,
+  type ReceptionPoint,
+  type Unit,
+  UNIT_HELD,
+} from '#records/units'
 import { heldSince, leavingFault } from '#sanluong/panels/core/hand-over-day'
-import { unitFault } from '#sanluong/settings/core/unit-rules'
+import { takenCode, unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
@@ -241,6 +248,15 @@ const keepsCode = (field: 'idphongban' | 'idbophan', { id, doc, next }: Ask) =>
     'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
   )
 
+function isNoOthers({ id, doc, next, get }: Ask) {
+  if (doc || !next) return true
+  const point = { ...next, idbophan: next.idbophan || id } as ReceptionPoint
+  const former = get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null
+  const before = former?.map?.[point.idbophan]
+  const fault = before && takenCode(point, before)
+  return insist(!fault, fault ?? '')
+}
+
 /** The page has asked before; somebody may have come meanwhile, and no list would show him any more. */
 const hasNobody = (field: 'idphongban' | 'idbophan', { id, doc, next, find }: Ask) =>
   !!next ||
@@ -289,7 +305,8 @@ export const rules: Rules = {
   },
   [COL.to]: {
     read,
-    write: (ask) => ask.may('garden.edit') && keepsCode('idbophan', ask) && hasNobody('idbophan', ask),
+    write: (ask) =>
+      ask.may('garden.edit') && keepsCode('idbophan', ask) && isNoOthers(ask) && hasNobody('idbophan', ask),
   },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },

@@ -1,4 +1,5 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
+import { pointNames } from '#backend/jobs/former-points'
 import { reader } from '#backend/rules/reader'
 import { lotsNumbered } from '#backend/rules/sampled-lots'
 import { kindsFor } from '#eudr/blending/core/fills'
@@ -33,7 +34,7 @@ import {
   type TollShipment,
   type TollTransshipment,
 } from '#records/toll'
-import type { ReceptionPoint, Unit } from '#records/units'
+import type { Unit } from '#records/units'
 import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
 import { newestHandovers, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
@@ -155,9 +156,7 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
   const trips = tripsBehind(lots, source)
   const units = all<Unit>(documents, COL.doi)
   const catalog = teamCatalog(units as never)
-  const points = new Map(
-    all<ReceptionPoint>(documents, COL.to).map((point) => [point.idbophan || point.id, point.ten_to]),
-  )
+  const points = pointNames(documents)
   const nameOf = (team = '') => catalog.nameOf(team) ?? team
   const ofDay = <Data extends object>(name: string, field: string, day: string) =>
     all<Data>(documents, name, { where: [[field, '==', day]] })
@@ -172,7 +171,7 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
     ngay,
     xe,
     team: nameOf(team),
-    points: [...at].flatMap((point) => points.get(point) ?? []),
+    points: [...at].flatMap((point) => points.get(point) || []),
     weighed,
     kinds: noKinds,
   })

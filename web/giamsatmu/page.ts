@@ -8,6 +8,7 @@ import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
+import { readFormerPoints } from '#utils/former-points'
 import type {} from '#utils/current-user'
 import { addDays, monthOf, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
@@ -77,17 +78,21 @@ const rename = (names: Record<string, string>, entries: [string, string][]) => {
 }
 
 /** Never rejects: the page goes on with the catalogs that have come. */
+/** Names of deleted reception points: what was weighed there names them. */
+const formerPoints = new Map<string, string>()
+
 export async function loadMaster() {
   const missing = (what: string) => (error: unknown) => {
     console.warn(what, error)
     return undefined
   }
   try {
-    const [units, points, cycle, workers] = await Promise.all([
+    const [units, points, cycle, workers, former] = await Promise.all([
       CatalogCache.list<Unit & { id: string; ten?: string }>(db, COL.doi),
       CatalogCache.list<ReceptionPoint & { id: string; ten?: string }>(db, COL.to),
       getDocSoon(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
       CatalogCache.list<Worker & { id: string }>(db, COL.workers).catch(missing('workers')),
+      readFormerPoints(),
     ])
     refill(
       DOIS,
@@ -123,6 +128,7 @@ export async function loadMaster() {
         la_daidien: !!one.la_daidien,
       })),
     )
+    for (const { idbophan, ten_to = '' } of former) formerPoints.set(idbophan, ten_to)
     workerById.clear()
     for (const worker of WORKERS) workerById.set(worker.idnhanvien, worker)
     rename(
@@ -185,7 +191,8 @@ onChanged('day', redraw)
 /** A stored name of a reception point as people read it. */
 export const _dtn = (name: string) => tenDiemTN(name)
 /** The stored name, which goes into records. */
-export const toName = (id: string) => TOS.find(({ idbophan }) => idbophan === id)?.ten_to || id || ''
+export const toName = (id: string) =>
+  TOS.find(({ idbophan }) => idbophan === id)?.ten_to || formerPoints.get(id) || id || ''
 export const toNameHT = (id: string) => _dtn(toName(id))
 
 /** An account that stands for a group, by the record or its id. */

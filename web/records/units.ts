@@ -54,3 +54,9 @@ export interface ReceptionPoint {
   ten_to?: string
   updatedAt?: string
 }
+
+/** In `cansanluong_config`: reception points that were deleted, by code. Slips, hand-overs and pay of their days name them. */
+export const FORMER_POINTS = 'diem_da_xoa'
+export interface FormerPoints {
+  map?: Record<string, Pick<ReceptionPoint, 'idphongban' | 'ten_to'> & { deletedAt: string }>
+}

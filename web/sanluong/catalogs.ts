@@ -13,6 +13,7 @@ import { copyNames } from '#utils/catalog-store'
 import { collection, db, doc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { readFormerPoints } from '#utils/former-points'
 import { getDataSoon } from '#utils/read-soon'
 import { readWhole } from '#utils/whole-collection'
 import { _isSXDoi } from './core/names'
@@ -28,6 +29,7 @@ import {
   PHIENS,
   refill,
   TOS,
+  TOS_ENDED,
   unread,
   WORKERS,
   type Catalog,
@@ -66,13 +68,18 @@ const loads: Record<Catalog, () => Promise<void>> = {
       )
       takeUnits()
     }),
-  to: () =>
-    read<ReceptionPoint>('to', (rows) =>
+  to: () => {
+    void readFormerPoints().then((points) => {
+      refill(TOS_ENDED, points)
+      if (points.length) redraw()
+    })
+    return read<ReceptionPoint>('to', (rows) =>
       refill(
         TOS,
         rows.map((row) => ({ ...row, idbophan: row.idbophan || row.id, idphongban: row.idphongban || '' })),
       ),
-    ),
+    )
+  },
   workers: () =>
     read<Worker>('workers', (rows) =>
       refill(

@@ -15,6 +15,8 @@ export const ALLDOIS: Row<Unit>[] = []
 export const DOIS: Row<Unit>[] = []
 /** Reception points. */
 export const TOS: Row<ReceptionPoint>[] = []
+/** Deleted ones: what was weighed there names them. */
+export const TOS_ENDED: Row<ReceptionPoint>[] = []
 /** Workers, also archived ones and those who left. */
 export const WORKERS: Row<Worker>[] = []
 /** Tapping sessions as stored, and the codes that selects offer. */

@@ -1,5 +1,5 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
-import { ALLDOIS, generation, TOS, WORKERS } from '#sanluong/page'
+import { ALLDOIS, generation, TOS, TOS_ENDED, WORKERS } from '#sanluong/page'
 import { isProductionTeam } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
@@ -23,6 +23,7 @@ function byCode<Item>(list: Item[], codeOf: (item: Item) => string) {
 
 export const unitOf = byCode(ALLDOIS, (unit) => unit.idphongban)
 export const receptionPointOf = byCode(TOS, (point) => point.idbophan)
+const formerPointOf = byCode(TOS_ENDED, (point) => point.idbophan)
 export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
 
 /** '' for an unknown code: who needs a label falls back to the code. */
@@ -32,7 +33,7 @@ export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? tea
 /** As it is shown: "Điểm tiếp nhận 2_Jalvo". */
 export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
 /** As it is stored, for what must agree with the weighing stations and the ERP: "Tổ SX 2_Jalvo". */
-export const toNameGoc = (code?: string | null) => receptionPointOf(code)?.ten_to ?? ''
+export const toNameGoc = (code?: string | null) => (receptionPointOf(code) ?? formerPointOf(code))?.ten_to ?? ''
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
 
 /** Beginning of the codes of the team's lots: "VA"; '' when none is set, or the stored one was emptied. */

@@ -10,10 +10,10 @@ import { FORMER_UNITS, type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
-import { ALLDOIS, LOS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
+import { ALLDOIS, LOS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment, today } from '#utils/dates'
-import { formerlyNamed, unitFault } from './core/unit-rules'
+import { formerlyNamed, takenCode, unitFault } from './core/unit-rules'
 import { ownPart } from './own-part'
 import {
   arrayUnion,
@@ -172,9 +172,9 @@ async function saveDoi(dialog: Dialog) {
 
 /** The next free code of a unit's points: "DV.PB.J.BP.4" after "DV.PB.J.BP.3" and "DV.PB.J.BP.3.1". */
 export function _genToCode(team: string) {
-  const numbers = TOS.filter(({ idphongban }) => idphongban === team).map(({ idbophan }) =>
-    Number(/(\d+)(?:\.\d+)?$/.exec(idbophan)?.[1] ?? 0),
-  )
+  const numbers = [...TOS, ...TOS_ENDED]
+    .filter(({ idphongban }) => idphongban === team)
+    .map(({ idbophan }) => Number(/(\d+)(?:\.\d+)?$/.exec(idbophan)?.[1] ?? 0))
   return `${team}.BP.${Math.max(0, ...numbers) + 1}`
 }
 
@@ -256,6 +256,9 @@ async function saveTo(dialog: Dialog) {
   if (!pointId) return refuse('Nhập mã điểm tiếp nhận')
   if (!point && receptionPointOf(pointId)) return refuse(`Mã điểm tiếp nhận ${pointId} đã tồn tại.`)
   if (!point && problemOfCode(pointId)) return refuse(problemOfCode(pointId))
+  const former = TOS_ENDED.find(({ idbophan }) => idbophan === pointId)
+  const taken = !point && former && takenCode({ idbophan: pointId, idphongban, ten_to }, former)
+  if (taken) return refuse(taken)
   const fold = (text = '') => text.toLowerCase().replace(/\s+/g, '')
   const twin = TOS.find(
     (one) =>
@@ -348,6 +351,7 @@ export async function deleteDoi(code: string) {
   } catch (error) {
     return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
   }
+  refill(TOS_ENDED, [...TOS_ENDED.filter(({ idbophan }) => !codes.has(idbophan)), ...points])
   refill(
     TOS,
     TOS.filter(({ idbophan }) => !codes.has(idbophan)),
@@ -375,6 +379,7 @@ export async function deleteTo(code: string) {
   } catch (error) {
     return notify(`Lỗi xóa điểm tiếp nhận: ${reasonOf(error)}`, 'error')
   }
+  refill(TOS_ENDED, [...TOS_ENDED.filter(({ idbophan }) => idbophan !== code), gone])
   refill(
     TOS,
     TOS.filter(({ id }) => id !== gone.id),

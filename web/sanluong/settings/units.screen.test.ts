@@ -2,10 +2,12 @@ import { beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
-import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
+import { toName } from '#sanluong/core/names'
+import { ALLDOIS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { _doiManagers } from '#sanluong/rights'
 import { toggleDoiPerm } from '#sanluong/workers/managers'
 import { CatalogCache } from '#utils/catalog-cache'
+import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { savePrefix } from './lot-prefixes'
 import { _genToCode, deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
@@ -31,7 +33,7 @@ beforeEach(() => {
   document.body.innerHTML = '<div id="page"><div id="list"></div></div>'
   publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
   return async () => {
-    for (const list of [ALLDOIS, TOS, WORKERS, PCS]) refill(list as unknown[], [])
+    for (const list of [ALLDOIS, TOS, TOS_ENDED, WORKERS, PCS]) refill(list as unknown[], [])
     publish({ CAN_EDIT: undefined, currentUser: undefined })
     await forget()
   }
@@ -133,6 +135,28 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   expect(documents.list('cansanluong_to')).toEqual([])
   expect(documents.get('cansanluong_doi/J')).toBeNull()
   expect(documents.get('cansanluong_config/doi_da_xoa')).toMatchObject({ map: { J: { tenCu: ['Jalvo'] } } })
+})
+
+test('a closed point keeps its code and name: what was weighed there never becomes another point’s', async () => {
+  const point = { idphongban: 'J', ten_to: 'Tổ SX 3_Jalvo' }
+  await withBackend({ 'cansanluong_doi/J': { ten_doi: 'Jalvo' }, 'cansanluong_to/J.BP.3': point })
+  await Promise.all([loadMaster(), loadPc()])
+  const done = deleteTo('J.BP.3')
+  await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain('XÓA')
+  await press('Xóa điểm tiếp nhận')
+  await done
+  for (const read of [settled, () => forget().then(loadMaster)]) {
+    await read() // on this device at once, elsewhere when it is read
+    await expect.poll(() => [toName('J.BP.3'), _genToCode('J')]).toEqual(['Điểm tiếp nhận 3_Jalvo', 'J.BP.4'])
+  }
+  openToForm()
+  fill({ to_doi: 'J', to_ten: 'Tổ SX 9_Jalvo', to_ma: 'J.BP.3' })
+  await press('💾 Lưu điểm tiếp nhận')
+  expect(document.getElementById('toOv')!.textContent).toContain('là của điểm đã xóa Tổ SX 3_Jalvo')
+  await press('Hủy')
+  const place = doc(db, 'cansanluong_to/J.BP.3')
+  await expect(setDoc(place, { ...point, ten_to: 'Tổ SX 9_Jalvo' })).rejects.toThrow('đã xóa')
+  await setDoc(place, point) // deleted by mistake
 })
 
 test('a reception point does not change its team unasked while its lots and panels name the former one', async () => {

@@ -61,8 +61,8 @@ export function openWorkerForm(id: string) {
           <label class="form-label" for="wk_ngay">Chuyển từ ngày</label>
           ${dateField({ id: 'wk_ngay', value: form.day, judge: (day) => handOverFault(day), change: (day) => (form.day = day) })}
           <div class="form-text">
-            Người này chuyển đi và phần cạo trống ngay khi lưu; sổ phân công ghi theo ngày trên. Chuyển cho ngày mai thì
-            lưu sau khi đã cân xong mủ hôm nay.
+            Người này chuyển đi và phần cạo trống ngay khi lưu, trừ phần cạo đã thuộc điểm đến; sổ phân công ghi theo
+            ngày trên. Chuyển cho ngày mai thì lưu sau khi đã cân xong mủ hôm nay.
           </div>
         </div>
         <div>

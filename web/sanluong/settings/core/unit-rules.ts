@@ -1,5 +1,5 @@
 // What two units may never share: their code, their name, and the letters by which the lots of a team are found.
-import type { Unit } from '#records/units'
+import type { ReceptionPoint, Unit } from '#records/units'
 import { fold } from '#utils/text'
 
 const plain = (text: string | undefined) => fold(text ?? '').replace(/\s+/g, '')
@@ -36,4 +36,16 @@ export function unitFault(
     return !!taken && (taken.startsWith(prefix) || prefix.startsWith(taken))
   })
   return near ? `Tiền tố ${prefix} dễ lẫn với ${prefixOf(near)} của ${named(near)}.` : ''
+}
+
+/**
+ * Slips of a deleted point still bear its code, and would be those of whichever point got it next. The same point may come
+ * back. In words; '' when nothing speaks against it.
+ */
+export function takenCode(
+  point: Pick<ReceptionPoint, 'idbophan' | 'idphongban' | 'ten_to'>,
+  former: Partial<ReceptionPoint>,
+): string {
+  if (point.idphongban === former.idphongban && plain(point.ten_to) === plain(former.ten_to)) return ''
+  return `Mã ${point.idbophan} là của điểm đã xóa ${former.ten_to || ''}: phiếu cân cũ còn mang mã này. Dùng mã khác.`
 }
