@@ -1,15 +1,16 @@
 // The selects team → reception point → worker or lot of the garden page's lists, within what the person may see.
 import { unitSelects, type UnitConfig } from '#components/unit-selects'
 import { tenDiemTN } from '#utils/reception-points'
-import { DOIS, LOS, TOS, WORKERS } from './page'
+import { receptionPointOf } from './core/names'
+import { DOIS, LOS, TOS, TOS_ENDED, WORKERS } from './page'
 import { _scopeDoiIds, _scopeToIds, scopeTest } from './rights'
 
 /** Lots are offered by their code: `const filters = unitFilters()`, `${filters.select('team', { id: 'loFilterDoi' })}`. */
-export const unitFilters = (changed?: UnitConfig['changed']) =>
+export const unitFilters = (changed?: UnitConfig['changed'], points: () => typeof TOS = () => TOS) =>
   unitSelects({
     catalogs: {
       teams: () => DOIS,
-      points: () => TOS,
+      points,
       workers: () => WORKERS,
       lots: () => LOS.filter(scopeTest()).map((lot) => ({ ...lot, ten_lo: lot.idvc_danhmuc_lo })),
       pointName: ({ ten_to }) => tenDiemTN(ten_to),
@@ -17,3 +18,13 @@ export const unitFilters = (changed?: UnitConfig['changed']) =>
     scope: () => ({ teams: _scopeDoiIds(), points: _scopeToIds() }),
     changed,
   })
+
+/** The same for what happened on past days: points that were closed since are offered, too. */
+export const pastUnitFilters = (changed?: UnitConfig['changed']) =>
+  unitFilters(changed, () => [
+    ...TOS,
+    ...TOS_ENDED.filter(({ idbophan }) => !receptionPointOf(idbophan)).map((point) => ({
+      ...point,
+      ten_to: `${point.ten_to || point.idbophan} (đã đóng)`,
+    })),
+  ])

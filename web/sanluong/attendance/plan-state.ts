@@ -6,7 +6,7 @@ import { toName, workerName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { panelKey } from '#sanluong/panels/core/panel-code'
 import { _hasTeamScope, _scopeDoiIds } from '#sanluong/rights'
-import { unitFilters } from '#sanluong/unit-filters'
+import { pastUnitFilters } from '#sanluong/unit-filters'
 import { today, weekdayNumber } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
@@ -16,7 +16,7 @@ import { type PlanCheck, planCheck, type PlanRow, substitutionTexts } from './co
 
 export const check = found<PlanCheck>()
 export const chosen = { day: '', status: '', search: '' }
-export const units = unitFilters((_, level) => {
+export const units = pastUnitFilters((_, level) => {
   // The records are read by team.
   if (level === 'team') void loadCcKh()
 })

@@ -7,7 +7,7 @@ import { searchField } from '#components/search-field'
 import { capped } from '#components/unroll'
 import { paper } from '#components/paper'
 import { toName } from '#sanluong/core/names'
-import { unitFilters } from '#sanluong/unit-filters'
+import { pastUnitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'
 import { NEWER } from './attendance'
 
@@ -24,7 +24,7 @@ interface Listed {
 
 /** The filters of a sheet; `id` begins the ids of their fields. */
 export function sheetFilters(id: 'ccMonth' | 'ccYear') {
-  const units = unitFilters()
+  const units = pastUnitFilters()
   let wanted = ''
   return {
     view: () =>

@@ -5,7 +5,7 @@ import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { handoverRows, type HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { _myDois, _myTos, scopeTest } from '#sanluong/rights'
-import { unitFilters } from '#sanluong/unit-filters'
+import { pastUnitFilters } from '#sanluong/unit-filters'
 import { addDays, today, weekdayNumber } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { lastRead } from '#utils/last-read'
@@ -27,7 +27,7 @@ export const tab = {
   /** The rows are those that the device read then. */
   asOf: undefined as number | undefined,
 }
-export const units = unitFilters()
+export const units = pastUnitFilters()
 
 async function ofDay<Data>(name: string, field: string, day: string) {
   const { docs } = await getDocsFromServer(query(collection(db, name), where(field, '==', day)))

@@ -7,7 +7,7 @@ import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { workerName } from '#sanluong/core/names'
 import { expectedLine, type ExpectedLine } from '#sanluong/workers/core/worker-lines'
 import { scopeTest } from '#sanluong/rights'
-import { unitFilters } from '#sanluong/unit-filters'
+import { pastUnitFilters } from '#sanluong/unit-filters'
 import { SanluongYield } from '#sanluong/yield/yield'
 import { showDayTime, today } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
@@ -27,7 +27,7 @@ export const tab = {
   loading: false,
   problem: '',
 }
-export const units = unitFilters()
+export const units = pastUnitFilters()
 let reading = 0
 
 export async function loadQkdk(day = tab.day) {

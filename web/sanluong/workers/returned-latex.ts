@@ -9,7 +9,7 @@ import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/w
 import { _wpMeta, ofOneRun } from '#sanluong/yield/lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { _canViewScope, scopeTest } from '#sanluong/rights'
-import { unitFilters } from '#sanluong/unit-filters'
+import { pastUnitFilters } from '#sanluong/unit-filters'
 import { returnedByWorker } from '#sanluong/yield/yield-server'
 import { addDays, showDayTime, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -40,7 +40,7 @@ export const tab = {
   problem: '',
   retry: () => {},
 }
-export const units = unitFilters()
+export const units = pastUnitFilters()
 const _qttraView = () => tab.view
 
 /** The last settled day; yesterday where nothing is known. */
