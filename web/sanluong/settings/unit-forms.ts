@@ -6,6 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'
+import { STATION_ACCOUNTS, type StationAccount } from '#records/stations'
 import { FORMER_UNITS, type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
@@ -22,6 +23,7 @@ import {
   doc,
   type DocumentReference,
   getCountFromServer,
+  getDocsFromServer,
   query,
   runTransaction,
   setDoc,
@@ -327,6 +329,16 @@ async function leftBehind(field: 'idphongban' | 'idbophan', code: string) {
   return found && `Còn ${found} ghi ở đây: chúng được giữ, nhưng không còn thuộc đơn vị nào trong danh mục.`
 }
 
+/** Their stations would go on weighing for a point that is no more. Only who keeps the accounts may read them. */
+async function stationsOf(point: string) {
+  const own = query(collection(db, STATION_ACCOUNTS), where('defaultTo', '==', point))
+  const { docs } = await getDocsFromServer(own).catch(() => ({ docs: [] }))
+  const names = docs.flatMap((one) => ((one.data() as StationAccount).deleted ? [] : one.id))
+  return names.length
+    ? `Tài khoản trạm cân ${names.join(', ')} còn mặc định cân cho điểm này: đổi sang điểm khác, nếu không phiếu mới vẫn ghi ở đây.`
+    : ''
+}
+
 export async function deleteDoi(code: string) {
   if (!guardEdit() || !unitOf(code) || !(await knowsWhoIsThere())) return
   const gone = unitOf(code)
@@ -373,7 +385,8 @@ export async function deleteTo(code: string) {
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
-  if (!(await sure(`"${name}"`, 'điểm tiếp nhận', await leftBehind('idbophan', code)))) return
+  const left = await Promise.all([leftBehind('idbophan', code), stationsOf(code)])
+  if (!(await sure(`"${name}"`, 'điểm tiếp nhận', left.filter(Boolean).join('\n')))) return
   try {
     await deleteAll([doc(db, COL.to, gone.id)])
   } catch (error) {

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type Flag, STATION_ACCOUNTS, type StationAccount } from '#records/stations'
-import { doiName, toName } from '#sanluong/core/names'
+import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
 import { stationAccountId } from '#sanluong/settings/core/station-accounts'
 import { DOIS, TOS } from '#sanluong/page'
 import { collection, db, getDocsFromServer } from '#utils/db'
@@ -40,7 +40,9 @@ const list = accountList<StationAccount>({
   cells: ({ role, defaultDoi, defaultTo, allowManualInput, allowEdit, allowHaoHut }) =>
     html`<td>${role === 'admin' ? html`<span class="k-st info">${roles.admin}</span>` : roles.user}</td>
       <td>${doiName(defaultDoi) || defaultDoi}</td>
-      <td>${toName(defaultTo) || defaultTo}</td>
+      <td>
+        ${toName(defaultTo) || defaultTo}${toName(defaultTo) && !receptionPointOf(defaultTo) ? html` <span class="text-danger">(đã đóng)</span>` : nothing}
+      </td>
       <td data-label="Nhập tay">${allowManualInput ? '✓' : nothing}</td>
       <td data-label="Sửa phiếu">${allowEdit ? '✓' : nothing}</td>
       <td data-label="Hao hụt" class=${allowHaoHut ? 'text-warning-emphasis' : 'text-secondary'}>
