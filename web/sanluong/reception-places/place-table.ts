@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { placeField } from '#components/place-field'
 import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
-import { doiName } from '#sanluong/core/names'
+import { doiName, receptionPointOf } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { TOS } from '#sanluong/page'
 import {
@@ -168,9 +168,12 @@ function paste() {
   for (const { team, point, ten, place, row } of pastedPlaces(typed('dtnDan'))) {
     const miss = (why: string) => missed.push(`• ${row} — ${why}`)
     const read = docToaDo(place)
-    const found = table.blocks.filter(
-      (block) => isTeam(team, block.teamName, block.team) && isPoint(point, block.name, block.id),
+    const here = table.blocks.filter(
+      ({ id, teamName, team: code }) => receptionPointOf(id) && isTeam(team, teamName, code),
     )
+    // After a point was closed the numbers of names and codes part company.
+    const named = here.filter(({ name }) => isPoint(point, name, ''))
+    const found = named.length ? named : here.filter(({ id }) => isPoint(point, '', id))
     if (found.length !== 1)
       miss(found.length ? `khớp ${found.length} điểm tiếp nhận` : 'không thấy điểm tiếp nhận nào khớp')
     else if (!read) miss('không thấy toạ độ')
