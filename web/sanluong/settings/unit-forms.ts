@@ -382,7 +382,11 @@ export async function deleteTo(code: string) {
   if (!gone) return
   const name = tenDiemTN(gone.ten_to) || code
   const workers = WORKERS.filter(({ idbophan }) => idbophan === code).length
-  if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.`)
+  // Who goes first leaves his panels behind without a tapper.
+  const order = LOS.some(({ idbophan }) => idbophan === code)
+    ? '\nCác lô của điểm này sang điểm mới trước (Danh mục lô), người cạo sang sau: như vậy họ giữ phần cạo của mình.'
+    : ''
+  if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.${order}`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
   const left = await Promise.all([leftBehind('idbophan', code), stationsOf(code)])
