@@ -384,7 +384,7 @@ export async function deleteTo(code: string) {
   const workers = WORKERS.filter(({ idbophan }) => idbophan === code).length
   // Who goes first leaves his panels behind without a tapper.
   const order = LOS.some(({ idbophan }) => idbophan === code)
-    ? '\nCác lô của điểm này sang điểm mới trước (Danh mục lô), người cạo sang sau: như vậy họ giữ phần cạo của mình.'
+    ? '\nChuyển lô của điểm này trước (Danh mục lô), người cạo sau: như vậy họ giữ phần cạo của mình.'
     : ''
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.${order}`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
