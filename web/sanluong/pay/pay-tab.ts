@@ -60,7 +60,10 @@ const whole = (value: number) => showNumber(value, 0)
 const NAMED = 5
 /** Tappers who get nothing for a day would be the first to notice. */
 function missed() {
-  const { kg, points } = tab.missed
+  const { kg, points, unweighed } = tab.missed
+  const foreign = unweighed
+    .slice(0, NAMED)
+    .map(({ ngay, idbophan, vehicleNo }) => `${showShortDay(ngay)} ${toName(idbophan)} (xe ${vehicleNo})`)
   const named = points.slice(0, NAMED).map(({ ngay, idbophan, vehicleNo }) => {
     const why = vehicleNo ? `nhà máy không nghiệm thu xe ${vehicleNo}` : 'không có phiếu giao xe'
     return `${showShortDay(ngay)} ${toName(idbophan)} (${why})`
@@ -77,6 +80,14 @@ function missed() {
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
           ${points.length} lần điểm tiếp nhận có mủ mà công nhân chưa có lương:
           ${named.join('; ')}${points.length > NAMED ? ' …' : '.'} Sửa phiếu giao ở trạm cân rồi tính lại.
+        </div>`
+      : nothing
+  }${
+    unweighed.length
+      ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+          ${unweighed.length} lần xe chở mủ nước của điểm không có phiếu cân mủ nước ngày đó:
+          ${foreign.join('; ')}${unweighed.length > NAMED ? ' …' : '.'} Mủ ấy đang tính cho các điểm khác cùng xe. Xem
+          phiếu cân có ghi nhầm điểm không, sửa ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }`

@@ -53,7 +53,7 @@ export const tab = {
   /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
   waiting: { trucks: 0, kg: 0 },
   /** What else nobody is paid for: dry kg, and points whose latex no accepted vehicle took. */
-  missed: { kg: 0, points: [] as MissedPoint[] },
+  missed: { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[] },
   working: false,
   problem: '',
 
@@ -198,16 +198,17 @@ export async function calcLuong(period?: { from: string; to: string }) {
     await loadDongia()
     SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
-    const missed = { kg: 0, points: [] as MissedPoint[] }
+    const missed = { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[] }
     const lists: Parameters<typeof joined>[0][number][] = []
     for (const piece of stretches(tab.prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
       waiting.kg += waitingTotal(period)
-      const { kg, points } = missedPay(period, teams(), rules)
+      const { kg, points, unweighed } = missedPay(period, teams(), rules)
       missed.kg += kg
       missed.points.push(...points.filter(({ ngay }) => ngay < today())) // today's trucks are on their way
+      missed.unweighed.push(...unweighed)
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
     Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })

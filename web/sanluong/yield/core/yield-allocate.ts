@@ -298,12 +298,15 @@ export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules,
   )
 }
 
+const byDay = (a: MissedPoint, b: MissedPoint) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay))
+
 /** Latex of a point and day; without a vehicle the point has handed over nothing. */
 export type MissedPoint = Pick<Handover, 'ngay' | 'idbophan' | 'vehicleNo'>
 
 /**
  * What no tapper is paid for: dry kg of trucks that nobody's hand-overs or weighings fit, and points whose latex went to a
- * vehicle that the factory has not accepted on that day, or to none: the truck's other points get it.
+ * vehicle that the factory has not accepted on that day, or to none: the truck's other points get it. So they do with the
+ * latex of a point that has weighed none, `unweighed`: its slips may have come under another point's code.
  */
 export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
   const left = allocateToPaid(period, teams, rules, () => {})
@@ -315,12 +318,15 @@ export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
 
   const accepted = new Set(trucks.flatMap(({ ofPlate }) => ofPlate))
   const lost: MissedPoint[] = handovers.filter((one) => !accepted.has(one) && LOAI.some((kind) => kgOf(one[kind]) > 0))
-  const handed = new Set(handovers.map(({ ngay, idbophan }) => `${ngay}|${idbophan}`))
+  const hasLatex = (one: Weighing | Handover) => kgOf(one.nuoc) > 0
+  const placeOf = ({ ngay, idbophan }: Weighing | Handover) => `${ngay}|${idbophan}`
+  const weighedAt = new Set(period.weighings.filter(hasLatex).map(placeOf))
+  const handed = new Set(handovers.map(placeOf))
   for (const one of period.weighings) {
     const { ngay, idbophan } = one
-    const key = `${ngay}|${idbophan}`
+    const key = placeOf(one)
     // Cup lump may wait for the next truck.
-    if (!idbophan || handed.has(key) || laTrangThung(one) || !(kgOf(one.nuoc) > 0)) continue
+    if (!idbophan || handed.has(key) || laTrangThung(one) || !hasLatex(one)) continue
     handed.add(key)
     lost.push({ ngay, idbophan })
   }
@@ -328,7 +334,10 @@ export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
     kg:
       left.reduce((sum, { kg, loai }) => sum + (loai ? kg : 0), 0) +
       misspelt.reduce((sum, record) => sum + officialOf(record), 0),
-    points: lost.sort((a, b) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay))),
+    points: lost.sort(byDay),
+    unweighed: handovers
+      .filter((one) => accepted.has(one) && hasLatex(one) && !weighedAt.has(placeOf(one)))
+      .sort(byDay),
   }
 }
 

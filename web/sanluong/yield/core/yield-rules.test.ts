@@ -210,8 +210,11 @@ test('accepted latex that no tapper is paid for is found, and the points whose l
   const weighings = [weighing('L1_A1', latex), weighing('L1_A2', { ...latex, idbophan: 'J.3' })]
   const misread = handover({ vehicleNo: '9B', idbophan: 'J.2' })
   const harvest = ['1-9A', '1-77A', '1-9A-2-10OP'].map((soXe, at) => truck({ soXe, qkMuNuoc: 10 + at }))
-  const period = periodOf(weighings, harvest, [handover({}), misread], gardenLookup([]))
-  expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points: [misread, { ngay: day, idbophan: 'J.3' }] })
+  // Its slips came under the code of another point.
+  const unweighed = handover({ idbophan: 'J.4', nuoc: 50 })
+  const period = periodOf(weighings, harvest, [handover({}), misread, unweighed], gardenLookup([]))
+  const points = [misread, { ngay: day, idbophan: 'J.3' }]
+  expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points, unweighed: [unweighed] })
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
