@@ -209,13 +209,28 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   const lot = (batchNM: string) => ({ batchPKN: '95', batchNM, factory: 'A1', sampleDate: '2026-05-12' })
   const ofLot = row(1, 20.001, { lot: '95' })
   const [deletedAt, createdAt] = [new Date('2026-05-14T01:00:00Z'), new Date('2026-05-14T02:00:00Z')]
-  const sheet95 = { ...binned, originalId: 'svr_CB_20260514', originalData: { rows: [ofLot] }, deletedAt }
-  backend.documents.set(`${TRASH_COLLECTION}/sheet`, sheet95)
+  const name95 = 'svr_CB_20260514'
+  const original95 = {
+    indicator: 'CB',
+    testDate: '2026-05-14',
+    rows: [ofLot, { ...ofLot, sampleNo: 2, testers: { an: 'An' } }],
+  }
+  const entry = `${TRASH_COLLECTION}/sheet`
+  backend.documents.set(entry, { ...binned, originalId: name95, originalData: original95, deletedAt })
+  const restore = () =>
+    writeBatch(db)
+      .set(doc(db, TESTS_SVR, name95), original95)
+      .delete(doc(db, entry))
+      .commit()
   backend.documents.set(`${TRASH_COLLECTION}/sample`, { originalCollection: SAMPLES, originalData: lot('5') })
   backend.documents.set(`${SAMPLES}/again`, { ...lot('7'), createdAt })
-  await expect(other('svr_CB_20260514', '2026-05-14', ofLot)).rejects.toThrow('nay là của lô NM 7')
+  await expect(restore()).rejects.toThrow('nay là của lô NM 7')
+  await expect(other(name95, '2026-05-14', ...original95.rows)).rejects.toThrow('nay là của lô NM 7')
+  // Who measures that one may find the same, also where a colleague had found it.
+  await other(name95, '2026-05-14', ofLot, { ...ofLot, sampleNo: 2 })
+  backend.documents.delete(`${TESTS_SVR}/${name95}`)
   backend.documents.set(`${SAMPLES}/again`, { ...lot('5'), createdAt })
-  await other('svr_CB_20260514', '2026-05-14', ofLot)
+  await restore()
   // The same, when its sample was prepared anew, and one more that was tested the day after.
   await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))
   await say([failed, good, { ...empty, archived: true }])

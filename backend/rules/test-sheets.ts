@@ -329,8 +329,11 @@ function answersFor(ask: Ask, kind: Kind) {
   const ofLot = new Set<string>()
   /** Another sample of the lot may well have the same colour, measured by somebody else. */
   const ofSample = (one: TestRow) => `${rowKey(one)} ${read(one)}`
-  for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)]) {
-    if (!one.generated) before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${names(one)}`)
+  const standing = live(doc).filter(row)
+  // What was taken out may be found again, by whoever measures it anew.
+  for (const one of standing) if (!one.generated) before.add(ofSample(one))
+  for (const one of [...standing, ...binnedRows(ask, kind)]) {
+    if (!one.generated) before.add(`${one.lot} ${read(one)} ${names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
   }
   const hasMoved = movedHere(ask, kind)
@@ -415,15 +418,21 @@ function isFirst(ask: Ask) {
   return true
 }
 
-/** Numbers are given again once a day's samples are deleted: what comes back from the bin would be the results of other lots. */
-function findsItsLots({ id, doc, next, earlier, find }: Ask, kind: Kind) {
+/**
+ * Numbers are given again once a day's samples are deleted: what comes back from the bin would be the results of other lots. Who
+ * measures the new lot may well find the same colour; that is his own reading, and the bin keeps the older one.
+ */
+function findsItsLots({ id, doc, next, earlier, find, after, caller }: Ask, kind: Kind) {
   const there = new Set(live(doc).map(readings))
   const coming = live(next).filter((one) => hasValue(one.result) && !there.has(readings(one)))
   if (!coming.length) return true
   const leftAt = new Map<string, Date | undefined>()
-  for (const { originalCollection, originalData, deletedAt } of earlier(TRASH_COLLECTION, 'originalId', '==', id))
-    if (originalCollection === nameOf[kind])
-      for (const one of rowsOf(originalData as Data)) leftAt.set(readings(one), instantOf(deletedAt as StoredDate))
+  for (const entry of earlier(TRASH_COLLECTION, 'originalId', '==', id)) {
+    if (entry.originalCollection !== nameOf[kind]) continue
+    const isKept = !!after(`${TRASH_COLLECTION}/${String(entry.id)}`)
+    for (const one of rowsOf(entry.originalData as Data))
+      if (!isKept || !one.testers?.[caller!.uid]) leftAt.set(readings(one), instantOf(entry.deletedAt as StoredDate))
+  }
   const back = new Map(coming.flatMap((one) => (leftAt.has(readings(one)) ? [[String(one.lot), one]] : [])))
   for (const [lot, one] of back) {
     const samples = find(samplesOf[kind], 'batchPKN', '==', lot) as unknown as SvrSample[]
