@@ -148,6 +148,11 @@ test('results, instruments and history follow a lot to its new number; a day goe
   await restoring
   expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
   backend.documents.delete(`${FINISHED_LOTS}/again`)
+  // Nor does it come back beside the sample that was taken in its stead, whoever asks.
+  samples.push({ ...hidden!, id: 'second', batchPKN: '110', deletedAt: undefined })
+  await restoreSample(hidden!.id)
+  expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
+  samples.pop()
 
   // What the server refuses stays as it was.
   vi.spyOn(console, 'error').mockReturnValue()

@@ -9,7 +9,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import type { StoredDate } from '#records/values'
 import { actor } from '#chatluong/trash/action-log'
-import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { keyOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import { _isAdminUser, mayInLab } from '#chatluong/frame/rights'
 import { loadSamples, lots, sampleList, samples } from './samples'
@@ -27,6 +27,7 @@ import { changed } from '#utils/news'
 import { isOffline } from '#utils/when-saved'
 import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
+import { firstTaken, lotsTaken, runOf } from './core/batch'
 import { filter } from './sample-state'
 
 /** Who may take many samples out at once, or give them other numbers. The server asks the same. */
@@ -83,9 +84,21 @@ async function isStillItsLot(sample: SvrSample) {
   return ask({ title, text, yes: 'Cùng một hàng, khôi phục', no: 'Để mẫu ẩn' })
 }
 
+/** Another sample was taken of the lot since: with both of them buyers would read whichever is published last. */
+function takenSince(sample: SvrSample) {
+  const { batchNM, grade = '', materialSuffix = '', factory = '' } = sample
+  const run = { ...runOf({ from: batchNM ?? '', to: '' }), grade, materialSuffix }
+  return samples.find((one) => firstTaken([run], factory, lotsTaken([one], productionYear(sample), sample.id)))
+}
+
 export async function restoreSample(id: string) {
   const sample = sampleList.byId(id)
   if (!sample) return
+  const other = takenSince(sample)
+  if (other) {
+    const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
+    return showToast(`Chưa khôi phục được mẫu: ${name} đã có mẫu số P.KN ${other.batchPKN}. Ẩn mẫu đó trước.`, 'error')
+  }
   try {
     if (!isLocal(id) && !(await isStillItsLot(sample))) return
   } catch (error) {
