@@ -387,7 +387,8 @@ function hasOwnLot(ask: Ask) {
     `${name} đã có mẫu số P.KN ${beside?.batchPKN} hạng ${beside?.grade}: sửa hạng của mẫu đó.`,
   )
   const tested = before.find((one) => isOfOneLot(one) && isTested(ask, one))
-  const now = tested?.deletedAt ? 'đã ẩn: hiện lại mẫu đó' : 'nay có hạng khác: nhờ người có quyền xóa mẫu'
+  const hidden = old ? 'đã ẩn: nhờ người có quyền xóa mẫu sửa hạng' : 'đã ẩn: hiện lại mẫu đó'
+  const now = tested?.deletedAt ? hidden : 'nay có hạng khác: nhờ người có quyền xóa mẫu'
   return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)
 }
 
