@@ -61,6 +61,29 @@ test('a result by which latex may not leave comes into its lot by itself', async
   expect(check()!.verdict.dat).toBe(true)
 })
 
+test('a sample that was written down for the wrong tank takes its results along', async () => {
+  const [number, day] = ['LTX261226-183', '2026-12-26']
+  const tank = (bon: number) => ({
+    code: `${bon}.1`,
+    nam: 2026,
+    bon,
+    loai: 'HA',
+    status: 'day',
+    nhap: { [day]: { kg: 9 } },
+  })
+  const good = { ngay: day, pkn: 'LTX261226-182', nguon: 'QLCL', drc: 60.3 }
+  const { documents } = await withBackend({
+    [`qualityLatexSamples/a`]: { batchPKN: number, sampleDate: day, prepDate: day, batchNM: '6.1' },
+    'latexLyTamLo/A2_2026_B05_1': tank(5),
+    'latexLyTamLo/A2_2026_B06_1': { ...tank(6), kn: { other: good } },
+  })
+  const drcOf = (bon: number) => exportCheck(documents.get<StorageLot>(`latexLyTamLo/A2_2026_B0${bon}_1`)!)?.test.drc
+  documents.set('qualityTestsLatex/drc', { indicator: 'DRC', testDate: day, rows: [{ lot: number, result: 58.33 }] })
+  expect([5, 6].map(drcOf)).toEqual([undefined, 58.33])
+  documents.update('qualityLatexSamples/a', { batchNM: '5.1' })
+  expect([5, 6].map(drcOf)).toEqual([58.33, 60.3])
+})
+
 test('samples of a storage lot bear its code and kind, also once these are corrected, up to the certificate', async () => {
   const [place, day] = ['latexLyTamLo/A2_2026_B08_1', '2026-12-26']
   const sample = { sampleDate: day, batchNM: '8/1', lyTamLoId: 'A2_2026_B08_1' }

@@ -8,13 +8,18 @@ import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS } from '#records/latex-workbook'
-import { resultsOf } from '#sanxuat/lytam/calculations'
+import { resultsOf, type StoredResult } from '#sanxuat/lytam/calculations'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { today } from '#utils/dates'
 import { onWrite } from './index'
 
 const OWN = 'kQLCL' // with the sample's number behind it: the entry of a lot into which its results were taken
+
+const isTakenFrom =
+  (number: string) =>
+  ({ id, pkn, nguon }: StoredResult) =>
+    id.split('_')[0] === OWN + number || (pkn === number && nguon === 'QLCL')
 
 /** `sheet` as it was. A value that the factory has typed over is its own. */
 function follow({ documents }: Backend, number: string, id: string, sheet: TestSheet | null) {
@@ -70,4 +75,20 @@ onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
   const changed = [...was, ...is].filter((row) => !was.has(row) || !is.has(row))
   const numbers = new Set(changed.map((row) => String((JSON.parse(row) as unknown[])[0])))
   for (const number of numbers) if (number) follow(backend, number, id, before as TestSheet | null)
+})
+
+/** Somebody had named the wrong tank: its latex would stay, or leave, by what was found in another's. */
+onWrite(LATEX_SAMPLES, ({ backend, before, after }) => {
+  const [was, is] = [before, after] as [LatexSample | null, LatexSample | null]
+  const isSame = (['batchNM', 'lyTamLoId', 'sampleDate'] as const).every((field) => was?.[field] === is?.[field])
+  if (!was || !is?.batchPKN || isSame) return
+  const from = reader(backend.documents)
+  const lot = tankOf(from, was)
+  if (lot?.id === tankOf(from, is)?.id) return
+  const others = resultsOf(lot ?? {}).filter(isTakenFrom(is.batchPKN))
+  // By a result by which latex has left that stays.
+  const gone = others.filter((one) => !resultHeld(lot!, one, today())).map(({ id }) => id)
+  const kept = Object.entries(lot?.kn ?? {}).filter(([id]) => !gone.includes(id))
+  if (gone.length) backend.documents.update(`${STORAGE_LOTS}/${lot!.id}`, { kn: Object.fromEntries(kept) })
+  follow(backend, is.batchPKN, '', null)
 })
