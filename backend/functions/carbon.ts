@@ -240,7 +240,16 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       log({ bang: 'dong_lci', id, hanh_dong: 'SUA', truoc, sau, ghi_chu: `${ghi_chu}: giữ phần đã sửa tay` }),
     )
   documents.commit(operations)
-  return { da_them: lines.length, dia_diem_moi, san_pham_thieu: [...missing], giu_sua_tay: kept.length }
+  const giu_so_luong = kept.flatMap(({ id, truoc, sau }) =>
+    'so_luong' in sau
+      ? {
+          ten_vat_tu: added.find((line) => line.id === id)!.ten_vat_tu,
+          so_luong: sau.so_luong,
+          theo_tep: truoc.so_luong,
+        }
+      : [],
+  )
+  return { da_them: lines.length, dia_diem_moi, san_pham_thieu: [...missing], giu_sua_tay: kept.length, giu_so_luong }
 })
 
 /** One file at a time is in memory, however many people check at once. */

@@ -186,7 +186,7 @@ test('an import replaces what the same source brought before; sites are made, un
   expect(documents.count(`${PERIOD}/dong_lci`)).toBe(373)
 })
 
-test('a corrected workbook brings its amounts; the factor codes that people gave its lines stay, however often it comes', async () => {
+test('a corrected workbook brings the amounts that it corrects; what people changed of its lines stays, however often it comes', async () => {
   const { documents } = await start('NHAP_LIEU')
   let period = 2025
   let ma_san_pham = 'SVR3L'
@@ -206,6 +206,7 @@ test('a corrected workbook brings its amounts; the factor codes that people gave
   await api.ghi.sua('dong_lci', first!.id, { ef_code: 'EF-FILM', vai_tro: 'DU_LIEU', so_luong: 11 })
   await api.ghi.sua('dong_lci', glue!.id, { ef_code: 'EF-GLUE' })
   expect(await write(['Màng PE', 30], ['Màng PE', 10], ['Keo', 6, 'EF-NEW'])).toBe(1)
+  expect(stored()).toMatchObject([{ so_luong: 30 }, { so_luong: 11 }, { so_luong: 6 }])
   expect(await write(['Màng PE', 30], ['Màng PE', 12], ['Keo', 6, 'EF-NEW'])).toBe(1)
   expect(stored()).toMatchObject([
     { so_luong: 30, ef_code: null },

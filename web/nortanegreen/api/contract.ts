@@ -309,6 +309,8 @@ export interface CarbonApi {
       san_pham_thieu: string[]
       /** Lines on which what people had changed by hand goes on. */
       giu_sua_tay?: number
+      /** Amounts among these, with what the workbook says instead. */
+      giu_so_luong?: { ten_vat_tu: string; so_luong: number | null; theo_tep: number | null }[]
     }>
   }
   tep: {

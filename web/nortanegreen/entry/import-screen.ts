@@ -9,6 +9,7 @@ import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nort
 import { TP } from '#nortanegreen/ui/parts'
 import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
+import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 
 interface NhapExcel {
@@ -104,6 +105,14 @@ async function phanTich(ctx: NguCanh, imported: NhapExcel, sheet: ImportSheet) {
   document.getElementById('khu-buoc3')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
 
+const keptAmounts = (kept: NonNullable<Awaited<ReturnType<typeof api.nhap.ghi>>['giu_so_luong']>) =>
+  kept
+    .map(
+      ({ ten_vat_tu, so_luong, theo_tep }) =>
+        `${ten_vat_tu} ${showNumber(so_luong) || 'để trống'} (tệp: ${showNumber(theo_tep) || 'để trống'})`,
+    )
+    .join('; ')
+
 async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
   const thay_the = (document.getElementById('thay-the') as HTMLInputElement).checked
   try {
@@ -118,6 +127,7 @@ async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
         `Lưu ý: ${missing.length} mã sản phẩm không khớp danh mục (${missing.join(', ')}); các dòng đó chưa gắn được sản phẩm.`,
       report.giu_sua_tay &&
         `${report.giu_sua_tay} dòng giữ phần đã sửa tay từ lần nhập trước (mã hệ số, bằng chứng, phân bổ…).`,
+      report.giu_so_luong?.length && `Số lượng đã sửa tay được giữ: ${keptAmounts(report.giu_so_luong)}.`,
       'Bấm "Tính lại" trên thanh trên để cập nhật kết quả CFP.',
     ]
     ketQuaGhi = { noiDung: parts.filter(Boolean).join(' '), kieu: missing.length ? 'canh-bao' : '', xong: true }

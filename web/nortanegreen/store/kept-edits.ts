@@ -11,8 +11,9 @@ interface Kept {
   sau: Fields
 }
 
-/** Amounts are the workbook's own: they are what it is imported again for. */
-const OF_THE_WORKBOOK = new Set(['id', 'so_luong', 'don_vi', 'tao_luc', 'sua_luc', 'nguon_import'])
+const OF_THE_IMPORT = new Set(['id', 'tao_luc', 'sua_luc', 'nguon_import'])
+/** One says nothing without the other: both are the workbook's as soon as it corrects one of them. */
+const AMOUNT = ['so_luong', 'don_vi']
 
 const keyOf = ({ lop, dia_diem_id, ten_vat_tu }: Partial<InventoryLine>) =>
   JSON.stringify([lop, dia_diem_id, ten_vat_tu])
@@ -65,8 +66,11 @@ export function keptEdits(
       const said = was && saidOf(was)
       if (!said) return []
       const [now, then] = [line as unknown as Fields, was as unknown as Fields]
+      const before = asImported(was) as unknown as Fields
+      const isSameAmount = AMOUNT.every((name) => same(now[name], before[name]))
+      const isAsBefore = (name: string) => (AMOUNT.includes(name) ? isSameAmount : same(now[name], said[name]))
       const names = Object.keys(said).filter(
-        (name) => !OF_THE_WORKBOOK.has(name) && same(now[name], said[name]) && !same(now[name], then[name]),
+        (name) => !OF_THE_IMPORT.has(name) && isAsBefore(name) && !same(now[name], then[name]),
       )
       const of = (fields: Fields) => Object.fromEntries(names.map((name) => [name, fields[name] ?? null]))
       return names.length ? [{ id: line.id, truoc: of(now), sau: of(then) }] : []
