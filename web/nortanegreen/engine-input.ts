@@ -13,7 +13,7 @@ import type {
   QualityScore,
   ReviewRecord,
 } from '#records/carbon'
-import { compareText } from '#utils/text'
+import { compareText, normCode } from '#utils/text'
 import type { EngineInput } from './engine/input'
 import { ganNhanSanPham } from './engine/product-labels'
 import type { RunOptions } from './engine/run'
@@ -109,6 +109,15 @@ export const factorsOf = ({ du_an, he_so_tat_ca, he_so_khoa = [] }: Library) =>
       String(factor.doanh_nghiep_id) === String(du_an.doanh_nghiep_id) &&
       (factor.du_an_id == null || String(factor.du_an_id) === String(du_an.id)),
   )
+
+/** Factors that a closed period rests on, with their values in today's library: opened again it goes by these. */
+export function changedFactors(data: PeriodData) {
+  const used = new Set(data.dong_lci.map(({ ef_code }) => normCode(ef_code)))
+  const now = new Map(factorsOf({ ...data, he_so_khoa: [] }).map((factor) => [factor.id, factor.gia_tri ?? null]))
+  return factorsOf(data)
+    .map(({ id, ma, gia_tri }) => ({ ma, cu: gia_tri ?? null, moi: now.get(id) ?? null }))
+    .filter(({ ma, cu, moi }) => used.has(normCode(ma)) && cu !== moi)
+}
 
 export function engineInput(data: PeriodData): EngineInput {
   return {

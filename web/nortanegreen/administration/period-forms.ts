@@ -1,12 +1,13 @@
 // The forms of an enterprise and of a reporting period: what they ask, and what is proposed for the next period.
+import { askOnce } from '#components/dialog'
 import { api } from '#nortanegreen/api/api'
-import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
+import { isLocked, NHAN_TRANG_THAI } from '#nortanegreen/rights'
 import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 
 const TRUONG_DN: Truong[] = [
   { ma: 'ma', nhan: 'Mã doanh nghiệp', batBuoc: true },
@@ -165,6 +166,19 @@ function nhuForm(error: unknown) {
   throw error
 }
 
+/** A closed year goes by the factors of its time, and by today's once it is open again: also its published figures change. */
+async function hoiTruocKhiMo(period: CarbonPeriod, { trang_thai }: Pick<CarbonPeriod, 'trang_thai'>, form: object) {
+  if (!isLocked(period) || isLocked({ trang_thai })) return
+  const changed = await api.danhMuc.heSoDaDoi(period.id)
+  if (!changed.length) return
+  const some = changed
+    .slice(0, 5)
+    .map(({ ma, cu, moi }) => `${ma} ${showNumber(cu)} → ${showNumber(moi) || 'không còn'}`)
+  const more = changed.length > some.length ? ' …' : ''
+  const text = `Từ khi khóa, ${changed.length} hệ số của kỳ này đã đổi trong thư viện: ${some.join('; ')}${more}. Mở lại thì cả kỳ tính theo hệ số mới, kết quả sẽ khác số đã khóa.`
+  if (!(await askOnce([text], form))) throw new Error('Kỳ vẫn khóa.')
+}
+
 /** Changes a period, or adds one to an enterprise. */
 export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
   const goc = nhuHien(period ?? {})
@@ -173,10 +187,11 @@ export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) 
     phu: period?.ma,
     rong: true,
     nhomTruong: truongDuAn(goc),
-    luu: (values) =>
-      period
-        ? api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc }).catch(nhuForm)
-        : api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id }),
+    async luu(values) {
+      if (!period) return api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id })
+      await hoiTruocKhiMo(period, values, goc)
+      return api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc }).catch(nhuForm)
+    },
   })
 }
 

@@ -335,6 +335,7 @@ test('the footprint of a closed year stays when the library of factors goes on',
   documents.update('cfpHeSo/1', { gia_tri: 50 })
   await vi.waitFor(() => expect(opened!.lay('he_so_phat_thai', 1)).toMatchObject({ gia_tri: 50 }))
   expect(await footprint()).toBe(before)
+  expect(await api.danhMuc.heSoDaDoi(2025)).toMatchObject([{ cu: 1.9, moi: 50 }]) // told before it is opened again
   await api.ghi.sua('du_an', 2025, { trang_thai: 'DANG_LAM' })
   await vi.waitFor(async () => expect(await footprint()).toBeGreaterThan(before))
 })

@@ -1,6 +1,14 @@
 // The footprint's data interface on the web: rights first, then the store, the engine or the server.
 import { type DerivedFactor, type EntryTemplate, PERIOD_FIGURES } from '#records/carbon'
-import { factorsOf, lineList, moduleList, productList, stageList, tuyChonEngine } from '#nortanegreen/engine-input'
+import {
+  changedFactors,
+  factorsOf,
+  lineList,
+  moduleList,
+  productList,
+  stageList,
+  tuyChonEngine,
+} from '#nortanegreen/engine-input'
 import { chayTungBuoc, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
@@ -144,6 +152,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
       bangChung: read((data) => data.bang_chung),
       raSoat: read((data) => data.ra_soat),
       heSo: read((data) => factorsOf(data) as Awaited<ReturnType<CarbonApi['danhMuc']['heSo']>>),
+      heSoDaDoi: read(changedFactors),
       heSoDanXuat: read((data) =>
         (data.he_so_dan_xuat as DerivedFactor[]).map((factor) => ({
           ...factor,

@@ -247,6 +247,8 @@ export interface CarbonApi {
     raSoat: (period: Id) => Promise<ReviewRecord[]>
     /** The library of the period's enterprise. */
     heSo: (period: Id) => Promise<(EmissionFactor & { id: Id })[]>
+    /** Of a closed period: the factors that have another value by now. */
+    heSoDaDoi: (period: Id) => Promise<{ ma: string; cu: number | null; moi: number | null }[]>
     heSoDanXuat: (
       period: Id,
     ) => Promise<(DerivedFactor & { thanh_phan: FactorComponent[]; quy_doi: UnitConversion[] })[]>
