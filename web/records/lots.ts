@@ -59,6 +59,8 @@ export interface Lot {
   source?: string
 }
 
+/** Days for which work of before may still arrive. */
+export const LATE = 31
 /** By lot code: the teams and reception points that had the lot lately, each with its last day. */
 export const FORMER_PLACES = 'cansanluong_lo_cu'
 export interface FormerPlaces {

@@ -106,6 +106,10 @@ export async function gui(): Promise<void> {
   if (!lot) return showAlert('Chọn lô.')
   if (!isDay(day)) return showAlert('Nhập ngày.')
   if (day > today()) return showAlert('Ngày không được sau hôm nay.')
+  if (lot.den && day > lot.den)
+    return showAlert(
+      `${teamName(lot.idphongban)} có lô ${lot.loCode} đến hết ${showDay(lot.den)}. Sau ngày đó hãy chọn đội hiện nay.`,
+    )
   const kind = filter.kind
   const figures = storedValues()
   const others = held.minutes.filter((one) => one.id !== mine.first?.id && one.loKey === lot.loKey)
@@ -120,6 +124,11 @@ export async function gui(): Promise<void> {
   if (beyond?.impossible) loi.push(beyond.text)
   else if (beyond && !twin) canh.push(beyond.text) // else it is asked below
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
+  const before = held.lots.find(({ loKey, den }) => !lot.den && loKey === lot.loKey && den && day <= den)
+  if (before && !mine.first)
+    canh.push(
+      `Đến ${showDay(before.den)} lô ${lot.loCode} còn ở ${teamName(before.idphongban)}, biên bản này sẽ tính cho ${teamName(lot.idphongban)}.`,
+    )
   const now = { ngay: day, idphongban: lot.idphongban }
   canh.push(...(await lockedMonths(mine.first ? [mine.first, now] : [now])))
   if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
@@ -211,7 +220,9 @@ export async function sua(id: string): Promise<void> {
   filter.kind = _loai(one.loaiNV).k
   const amounts = new Set(_loai(one.loaiNV).f.flatMap((field) => (isAmount(field) ? field.k : [])))
   const { loKey, loCode, idphongban, idbophan } = one
-  if (!held.lots.some((lot) => lot.loKey === loKey && lot.idphongban === idphongban)) {
+  if (
+    !held.lots.some((lot) => lot.loKey === loKey && lot.idphongban === idphongban && !(lot.den && lot.den < one.ngay))
+  ) {
     const { tenLo: ten_lo, dtLo: dienTich, namTrong, giong, loaiVuon } = one
     held.lots.push({ loKey, loCode, ten_lo, idphongban, idbophan, dienTich, namTrong, giong, loaiVuon, gone: true })
   }
@@ -256,7 +267,7 @@ export async function xoa(id: string): Promise<void> {
 
 // ---- the form
 
-const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone }: WorkLot) =>
+const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone, den }: WorkLot) =>
   gone
     ? `${loCode} (không còn trong danh mục)`
     : [
@@ -264,6 +275,7 @@ const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone }: WorkLo
         `${showNumber(dienTich, 2)} ha`,
         namTrong,
         loaiVuon,
+        den && `đã chuyển đội, nghiệm thu việc đến ${showDay(den)}`,
       ]
         .filter(Boolean)
         .join(' · ')

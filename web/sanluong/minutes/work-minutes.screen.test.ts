@@ -3,6 +3,8 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { VISITS } from '#records/lot-visits'
 import { SanluongNVGS } from './work-minutes'
+import { load } from './work-state'
+import { addDays, today } from '#utils/dates'
 import { Permissions } from '#utils/permissions'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
@@ -46,4 +48,38 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   void SanluongNVGS.inBB('a')
   await vi.waitFor(() => expect(document.body.textContent).toContain('vừa được xoá'))
   expect(document.querySelector('#nvgsPrint')).toBeNull()
+})
+
+test('the last work on a lot counts for the team that had it then, also when the minutes come after it went to another', async () => {
+  const { documents } = await withBackend({
+    'cansanluong_lo/VA1.12010': { idvc_danhmuc_lo: 'VA1.12010', idphongban: 'DV.SV', dienTich: 10 },
+    'cansanluong_lo_cu/VA1.12010': { noi: [{ idphongban: 'DV.VA', idbophan: 'P1', den: addDays(today(), -2) }] },
+  })
+  document.body.innerHTML = '<div id="nvgsBody"></div>'
+  const getDois = () => [
+    { idphongban: 'DV.VA', ten_doi: 'Veloa' },
+    { idphongban: 'DV.SV', ten_doi: 'Sarvel' },
+  ]
+  const getCurrentUser = () => ({ id: 'tester', uid: 'tester', name: 'tester' })
+  await SanluongNVGS.open({ el: 'nvgsBody', getDois, getCurrentUser, isAdmin: () => true })
+  await load()
+  SanluongNVGS.xoaForm()
+  SanluongNVGS.chonLoai('co')
+  drawNow()
+  const choose = (id: string, value: string) => {
+    field(id).value = value
+    field(id).dispatchEvent(new Event('change', { bubbles: true }))
+    drawNow()
+  }
+  choose('nvgsDoi', 'DV.VA')
+  choose('nvgsLo', 'VA1.12010')
+  type('nvgsF_hinhThuc', 'Vun gốc')
+  type('nvgsF_dt', '4')
+  void SanluongNVGS.gui()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Veloa có lô VA1.12010 đến hết'))
+  choose('nvgsNgay', addDays(today(), -3))
+  await SanluongNVGS.gui()
+  expect(documents.list(VISITS).map(({ data }) => data)).toMatchObject([
+    { idphongban: 'DV.VA', idbophan: 'P1', doi: 'Veloa' },
+  ])
 })

@@ -5,16 +5,16 @@ import type { Declaration } from '#records/declaration'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
-import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
-import { thisMonth } from '#utils/dates'
+import { addDays, thisMonth, today } from '#utils/dates'
 import { collection, doc, getDocFromServer } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
 import { mapInSlices } from '#utils/slices'
-import { compareText } from '#utils/text'
+import { byText, compareText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { joined, visitEntry } from '#sanluong/visits/visit-entry'
 import { host, pointName } from './host'
@@ -31,6 +31,8 @@ export interface WorkLot {
   idbophan: string
   /** Only minutes know it. */
   gone?: true
+  /** The last day on which this team had it; none: it has it now. */
+  den?: string
 }
 
 export const held = {
@@ -62,6 +64,22 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   }
 }
 
+type Former = FormerPlaces & { id: string }
+/** In January people accept December's work of lots that have gone to another team since: they stand with both. */
+function withFormer(lots: readonly Lot[], former: readonly Former[]) {
+  const placesOf = new Map(former.map(({ id, noi }) => [id, noi]))
+  const first = addDays(today(), -LATE)
+  return lots.flatMap((lot: Lot & { id?: string }) => {
+    const now = lotOf({ ...lot, id: lot.id ?? '' })
+    const codes = [now.loCode, ...(lot.maCu ?? [])]
+    const places = codes
+      .flatMap((code) => placesOf.get(lotId(code)) ?? [])
+      .filter(({ idphongban, den }) => idphongban && idphongban !== now.idphongban && den >= first)
+    const latest = new Map(places.sort(byText(({ den }) => den)).map((place) => [place.idphongban, place]))
+    return [now, ...Array.from(latest.values(), (place) => ({ ...now, ...place }))]
+  })
+}
+
 const wholeOf = (one: WorkMinutes): WorkMinutes => {
   const whole = complete<WorkMinutes>(LOT_VISITS as Declaration, one)
   return { ...whole, loKey: whole.loKey || _loKeyOf(whole.loCode) }
@@ -69,8 +87,12 @@ const wholeOf = (one: WorkMinutes): WorkMinutes => {
 
 async function readMinutes() {
   try {
-    const found = await readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
-    return { minutes: await mapInSlices(found, ({ id, data }) => ({ ...data, id }) as WorkMinutes), problem: '' }
+    const [found, places] = await Promise.all([
+      readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']]),
+      readMany<FormerPlaces>(collection(host.db, FORMER_PLACES)),
+    ])
+    const minutes = await mapInSlices(found, ({ id, data }) => ({ ...data, id }) as WorkMinutes)
+    return { minutes, former: places.map(({ id, data }): Former => ({ ...data, id })), problem: '' }
   } catch (error) {
     console.warn('[nông vụ] biên bản:', error)
     const refused = (error as { code?: string }).code === 'permission-denied'
@@ -87,7 +109,9 @@ export async function load() {
     return undefined
   })
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'nongvu') as WorkMinutes[]
-  await lastRead('giamsatnv', readMinutes, async ({ minutes, problem }, asOf) => {
+  let places: readonly Former[] = []
+  await lastRead('giamsatnv', readMinutes, async ({ minutes, former = [], problem }, asOf) => {
+    places = former
     if (minutes) {
       held.minutes = await mapInSlices(joined(minutes, waiting), wholeOf)
       held.loaded = true
@@ -97,7 +121,7 @@ export async function load() {
   })
   const lots = await catalog
   held.noLots = !lots && !held.lots.length
-  if (lots) held.lots = lots.map(lotOf)
+  if (lots) held.lots = withFormer(lots, places)
   held.loading = false
   redraw()
 }
