@@ -11,10 +11,10 @@ import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { planId } from '#sanluong/fertiliser/calculations'
+import { placeOn } from '#sanluong/lots/core/place-on'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
-import { byText } from '#utils/text'
 import { isOwnWork, NOT_OWN_WORK, signs, WAS_OWN_WORK, wasOfTeam } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -54,7 +54,7 @@ function placeThen(ask: Ask, code: unknown, day: unknown) {
   const places = [lot?.idvc_danhmuc_lo || code, ...(lot?.maCu ?? [])].flatMap(
     (one) => (ask.get(`${FORMER_PLACES}/${lotId(one)}`) as FormerPlaces | null)?.noi ?? [],
   )
-  const then = places.sort(byText(({ den }) => den)).find(({ den }) => den >= String(day))
+  const then = placeOn(places, String(day))
   return then && then.den >= addDays(today(), -LATE) ? then : null
 }
 export const hadLotThen = (ask: Ask, code: unknown, day: unknown) => {

@@ -12,6 +12,7 @@ import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { placeThen } from '#sanluong/lots/former-places'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
@@ -40,6 +41,7 @@ import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
 import {
   _chanGhi,
   _ls,
+  allTeams,
   catalog,
   codeOf,
   isAdmin,
@@ -425,9 +427,17 @@ async function readLotAnew(lotKey: string) {
 }
 
 const placeOf = ({ doi, idphongban = '', idbophan = '' }: LotPlan | DiaryRow) => ({ doi, idphongban, idbophan })
-/** The bags come out of the stock of whoever has the lot now. */
-function placeNow(plan: LotPlan) {
-  const { idphongban, idbophan } = catalog().get(plan.loKey) ?? {}
+/**
+ * The bags come out of the stock of the team that had the lot on that day: its people enter their last applications when it
+ * has gone to another one already. Undefined: it is not for this person.
+ */
+export async function placeFor(plan: LotPlan, day: string) {
+  const lot = catalog().get(plan.loKey)
+  const then = lot && isDay(day) && day < today() ? await placeThen(lot, day) : undefined
+  const isOwn = mayWriteLot(plan)
+  const isOfThen = !!then && (isOwn ? allTeams() : mayWriteLot(then))
+  if (!isOwn && !isOfThen && !isAdmin()) return undefined
+  const { idphongban, idbophan } = (isOfThen ? then : lot) ?? {}
   const doi = codeOf(idphongban)
   return placeOf(doi ? { ...plan, doi, idphongban, idbophan } : plan)
 }
@@ -440,8 +450,9 @@ async function luuNK(): Promise<boolean> {
   if (!lotCode) throw new Error('Chọn lô.')
   const plan = planHere()
   if (!plan) throw new Error(`Lô ${lotCode} không có trong kế hoạch bón phân ${year.nam} của đội/điểm tiếp nhận bạn.`)
-  if (!mayWriteLot(plan) && !isAdmin()) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
   const { ngay, lan } = form
+  const team = row?.loKey === plan.loKey && mayWriteLot(row) ? placeOf(row) : await placeFor(plan, ngay)
+  if (!team) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
   if (!isDay(ngay)) throw new Error('Nhập ngày bón.')
   if (ngay > today()) throw new Error('Ngày bón không được sau hôm nay.')
   if (otherYear()) throw new Error(otherYear())
@@ -489,7 +500,7 @@ async function luuNK(): Promise<boolean> {
     nam: year.nam,
     loCode: plan.loCode,
     loKey: plan.loKey,
-    ...(row?.loKey === plan.loKey ? placeOf(row) : placeNow(plan)),
+    ...team,
     ngay,
     lan,
     bao: bags,

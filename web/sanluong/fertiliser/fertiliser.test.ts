@@ -14,6 +14,10 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Plot } from '#records/plots'
+import { DOIS, LOS, refill } from '#sanluong/page'
+import { _doiManagers } from '#sanluong/rights'
+import { addDays, today } from '#utils/dates'
+import { modules } from '#utils/modules'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { newsOf } from './approval'
@@ -21,7 +25,7 @@ import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calcul
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { xuatExcel } from './progress-report'
-import { viTriSoVoiLo } from './diary'
+import { placeFor, viTriSoVoiLo } from './diary'
 import { load, year } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, codeOfGroup, machineSettings, moiThau, renameCode } from './mechanised'
@@ -249,6 +253,27 @@ test('teams change their own plans until they are handed in', async () => {
   await expect(record({ loCode: 'SV1', loKey: 'SV1' })).rejects.toThrow()
   documents.set('sanluong_bonphan_tt/2026__VA', { nam: 2026, doi: 'VA', trangThai: 'cho' })
   await expect(write('a')).rejects.toThrow()
+})
+
+test('the last bags of a lot that has gone to another team come out of the stock of the team that spread them', async () => {
+  const [moved, first] = [addDays(today(), -2), addDays(today(), -9)]
+  await withBackend({ 'cansanluong_lo_cu/VA1.2010': { noi: [{ idphongban: 'DV.VA', idbophan: 'P1', den: moved }] } })
+  refill(DOIS, [
+    { id: 'DV.VA', idphongban: 'DV.VA', prefix: 'VA' },
+    { id: 'DV.SV', idphongban: 'DV.SV', prefix: 'SV' },
+  ])
+  refill(LOS, [{ id: 'VA1.2010', idvc_danhmuc_lo: 'VA1.2010', idphongban: 'DV.SV', idbophan: 'P9' }])
+  const teamOf = async (leads: string, day: string) => {
+    modules.currentUser = { id: 'u', uid: 'u' }
+    _doiManagers.u = [leads]
+    return (await placeFor(plan(), day))?.doi
+  }
+  expect([await teamOf('DV.VA', first), await teamOf('DV.VA', today()), await teamOf('DV.SV', today())]).toEqual([
+    'VA',
+    undefined,
+    'SV',
+  ])
+  delete _doiManagers.u
 })
 
 test('a team hands in, withdraws, and opens its approved plan for adjustment; approving is not its own', async () => {
