@@ -17,7 +17,7 @@ import {
 } from '#records/signing'
 import { actor } from '#chatluong/trash/action-log'
 import { sayWithdrawn, withdrawnSince } from '#chatluong/reports/core/report-lots-rules'
-import { mayApprove, mayCompile } from './approval'
+import { loadQualityApprovalConfig, mayApprove, mayCompile } from './approval'
 import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
@@ -222,6 +222,7 @@ async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl, sampleDate }: 
 /** The compiler's signature: the report goes to the approver. */
 const qrSignDraft = (report: QualityReport) =>
   alone(async () => {
+    await loadQualityApprovalConfig() // a right that was lent may have ended since
     if (!mayCompile()) throw new Error(NOT_COMPILER)
     await refuseOld(report)
     await resultsRead()
@@ -247,6 +248,7 @@ function refuseSamePerson({ history }: Pick<QualityReport, 'history'>) {
 /** The approver's signature; publication follows at once. */
 const qrApprove = (report: QualityReport) =>
   alone(async () => {
+    await loadQualityApprovalConfig()
     if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
     refuseSamePerson(report)
     await refuseOld(report)

@@ -12,6 +12,7 @@ import {
 import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
+import { loadQualityApprovalConfig, mayApprove, mayCompile } from './approval'
 import { removeFile, uploadFile } from '#utils/attachments'
 import { complete } from '#utils/complete'
 import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
@@ -110,6 +111,7 @@ export const stepOf = (action: string, note: string) => {
 const files = { draftPdfUrl: 'draft', signedPdfUrl: 'signed-1', finalPdfUrl: 'final' } as const
 type FileField = keyof typeof files
 const OVERTAKEN = 'Người khác vừa xử lý phiếu này cùng lúc. Mở lại phiếu để xem.'
+const RIGHT_ENDED = 'Quyền ký phiếu này của bạn đã hết trong lúc trang mở. Người đang có quyền sẽ ký.'
 
 /** Answers the address of a report's file. */
 export async function storeFile(id: string, field: FileField, file: Blob) {
@@ -118,7 +120,10 @@ export async function storeFile(id: string, field: FileField, file: Blob) {
   } catch (error) {
     if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
     void loadQualityReports()
-    throw new Error(OVERTAKEN, { cause: error }) // in its new state the report takes no other file
+    await loadQualityApprovalConfig()
+    const may = field === 'finalPdfUrl' ? mayApprove() : mayCompile()
+    // In its new state the report takes no other file.
+    throw new Error(may ? OVERTAKEN : RIGHT_ENDED, { cause: error })
   }
 }
 

@@ -132,7 +132,7 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await expect(changeReport('a', step, () => ({ status: 'APPROVED' }))).rejects.toEqual(refused)
   await expect(deleteDoc(at('a'))).rejects.toEqual(refused)
 
-  await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, auto: true, status: 'PENDING_APPROVAL' } })
+  const next = await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, auto: true, status: 'PENDING_APPROVAL' } })
   const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
   const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
   const other = new Blob(['%PDF-'], { type: 'application/pdf' })
@@ -144,6 +144,8 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await expect(changeReport('a', step, () => ({ certNumber: '8' }))).rejects.toEqual(refused)
   await changeReport('a', step, () => ({ needsAmendment: true }))
   await expect(setDoc(at('a'), { ...draft, status: 'SUPERSEDED' })).rejects.toEqual(refused)
+  next.documents.update(APPROVAL_SETTINGS, { tpknUids: ['hoa'] }) // while he signs
+  await expect(storeFile('a', 'finalPdfUrl', other)).rejects.toThrow('đã hết')
 })
 
 test('what was withdrawn after a report had been drawn up is not published again with it', async () => {
