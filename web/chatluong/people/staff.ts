@@ -12,7 +12,9 @@ import { _canManageStaffAssignments, _isAdminUser } from '#chatluong/frame/right
 
 export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
   rows: staffAssignments,
-  order: (a: LabAssignment, b: LabAssignment) => compareText(a.name, b.name),
+  // Who also stands in for somebody keeps his own position on the table of jobs: the first one is printed.
+  order: (a: LabAssignment, b: LabAssignment) =>
+    compareText(a.name, b.name) || compareText(a.validFrom ?? '', b.validFrom ?? ''),
   // Whose assignment was renewed goes on at once.
   followed: (before, now) =>
     void ([...before, ...now].some(isOwnAssignment) && Permissions.loadRights().catch(() => {})),

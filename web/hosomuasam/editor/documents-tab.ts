@@ -87,11 +87,13 @@ function row(pack: Goi, paper: PackageDocument) {
   </div>`
 }
 
+/** Tab passes it by: it goes as soon as a day is typed, and the number that is typed next would go nowhere. */
 function nutNgayGoiY(pack: Goi, { ngay }: PackageDocument) {
   const day = ngay && !chiXem() ? ngayGoiY(pack, ngay, S.kinhNghiem) : ''
   return day
     ? html`<button
         type="button"
+        tabindex="-1"
         class="btn btn-link btn-sm px-0 py-md-0"
         data-goi-y=${ngay}
         data-ngay=${day}
