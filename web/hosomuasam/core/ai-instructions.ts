@@ -79,4 +79,4 @@ Trả về MỘT tài liệu JSON với các khoá:
 QUY TẮC:
 - Mọi giá trị chép từ BẢN KÝ, không chép từ dữ liệu app. Không bịa; không đọc được thì null.
 - Số viết trơn, đọc theo cách viết Việt Nam: "1.200.000" là 1200000.
-- "sua_doi" không kể khác biệt về khoảng trắng, xuống dòng, chữ ký, số và ngày điền tay; mỗi "cu" nằm trọn trong một đoạn văn.`
+- "sua_doi" không kể khác biệt về khoảng trắng, xuống dòng, chức danh và tên người ký, chữ ký, số và ngày điền tay; mỗi "cu" nằm trọn trong một đoạn văn.`

@@ -5,7 +5,7 @@ import { boVanBan, VAN_BAN_CHI_DINH, vanBanCuaGoi } from './document-sets'
 import { dauVanBan } from './fingerprint'
 import { goiMoi } from './package'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
-import { gopThayChu, thayChuXml, xepSuaDoi } from './wording'
+import { boNguoiKy, gopThayChu, thayChuXml, xepSuaDoi } from './wording'
 
 const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   ten: 'Bàn',
@@ -62,6 +62,17 @@ test("a signed copy's other wording goes into fields, into all documents, or bef
   ).toEqual([undefined, undefined, 'khong_thay', 'da_khop', 'khong_thay', 'xem', 'xem', 'o', 'xem', 'khuon'])
   const rule = (cu: string, moi: string) => ({ cu, moi, khuon: '', luc: '' })
   expect(gopThayChu([rule('a', '1'), rule('b', '2')], [rule('a', '3')]).map(({ moi }) => moi)).toEqual(['2', '3'])
+})
+
+test('who stood in for the head signs one document, not all that come later', () => {
+  const pairs = [
+    { cu: 'Phan Quốc Trị', moi: 'Lý Thị Thanh Tâm' },
+    { cu: 'TỔNG GIÁM ĐỐC', moi: 'KT. TỔNG GIÁM ĐỐC' },
+    { cu: 'TỔNG GIÁM ĐỐC', moi: 'PHÓ TỔNG GIÁM ĐỐC' },
+    { cu: 'trình Tổng Giám đốc', moi: 'trình Ban Giám đốc' },
+  ]
+  const signers = [{ ten: 'Lý Thị Thanh Tâm', chuc_danh: 'Phó Tổng Giám đốc' }, { ten: 'Phan Quốc Trị' }]
+  expect(boNguoiKy(pairs, signers)).toEqual([pairs[3]])
 })
 
 test('the set follows the form, the appendix and the advance', () => {

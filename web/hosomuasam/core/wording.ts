@@ -145,6 +145,24 @@ export interface WordingChange {
   o?: { path: string; cu: string; moi: string }[]
 }
 
+/** "KT. TỔNG GIÁM ĐỐC" */
+const THAY_MAT = /^(KT|TUQ|TL|TM|Q)\.\s/u
+
+/**
+ * Without what tells who signed. It holds for this one document: taken over, whoever stood in for the head at New Year would
+ * sign all that come later.
+ */
+export function boNguoiKy(changes: Rule[], signers: { ten: string; chuc_danh?: string }[]): Rule[] {
+  const names = signers.map(({ ten }) => boDau(ten)).filter(Boolean)
+  const titles = new Set(signers.map(({ chuc_danh = '' }) => boDau(chuc_danh)).filter(Boolean))
+  return changes.filter((change) =>
+    [change.cu ?? '', change.moi ?? ''].every((text) => {
+      const folded = boDau(text)
+      return !THAY_MAT.test(text.trim()) && !titles.has(folded) && !names.some((name) => folded.includes(name))
+    }),
+  )
+}
+
 const oneLine = (text: string) => text.replace(/\s+/g, ' ')
 const withoutDigits = (text: string) => boDau(text).replace(/[\d\s]+/g, '')
 

@@ -13,7 +13,7 @@ import { isSettled } from '#hosomuasam/core/settled'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
 import { banKyCua, chuaKy, isProposed, khopLoaiVb, nguoiPhaiKy, trangThaiBanKy } from '#hosomuasam/core/signed-status'
-import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
+import { boNguoiKy, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
@@ -108,9 +108,11 @@ function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed,
     const isFree = ({ path = '' }: { path?: string }) => !isSettled(pack, path)
     const proposed = (one: Difference) => isFree(one) && isProposed(pack, paper, one)
     const applied = apMucDaKy(corrected, auto ? differences.filter(proposed) : differences)
-    if (read.sua_doi?.length && printed) {
+    const signers = [...read.nguoi_ky, ...nguoiPhaiKy(pack, paper).map((ten) => ({ ten }))]
+    const wording = boNguoiKy(read.sua_doi ?? [], signers)
+    if (wording.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
-      const changes = xepSuaDoi(read.sua_doi, { chuTruoc: printed, chuSau: words(corrected), oChu })
+      const changes = xepSuaDoi(wording, { chuTruoc: printed, chuSau: words(corrected), oChu })
       const isClear = ({ cach, o = [] }: (typeof changes)[number]) =>
         cach === 'khuon' || (cach === 'o' && o.every(isFree))
       if (auto) applied.push(...apCauChu(pack, changes.filter(isClear), paper.khuon))
