@@ -8,7 +8,11 @@ const happyDOM = { url: 'about:blank', settings: { fetch: { disableSameOriginPol
 const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatluong/{frame,next-steps}/**'].map(
   (place) => `web/${place}/*.screen.test.ts`,
 )
-alone.push('web/chatluong/samples/day-first.screen.test.ts', 'web/sanxuat/batches/old-days.screen.test.ts')
+alone.push(
+  'web/chatluong/samples/day-first.screen.test.ts',
+  'web/chatluong/sheets/svr-early.screen.test.ts',
+  'web/sanxuat/batches/old-days.screen.test.ts',
+)
 
 export default defineConfig({
   // The SDK's browser build: it speaks to the embedded back end as pages do.

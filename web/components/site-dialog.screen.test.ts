@@ -22,6 +22,8 @@ async function type(id: string, text: string) {
   input.dispatchEvent(new Event('input', { bubbles: true }))
   input.dispatchEvent(new Event('change', { bubbles: true }))
 }
+/** Notices of other screens may stand above it. */
+const told = () => document.querySelector('.k-problem')?.textContent
 const press = (label: string) =>
   vi.waitFor(() => {
     const button = [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === label)
@@ -56,7 +58,7 @@ test('a unit that a colleague deletes meanwhile keeps no other from being saved'
   await type('dv:va', '11.2, 106.7')
   documents.commit([{ delete: 'categoryDepartments/kt' }])
   await press('💾 Lưu')
-  await vi.waitFor(() => expect(document.querySelector('[role=alert]')?.textContent).toMatch(/^Phòng Kỹ thuật vừa bị/))
+  await vi.waitFor(() => expect(told()).toMatch(/^Phòng Kỹ thuật vừa bị/))
   await press('💾 Lưu')
   await vi.waitFor(() => expect(onSaved).toHaveBeenCalled())
   expect(documents.get('categoryDepartments/va')).toMatchObject({ truSo: { lat: 11.2, lng: 106.7 } })
@@ -68,7 +70,7 @@ test('who is no administrator is told so and keeps what was typed', async () => 
   moBang(db)
   await type('dv:kt', '11.2105, 106.7790')
   await press('💾 Lưu')
-  await vi.waitFor(() => expect(document.querySelector('[role=alert]')?.textContent).toMatch(/^Máy chủ từ chối — chỉ/))
+  await vi.waitFor(() => expect(told()).toMatch(/^Máy chủ từ chối — chỉ/))
   expect((await field('dv:kt')).value).toBe('11.2105, 106.779')
   // An open dialog would lie over the pages of the next files.
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))

@@ -40,7 +40,7 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
     { as: { uid: 'leader', role: 'user', hoTen: 'Lê An' } },
   )
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="vnBang"></div>'
-  publish({ currentUser: { uid: 'leader', id: 'leader', hoTen: 'Lê An' } })
+  publish({ currentUser: { uid: 'leader', id: 'leader', hoTen: 'Lê An' }, CAN_EDIT: false })
   _doiManagers.leader = ['J']
   refill(DOIS, [
     { id: 'J', idphongban: 'J' },
