@@ -21,6 +21,7 @@ import {
 } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { noAnswer } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
@@ -88,8 +89,10 @@ function shown(kind: SheetKind, sheets: readonly TestSheet[], typed = false) {
 
 // ---- what testers type
 
-async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offline'>> {
+/** `isLate`: they wait on the device by now, and go with what their lots are called when there is a line (`sendSheets`). */
+async function write(changes: readonly SheetChange[], isLate = () => false): Promise<Omit<Saved, 'offline'>> {
   const result = await runTransaction(db, async (transaction) => {
+    if (isLate()) throw noAnswer()
     const refs = changes.map((change) => refOf(change.kind, nameOf(change)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
     const sheets: TestSheet[] = []
@@ -265,7 +268,7 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
     return saved
   }
   let answered = false
-  const sending = write(all).then(
+  const sending = write(all, () => answered).then(
     (result) => {
       // Nobody waits for the answer any more: the next sending tells what stayed.
       if (answered && result.conflicts.length) return void sendSheets()
@@ -273,9 +276,8 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
       saved = { ...result, offline: false }
     },
     (error: unknown) => {
-      if (isOffline(error)) return
       if (answered) return void sendSheets()
-      throw error
+      if (!isOffline(error)) throw error
     },
   )
   try {
