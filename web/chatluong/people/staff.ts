@@ -23,6 +23,12 @@ export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
 export const loadStaff = () => assignments.load()
 globalThis.addEventListener?.('online', () => assignments.problem && void loadStaff())
 
+/** Whose assignment the device knows begins with it; what has changed since follows. */
+export async function staffKnown() {
+  await assignments.showCopy()
+  if (!staffAssignments.some(isOwnAssignment)) await loadStaff()
+}
+
 /** Nobody but an administrator changes his own rights. */
 export function isOwnAssignment({ userId }: Pick<LabAssignment, 'userId'>) {
   const { id, email } = modules.currentUser ?? {}

@@ -36,16 +36,37 @@ export function dayStands() {
 const somethingWaits = () =>
   Number(deviceText('fieldEntries')) > 0 || !!deviceText(labRecords(SAMPLES, auth.currentUser?.uid ?? ''))
 
+/** An older answer is of no use, ms. */
+const YOUNG = 10_000
+let early: { day: string; at: number; found: Promise<SvrSample[]> } | undefined
+/** While the page's files are on their way: the next who asks for the samples of this day takes the answer. */
+export function askEarly(day: string) {
+  const found = ask(day)
+  found.catch(() => {})
+  early = { day, at: Date.now(), found }
+}
+
+/** Prepared on this day, as the server has them. Fails where it does not answer, or lacks what was entered here. */
+export function samplesOn(day: string) {
+  const asked = early
+  early = undefined
+  return asked?.day === day && Date.now() - asked.at < YOUNG ? asked.found : ask(day)
+}
+async function ask(day: string) {
+  if (lineIsAway() || somethingWaits()) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')
+  const found = await readWhole(collection(db, SAMPLES), [['prepDate', '==', day]])
+  return found.map(({ id, data }) => ({ ...data, id }) as SvrSample)
+}
+
 /** One question for each day; without an answer the book alone shows it. */
 export function askDay(day: string) {
   if (!day || asked === day) return
   asked = day
   answer = undefined
-  if (lineIsAway() || somethingWaits()) return dayStands()
-  readWhole(collection(db, SAMPLES), [['prepDate', '==', day]])
+  samplesOn(day)
     .then((found) => {
       if (asked !== day) return
-      answer = found.map(({ id, data }) => ({ ...data, id }) as SvrSample)
+      answer = found
       redraw()
     })
     .catch(dayStands)

@@ -1,7 +1,7 @@
 // The test sheets of the page: all of them in memory, those of a day as the server has them, and how many results each
 // lot has. Writing is in `sheet-changes`.
 import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import type { LabSample } from '#records/laboratory-samples'
+import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { addDays, instantOf, showDay } from '#utils/dates'
@@ -17,7 +17,7 @@ import { mapInSlices } from '#utils/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#chatluong/frame/lists'
-import { bookGrade, latexSampleOf, latexSamples, lots, samples } from '#chatluong/samples/samples'
+import { bookGrade, latexSampleOf, latexSamples, lots, sampleList, samples } from '#chatluong/samples/samples'
 import { _soGiaTri, changedSince } from '#chatluong/frame/whole-lists'
 
 /** Sheets that others have written, or deleted: then `now` is without them. */
@@ -43,7 +43,12 @@ export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
 }
 export const testsSVR = sheetLists.SVR.rows
 export const testsLatex = sheetLists.LATEX.rows
-export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? samples : latexSamples)
+/** Samples of the one day whose sheets stand before the sample book has been read. */
+let early: readonly SvrSample[] | undefined
+export const standOn = (ofDay?: readonly SvrSample[]) => void (early = ofDay)
+export const isEarly = () => !!early && !sampleList.fresh
+export const svrSamples = () => (isEarly() ? early! : samples)
+export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? svrSamples() : latexSamples)
 
 function _buildTestsSVRId(indicator: string, testDate: string) {
   if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')

@@ -6,6 +6,7 @@ import { empty, failure, redraw, skeleton, type View } from '#components/screens
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
+import { afterFrame, goesFirst } from '#utils/idle'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#chatluong/terms/core/indicators'
 import { equipmentLabel, openEquipment } from './sheet-equipment'
@@ -19,12 +20,16 @@ import { printDayButtons, printSheetButton } from './print-buttons'
 import { permissionBanner } from './sheet-submission'
 import {
   addRow,
+  bookFollows,
+  bookThere,
   day,
   debouncedLoadSVR,
   filterSVRSheetByLot,
+  followBook,
   grid,
   initSVRSheet,
   isLocked,
+  isOtherDay,
   loadSVRIndicatorSheet,
   lockedRows,
   lockRows,
@@ -34,6 +39,7 @@ import {
   maySee,
   openIndicator,
   saveSVRSheet,
+  standsEarly,
   SUMMARY,
   svr,
   switchSVRIndicator,
@@ -184,7 +190,7 @@ function sheet(key: SvrIndicator) {
     ${lockNote(lockedRows(key))} ${lotStrip(key)}
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
     ${
-      day.loading
+      day.loading || (bookFollows() && isOtherDay())
         ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
         : rows.length
           ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
@@ -219,18 +225,31 @@ export async function prepare() {
   await readDay('SVR', today())
 }
 
+/** Which lots belong to a day, the sample book says; how many samples they need, rules and history. */
+const readBooks = () =>
+  Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
+
 export async function open() {
   keepInView()
-  // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
+  if (bookFollows()) return
   if (!ready) askAhead('SVR', svr.date || today())
-  await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
+  if (!ready && (await standsEarly(settingsLoaded()))) {
+    await initSVRSheet()
+    goesFirst(followBook(whenDrawn().then(readBooks)).then(readOthers))
+    return
+  }
+  await readBooks()
   if (ready) void lockRows(true) // what was published since the tab was last open
   await initSVRSheet()
+  readOthers()
+}
+function readOthers() {
   // Their answer is large: the day's own sheets come first. From then on the page hears of changes.
   if (!sheetLists.SVR.fresh) void loadTestsSVR().then(() => day.refresh())
   ready = true
   redraw()
 }
+const whenDrawn = () => new Promise<void>((done) => afterFrame(done))
 
 sheetButtons.push(() => {
   const key = openIndicator()
@@ -238,7 +257,7 @@ sheetButtons.push(() => {
   return html`<button
     type="button"
     class="btn btn-outline-secondary"
-    @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+    @click=${() => bookThere().then(() => openDeleteIndicatorModal({ day, grid, indicator: key }))}
   >
     🗑️ Xóa dữ liệu lô
   </button>`

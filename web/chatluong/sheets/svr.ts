@@ -22,12 +22,14 @@ import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
 import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
 import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { bookTurn, lots, samples } from '#chatluong/samples/samples'
-import { getSampleQty } from '#chatluong/sampling/sampling-quantities'
+import { samplesOn } from '#chatluong/samples/day-first'
+import { bookTurn, lots, sampleList } from '#chatluong/samples/samples'
+import { getSampleQty, getSampleQtyForLot } from '#chatluong/sampling/sampling-quantities'
 import { keepRefused } from './sheet-changes'
 import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { neededResults, requiredResults } from '#chatluong/verdicts/verdict'
 import { sheetDay } from './sheet-day'
+import { isEarly, standOn, svrSamples } from './sheets'
 import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
 
@@ -53,18 +55,26 @@ export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submit
 
 const isAsked = (sample: SvrSample, key: SvrIndicator) =>
   sample[flagOf(key)] === true && getSampleQty(sample.grade, flagOf(key)) > 0
-let ofDay: { book: number; day: string; samples: SvrSample[]; byLot: Map<string, SvrSample> } | undefined
+let ofDay:
+  | { book: readonly SvrSample[]; turn: number; day: string; samples: SvrSample[]; byLot: Map<string, SvrSample> }
+  | undefined
 /** Found once for each day: every cell asks. */
 function samplesOfDay() {
-  const [book, now] = [bookTurn(), `${day.by} ${day.date}`]
-  if (ofDay?.book !== book || ofDay.day !== now) {
-    const found = samplesOf('SVR', samples, day.by, day.date)
-    ofDay = { book, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }
+  const [book, turn, now] = [svrSamples(), bookTurn(), `${day.by} ${day.date}`]
+  if (ofDay?.book !== book || ofDay.turn !== turn || ofDay.day !== now) {
+    const found = samplesOf('SVR', book, day.by, day.date)
+    ofDay = { book, turn, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }
   }
   return ofDay
 }
 /** The lots of the day that are tested for the indicator. */
 export const lotsOf = (key: SvrIndicator) => samplesOfDay().samples.filter((sample) => isAsked(sample, key))
+
+// How many results the lots of an early day need, they say themselves (`standsEarly`).
+const required = (sample: SvrSample, key: SvrIndicator) =>
+  isEarly() ? getSampleQtyForLot(sample, flagOf(key)) : requiredResults(sample, key)
+const needed = (sample: SvrSample, key: SvrIndicator) =>
+  isEarly() ? required(sample, key) || Number(sample[quantityOf(flagOf(key))]) || 0 : neededResults(sample, key)
 
 const rowsFor = (sample: SvrSample, key: SvrIndicator, count: number) =>
   Array.from({ length: count }, (_, at): TestRow => ({
@@ -88,7 +98,7 @@ function fillRows(indicator: string) {
   for (const sample of lotsOf(key).sort(byFactory)) {
     const lot = String(sample.batchPKN)
     if (there.has(lot)) for (const row of state.rows) if (String(row.lot) === lot) row.grade = sample.grade || row.grade
-    if (!there.has(lot)) state.rows.push(...rowsFor(sample, key, neededResults(sample, key)))
+    if (!there.has(lot)) state.rows.push(...rowsFor(sample, key, needed(sample, key)))
     there.add(lot)
   }
 }
@@ -164,8 +174,37 @@ export function lotTags(key: SvrIndicator): LotTag[] {
     .sort((a, b) => Number(a.batchPKN) - Number(b.batchPKN))
     .map((sample) => {
       const lot = String(sample.batchPKN)
-      return { sample, lot, needed: requiredResults(sample, key), results: 0, data: false, ...counts.get(lot) }
+      return { sample, lot, needed: required(sample, key), results: 0, data: false, ...counts.get(lot) }
     })
+}
+
+// ---- a day before the sample book
+
+let book: Promise<unknown> = Promise.resolve()
+/** What needs more than the day in front waits for this. */
+export const bookThere = () => book
+let follows = false
+export const bookFollows = () => follows
+
+/** Can the day stand on its own samples, while the book and the plan are read? Some samples get their quantities from these. */
+export async function standsEarly(settings: Promise<unknown>) {
+  const date = svr.date || today()
+  if (sampleList.fresh || svr.by !== 'prepDate' || !openIndicator()) return false
+  const [found] = await Promise.all([samplesOn(date).catch(() => []), settings])
+  const isSaid = (sample: SvrSample) =>
+    svrIndicators.every((key) => !isAsked(sample, key) || hasValue(sample[quantityOf(flagOf(key))]))
+  if (!found.length || sampleList.fresh || date !== (svr.date || today()) || !found.every(isSaid)) return false
+  standOn(found)
+  return true
+}
+/** Behind it: nothing that was typed changes. */
+export function followBook(read: Promise<unknown>) {
+  follows = true
+  return (book = read.then(async () => {
+    await day.refresh()
+    follows = false
+    changed('openDay')
+  }))
 }
 
 // ---- what people do
@@ -189,10 +228,17 @@ export function switchSVRIndicator(key: string) {
   redraw()
 }
 
+/** Another day is chosen than the sheets show. */
+export const isOtherDay = () => !!day.date && (svr.date !== day.date || svr.by !== day.by)
+
 /** The rows of the day as the server has them now. The latest choice counts. */
 export async function loadSVRIndicatorSheet() {
   if (!svr.date) return
   if (svr.date !== day.date || svr.by !== day.by) svr.lot = null
+  if (follows && isOtherDay()) {
+    redraw()
+    await book
+  }
   await day.open(svr.by, svr.date)
 }
 
@@ -227,6 +273,7 @@ export async function saveSVRSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (!(await grid.stands(key))) return
+  await book
   const locked = lockedRows(key)
   /** Another device may have published a lot meanwhile. */
   const moreLocked = async () => {

@@ -6,7 +6,7 @@ import '#utils/change-stamps'
 import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
-import { dayFirst } from '#chatluong/samples/day-first'
+import { askEarly, dayFirst } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { whenOthersRest } from '#utils/idle'
@@ -35,18 +35,21 @@ const loadModules = () => Promise.all([loadBackground(), opening().catch(() => {
 let firstThere: Promise<unknown> | undefined
 let modulesThere: Promise<unknown>
 let staffRead: Promise<unknown>
+let staffKnown: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
   const [tab = 0] = linkedTab() ?? []
   const file = SCREENS[`./tabs/${tabs[tab]!.key}.ts`]!().catch(() => {}) // the frame says it
   // Who only reads finds no buttons there.
+  if (tabs[tab]!.key === 'svr') askEarly(today())
   if (!tab) firstThere = Promise.all([file, background['./background/watching.ts']!().catch(() => {})])
   modulesThere = tab ? loadModules() : dayFirst(today(), loadModules)
   staffRead = modulesThere.then(() => {
     void start('settings', async () => (await opening()).settingsLoaded())
     return start('staff', async () => (await opening()).loadStaff())
   })
+  staffKnown = modulesThere.then(() => start('own', async () => (await opening()).staffKnown()))
   waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
 }
 
@@ -55,19 +58,24 @@ async function open() {
   await modulesThere
   void start('offline', async () => (await opening()).syncLocalToFirestore())
   void start('readings', async () => (await opening()).sendSheets())
-  // Their names are offered and shown on every tab.
-  void start('people', async () => (await opening()).loadPersonnel())
   const [linked = 0] = linkedTab() ?? []
+  // Who opens a test sheet types: no other list holds it up.
+  const types = ['svr', 'latex'].includes(tabs[linked]!.key) && !lineIsAway()
+  const sheetStands = types ? whenOthersRest() : Promise.resolve()
+  // Their names are offered and shown on every tab.
+  void sheetStands.then(() => {
+    void start('people', async () => (await opening()).loadPersonnel())
+    void start('factories', async () => (await opening()).loadFactories())
+  })
   // On a slow line they would hold up the sample book, which needs none of them.
-  void (linked || lineIsAway() ? Promise.resolve() : whenOthersRest()).then(() => {
+  void (linked || lineIsAway() ? sheetStands : whenOthersRest()).then(() => {
     void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
     // Every register prints the code of its form.
     void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
   })
   const staff = staffRead.then(redraw)
-  void start('factories', async () => (await opening()).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
-  if (!first) await Promise.race([staff, waited])
+  if (!first) await Promise.race([staff, staffKnown, waited])
   await (first ?? openFirst())
   void whenOthersRest().then(() => start('entry', prepareEntry))
 }
