@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
 import { dateField } from '#components/date-field'
+import { inAddress } from '#components/place'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { lamTron } from '#hosomuasam/core/numbers'
@@ -134,3 +135,25 @@ on('click', '#btnRoiBk', () => {
   S.xem = ''
   redraw()
 })
+
+// ---- in the address: F5 and Back lead to the statement, or to the list of before
+
+const LIST = 'ds'
+/** On its way: the list that stands there meanwhile is no step of its own. */
+let coming = ''
+async function goTo(place: string) {
+  if (!(await roiBk())) return
+  coming = place
+  dongBangKe()
+  if (place) await xemBangKe()
+  else S.xem = ''
+  if (place && place !== LIST) await moBangKe(place)
+  coming = ''
+  redraw()
+}
+const linked = inAddress('bangke', {
+  step: 'record',
+  read: () => (S.xem === 'bangke' ? B.bkId || coming || LIST : ''),
+  take: goTo,
+})
+if (linked) void goTo(linked)

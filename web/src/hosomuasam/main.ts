@@ -174,7 +174,7 @@ const backToList = async () => {
 on('click', '#btnDsGoi', backToList)
 const linked = inAddress('goi', {
   step: 'record',
-  read: () => (S.goi ? openGoi.id : ''),
+  read: () => (S.goi && S.xem !== 'bangke' ? openGoi.id : ''),
   take: (id) => (id ? moGoi(id) : backToList()),
 })
 on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())
