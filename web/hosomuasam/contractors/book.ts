@@ -4,7 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { tenThuong } from '#hosomuasam/core/names'
-import { laMotNguoiBan } from '#hosomuasam/core/paid-twice'
+import { laCungTen } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { laAdmin, S } from '#hosomuasam/page'
@@ -34,7 +34,7 @@ export async function luuNhaThau() {
   const ref = code ? doc(book, code) : doc(book)
   // The name was typed over, and the tax code below is still the former firm's: everybody would get the one for the other.
   const known = S.nhaThau.find(({ id }) => id === code)
-  if (known && !laMotNguoiBan(known.ten, ncc.ten)) {
+  if (known && !laCungTen(known.ten, ncc.ten)) {
     const text = `Danh bạ ghi mã số thuế này là của ${known.ten_thuong || known.ten}. Chỉ lưu nếu chính công ty đó đã đổi tên.`
     const isRenamed = await ask({
       title: `Mã số thuế ${code} là của ${ncc.ten_thuong || ncc.ten}?`,

@@ -2,7 +2,7 @@
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
 import { boDau, tenGon } from './names'
 import { so } from './numbers'
-import { laMotNguoiBan } from './paid-twice'
+import { laCungTen } from './paid-twice'
 import { copiedCells } from '#utils/clipboard'
 import { isTotal } from '#utils/excel'
 import { readAmount } from '#utils/numbers'
@@ -19,7 +19,7 @@ export const maTrongDanhBa = (mst: string | undefined) => {
 
 /** As it is now: where the name of another firm was typed over it, the account and the papers are still the former one's. */
 export const baoGiaCua = (quotation: Quotation): Quotation =>
-  laMotNguoiBan(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
+  laCungTen(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
 
 /** By its tax code; by its name alone where one of both has none, for firms of one name have an account each. */
 function known(quotation: Quotation, book: BookEntry[]) {
@@ -85,7 +85,7 @@ export const laGiaChep = ({ ncc, bao_gia, ngay }: Goi, { dg, g }: GoodsLine, j: 
   so(dg) > 0 &&
   so(dg) === so(g?.[j]) &&
   !!ncc.ten.trim() &&
-  laMotNguoiBan(ncc.ten, bao_gia[j]?.ten ?? '') &&
+  laCungTen(ncc.ten, bao_gia[j]?.ten ?? '') &&
   !NEGOTIATED.some((code) => ngay?.[code])
 
 // ---- rows pasted from a spreadsheet

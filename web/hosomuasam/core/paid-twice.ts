@@ -31,6 +31,8 @@ export function giongNguoiBan(a: string, b: string): number {
   return one.trim() && other.trim() ? doGiongTen(one, other) : 1
 }
 export const laMotNguoiBan = (a: string, b: string) => giongNguoiBan(a, b) >= 0.6
+/** Where an account follows from it: "An Phát" is "CÔNG TY TNHH AN PHÁT", "Thiết bị Miền Nam" not "Thiết bị Miền Đông". */
+export const laCungTen = (a: string, b: string) => giongNguoiBan(a, b) === 1
 
 type Found = { entry: IndexEntry; ncc: string }[]
 /** It is asked for each line at each key that somebody types. */

@@ -5,7 +5,7 @@ import { fold } from '#utils/text'
 import { laGiaChep } from './contractors'
 import { boDau, tenGon } from './names'
 import { lamTron, so } from './numbers'
-import { laMotNguoiBan } from './paid-twice'
+import { laCungTen } from './paid-twice'
 import { chuanHoaBaoGia, ghepDong, kiemBaoGia, laGiamGia, type ReadQuotation } from './quotations'
 
 export const MB = 1024 * 1024
@@ -168,7 +168,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     // Its prices were converted by hand when it was read before.
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
     const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
-    if (cot !== 'nt' && !laMotNguoiBan(known ?? '', bg.donVi)) clearColumn(pack, Number(cot))
+    if (cot !== 'nt' && !laCungTen(known ?? '', bg.donVi)) clearColumn(pack, Number(cot))
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {
@@ -203,7 +203,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       if (cot === 'nt') item.dg = written(item.dg)
       else {
         const column = Number(cot)
-        if (price && laGiaChep(pack, item, column) && laMotNguoiBan(pack.ncc.ten, bg.donVi)) item.dg = price
+        if (price && laGiaChep(pack, item, column) && laCungTen(pack.ncc.ten, bg.donVi)) item.dg = price
         item.g = [0, 1, 2].map((one) => (one === column ? written(item.g?.[one]) : (item.g?.[one] ?? '')))
         if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
       }

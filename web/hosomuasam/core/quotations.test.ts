@@ -87,12 +87,12 @@ test('another firm in the place of one that withdrew gets neither its prices nor
   Object.assign(pack.items[0]!, { dg: 100 })
   take('Hòa Phú', '111', [{ ...goods('Băng tải')[0], don_gia: 90 }])
   expect(pack.items.map(({ g, dg }) => [g[0], dg]), 'corrected by the contractor himself').toEqual([[90, 90], [100, '']]) // prettier-ignore
-  take('Công ty TNHH Thành Công', '222', goods('Băng tải'))
+  take('Công ty TNHH Hòa Phát', '222', goods('Băng tải'))
   expect(pack.items.map(({ g, dg }) => [g[0], dg])).toEqual([[100, 90], ['', '']]) // prettier-ignore
 
   const account = () => nhaThauTuBaoGia(pack.bao_gia[0]!, []).ncc.tk
   expect(account()).toBe('222')
-  pack.bao_gia[0]!.ten = 'Công ty TNHH Đại Phát'
+  pack.bao_gia[0]!.ten = 'Công ty TNHH Hòa Bình'
   expect(account()).toBe('')
 })
 

@@ -10,7 +10,7 @@ import { soDot, tongPhanTram } from '#hosomuasam/core/document-sets'
 import { tenThuong } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
-import { laMotNguoiBan } from '#hosomuasam/core/paid-twice'
+import { laCungTen } from '#hosomuasam/core/paid-twice'
 import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau } from '#hosomuasam/core/requirements'
 import { on } from '#hosomuasam/events'
@@ -287,7 +287,7 @@ on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
   tenDaCo = undefined
   if (!S.goi || daChot() || !value.trim()) return
   const { ncc } = S.goi
-  const isOther = !laMotNguoiBan(before, value)
+  const isOther = !laCungTen(before, value)
   if (!isOther && ncc.ten_thuong.trim()) return
   ncc.ten_thuong ||= tenThuong(value)
   // The account below is still that of the firm before.
