@@ -126,6 +126,18 @@ test('two people in one statement: the later one is told and stays with what was
   await vi.waitFor(() => expect(B.bk!.ten).toBe('mới'))
 })
 
+test('who went on with a statement on the telephone goes on at the desk where he left off there', async () => {
+  const documents = await begin({ a: { ten: 'Tháng 12' } })
+  await moBangKe('a')
+  await luuBk()
+  documents.update('hsms_bang_ke/a', { ten: 'Tháng 12, sửa trên điện thoại', _ver: openBk.version + 1 })
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(B.bk!.ten).toBe('Tháng 12, sửa trên điện thoại'))
+  B.bk!.ten = 'Tháng 12/2026'
+  henLuuBk()
+  expect(await luuBk()).toBe(true)
+})
+
 test('a payer named like another one by a slip does not get his lines paid to that one’s account', async () => {
   const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND' }
   const nguoi = [payer, { ...payer, ten: 'Lê Thị Ân', the4: '2222', tk: '2' }]

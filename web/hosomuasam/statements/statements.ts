@@ -9,6 +9,7 @@ import { chiXem, xemHet } from '#hosomuasam/page'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
 import { removeFile } from '#utils/attachments'
+import { whenBack } from '#utils/coming-back'
 import { userName } from '#utils/current-user'
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
@@ -131,6 +132,9 @@ export async function bkMoiNhat(): Promise<Statement> {
   }
   return openBk.doc!
 }
+
+// Gone on with on the telephone meanwhile: what is typed into an older version could not be stored.
+whenBack(() => openBk.id && bkMoiNhat().catch(console.error))
 
 /**
  * Files that were stored more than once. Name and size only hint at it (a supplier's "receipt.pdf" of two months may
