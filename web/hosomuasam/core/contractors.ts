@@ -46,6 +46,10 @@ export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation
 /** Of a quotation, besides the names. */
 const DETAILS = ['dc', 'mst', 'dt', 'dd', 'cv', 'tk', 'nh'] as const
 
+/** What stands beside the name of a firm that may be another one by now. */
+export const canKiemHet = (ncc: Contractor): string[] =>
+  (['dc', 'mst', 'dt', 'dd', 'tk', 'nh'] as const).filter((key) => ncc[key])
+
 /**
  * Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says, an account on which
  * the two differ, and one that somebody else has put into the book.

@@ -2,7 +2,7 @@
 // goods, the quotations and the contractor.
 import type { GoodsLine, Goi } from '#records/procurement'
 import { fold } from '#utils/text'
-import { laGiaChep } from './contractors'
+import { canKiemHet, laGiaChep } from './contractors'
 import { boDau, tenGon } from './names'
 import { lamTron, so } from './numbers'
 import { laCungTen } from './paid-twice'
@@ -120,6 +120,8 @@ export interface Accepted {
   /** Numbers of quotations whose column was taken already, and of those without prices in dong. */
   trungCot: number[]
   ngoaiTe: number[]
+  /** Whose prices now stand as those of the package's contractor, who is another one. */
+  nguoiKhac: string
   /** Columns of each file, by its index. */
   cotCuaTep: Map<number, string[]>
   cot: string[]
@@ -146,6 +148,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     thieuVat: 0,
     trungCot: [],
     ngoaiTe: [],
+    nguoiKhac: '',
     cotCuaTep: new Map(),
     cot: [],
   }
@@ -168,7 +171,12 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     // Its prices were converted by hand when it was read before.
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
     const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
-    if (cot !== 'nt' && !laCungTen(known ?? '', bg.donVi)) clearColumn(pack, Number(cot))
+    const isOther = !laCungTen(known ?? '', bg.donVi)
+    if (isOther && cot !== 'nt') clearColumn(pack, Number(cot))
+    else if (isOther) {
+      done.nguoiKhac = bg.donVi
+      pack.ncc_can_kiem = canKiemHet(pack.ncc)
+    }
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {

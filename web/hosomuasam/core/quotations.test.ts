@@ -161,6 +161,9 @@ test('prices are taken without tax; rates that a package has are kept, and one c
   expect(take('nt', quotation(1_080_000, 8)).o).toBe(1)
   expect(pack.items).toMatchObject([{ g: [1_000_000, '', ''], dg: 1_000_000, vat: 10 }])
   expect(pack.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
+  pack.ncc.tk = '123'
+  expect(take('nt', { ...quotation(1_080_000, 8), donVi: 'Công ty Bình' })).toMatchObject({ nguoiKhac: 'Công ty Bình' })
+  expect(pack.ncc_can_kiem, 'another firm’s prices beside this account').toEqual(['tk'])
   take('0', quotation(null, 8))
   expect(pack.items[0]!.g[0]).toBe('')
   const [discounted] = tachBaoGia({

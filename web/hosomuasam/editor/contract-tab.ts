@@ -6,6 +6,7 @@ import { selectField } from '#components/select-field'
 import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
+import { canKiemHet } from '#hosomuasam/core/contractors'
 import { soDot, tongPhanTram } from '#hosomuasam/core/document-sets'
 import { tenThuong } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
@@ -291,7 +292,7 @@ on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
   if (!isOther && ncc.ten_thuong.trim()) return
   ncc.ten_thuong ||= tenThuong(value)
   // The account below is still that of the firm before.
-  if (isOther) S.goi.ncc_can_kiem = (['dc', 'mst', 'dt', 'dd', 'tk', 'nh'] as const).filter((key) => ncc[key])
+  if (isOther) S.goi.ncc_can_kiem = canKiemHet(ncc)
   henLuu()
   redraw()
 })

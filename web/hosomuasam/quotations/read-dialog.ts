@@ -371,6 +371,15 @@ function accept(reader: Reader) {
   dialog.close()
   redraw()
   if (files.length && done.cot.length) void dinhKemTep(files, (_, at) => done.cotCuaTep.get(at) ?? done.cot)
+  if (done.nguoiKhac)
+    toast(
+      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${S.goi!.ncc.ten} — chọn lại nhà thầu.`,
+      'loi',
+      {
+        nhan: 'Chọn nhà thầu',
+        tab: 'hd',
+      },
+    )
   toast(
     `Đã điền ${done.o} ô giá${done.them ? `, thêm ${done.them} dòng hàng` : ''}.` +
       (done.khacVat ? ` ${done.khacVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
