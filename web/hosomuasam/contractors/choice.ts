@@ -1,6 +1,6 @@
 // Who gets the contract: one of the quoting firms, or somebody from the book.
 import { redraw } from '#components/screens'
-import { dongKhacGia, nhaThauTuBaoGia, taiKhoanCanKiem } from '#hosomuasam/core/contractors'
+import { dongKhacGia, giaCuaNguoiKhac, nhaThauTuBaoGia, taiKhoanCanKiem } from '#hosomuasam/core/contractors'
 import { so } from '#hosomuasam/core/numbers'
 import { goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
@@ -54,6 +54,8 @@ function takeFromBook(id: string) {
   Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()
+  const other = giaCuaNguoiKhac(S.goi, entry.ten)
+  if (other) toast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'loi')
   if (!toCheck.length) return
   const who = S.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
   toast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'vang')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { docDongDan, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia, taiKhoanCanKiem } from './contractors'
+import { docDongDan, giaCuaNguoiKhac, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia, taiKhoanCanKiem } from './contractors'
 import { goiMoi } from './package'
 
 test.each<[string, object[]]>([
@@ -55,6 +55,14 @@ test('the book wins for the names, the quotation for the details; what only the 
     canKiem: ['tk'],
   })
   expect(nhaThauTuBaoGia({ ten: 'CÔNG TY TNHH BÌNH MINH' }, book).ncc.ten_thuong).toBe('Công ty TNHH Bình Minh')
+})
+
+test('prices that one firm quoted are not another one’s', () => {
+  const line = { ten: 'Máy in', dvt: 'cái', sl: 1, g: [100, 120, ''], dg: 100 }
+  const bao_gia = [{ ten: 'An Phát' }, { ten: 'Hòa Phú' }, { ten: '' }]
+  const whose = (dg: number | '', contractor: string) =>
+    giaCuaNguoiKhac({ items: [{ ...line, dg }], bao_gia }, contractor)
+  expect([whose(100, 'HÒA PHÚ'), whose(100, 'CÔNG TY AN PHÁT'), whose(95, 'HÒA PHÚ'), whose('', 'HÒA PHÚ')]).toEqual(['An Phát', '', '', '']) // prettier-ignore
 })
 
 test('a firm does not get the account of its namesake', () => {

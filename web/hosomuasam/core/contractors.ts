@@ -80,6 +80,14 @@ export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): {
 export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
   items.filter(({ dg, g }) => so(dg) > 0 && so(dg) !== so(g?.[j])).length
 
+/** The firm whose quoted prices stand as the contractor's, where that is another one. */
+export const giaCuaNguoiKhac = ({ items, bao_gia }: Pick<Goi, 'items' | 'bao_gia'>, contractor: string) => {
+  const priced = bao_gia.filter(
+    (_, j) => items.length > 0 && !dongKhacGia({ items }, j) && items.some(({ dg }) => so(dg)),
+  )
+  return priced.some(({ ten }) => laCungTen(ten, contractor)) ? '' : (priced[0]?.ten?.trim() ?? '')
+}
+
 const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
 /**
  * Whether the contractor's price of a line is the one that was copied from his quotation, and nothing was agreed since: then
