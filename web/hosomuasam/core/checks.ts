@@ -1,6 +1,7 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
 import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
 import type { Finding, Goi, IndexEntry } from '#records/procurement'
+import { giaCuaNguoiKhac } from './contractors'
 import { ddmm, ngayCanDoi } from './dates'
 import { boVanBan, maNgayCuaBo, soDot, tongPhanTram, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
@@ -90,8 +91,11 @@ function kiemHinhThuc(pack: Goi, add: Add) {
 }
 
 function kiemTien(pack: Goi, add: Add) {
-  const { items, vat_pct } = pack
+  const { items, vat_pct, ncc } = pack
   if (!items.some(({ dg }) => so(dg) > 0)) return
+  const quoting = trimmed(ncc.ten) && giaCuaNguoiKhac(pack, ncc.ten)
+  if (quoting)
+    add('luuy', 'Tiền', `Đơn giá nhà thầu đang là giá của ${quoting}, không phải của ${ncc.ten_thuong || ncc.ten}.`)
   for (const [at, { ten, dg, g }] of items.entries()) {
     const label = `Mục ${at + 1} (${trimmed(ten) || '…'})`
     const estimate = giaTrungBinh(g)
