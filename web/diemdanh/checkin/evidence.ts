@@ -42,6 +42,17 @@ export const momentOf = (at: Date) => (rightNow() - +at < PATIENCE ? (serverTime
 const NOT_AT_ONCE =
   'Người đã nghỉ việc hoặc của đơn vị khác, khuôn mặt không còn được dùng, hoặc ngày của máy sai: cần người duyệt'
 
+/** Of one sending, ms apart at most. */
+const TOGETHER = 10_000
+const waiting = { names: [] as string[], at: 0 }
+/** One message names them all: the next would cover the one before. */
+function tellWaiting(name = '') {
+  if (Date.now() - waiting.at > TOGETHER) waiting.names = []
+  waiting.names.push(name)
+  waiting.at = Date.now()
+  showToast(`Điểm danh của ${waiting.names.join(', ')} chờ duyệt. ${NOT_AT_ONCE}.`, 'warning')
+}
+
 /**
  * Photo first: a record never points to one that is not there. `now`: it has not waited. What the server does not let
  * count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer: then it
@@ -62,7 +73,7 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
   } catch (error) {
     if (!isRefused(error) || record.adminVerifiedStatus !== 'APPROVED') throw error
     await store('PENDING', NOT_AT_ONCE)
-    showToast(`Điểm danh của ${record.employeeName ?? ''} chờ duyệt. ${NOT_AT_ONCE}.`, 'warning')
+    tellWaiting(record.employeeName)
     void import('#diemdanh/enrolment/device-faces').then(({ dropTakenBack }) => dropTakenBack()).catch(console.warn)
     return 'waits' as const
   }
