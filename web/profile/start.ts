@@ -8,6 +8,7 @@ import { topBar } from '#components/frame'
 import { noRecord } from '#components/no-record'
 import { offlineBar } from '#components/offline-bar'
 import { failure, redraw, show, viewOf } from '#components/screens'
+import { steadyBelow } from '#components/steady-below'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
@@ -180,6 +181,7 @@ function showWaiting(field = false) {
   setInterval(() => document.hidden || void doubtLine(), LOOK)
   // The file that lists it may not be on the device before the line is gone.
   const waits = () => Number(deviceText('fieldEntries')) || 0
+  steadyBelow('lineBar')
   show('lineBar', () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) }))
   const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
   let coming: Promise<void> | undefined
