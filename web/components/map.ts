@@ -122,6 +122,7 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   }
   await breathe()
   showBase(base)
+  await breathe() // the first pictures are asked for; lots are drawn behind them
   const resized = new ResizeObserver(() => map.invalidateSize({ pan: false }))
   resized.observe(box)
   return {
@@ -195,8 +196,20 @@ function fit<Lot>(
   let bounds: Leaflet.LatLngBounds | undefined
   for (const [lot, path] of paths) if (wanted(lot)) bounds = bounds?.extend(path.getBounds()) ?? path.getBounds().pad(0)
   if (!bounds?.isValid()) return false
-  map.fitBounds(bounds, { padding: [24, 24], maxZoom, ...more })
+  if (isFitted(map, bounds, maxZoom)) return true
+  map.fitBounds(bounds, { padding: [MARGIN, MARGIN], maxZoom, ...more })
   return true
+}
+
+/** Around what is fitted, px. */
+const MARGIN = 24
+/** The library would paint all lots once more for a movement to where the map is. */
+function isFitted(map: Leaflet.Map, bounds: Leaflet.LatLngBounds, maxZoom: number) {
+  const zoom = map.getZoom()
+  const [one, other] = [map.project(bounds.getSouthWest(), zoom), map.project(bounds.getNorthEast(), zoom)]
+  const margins = one.subtract(one).add([2 * MARGIN, 2 * MARGIN])
+  if (zoom !== Math.min(map.getBoundsZoom(bounds, false, margins), maxZoom)) return false
+  return one.add(other).divideBy(2).distanceTo(map.project(map.getCenter(), zoom)) < 2
 }
 
 function layerOf<Lot>(
