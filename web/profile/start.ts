@@ -18,7 +18,6 @@ import { goesFirst, whenIdle, whenOthersRest } from '#utils/idle'
 import { doubtLine, whenLineReturns } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { showNumber } from '#utils/numbers'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDataSoon } from '#utils/read-soon'
@@ -76,13 +75,11 @@ function keptByPortal(uid: string) {
 const outcomes = fieldFile(() => import('#utils/refused-later'))
 
 /**
- * A phone takes some 40 ms until it can write the first number, and as long until it can put the first names in order or
- * show the first date field: not at the first tap, but while the page waits for its answers.
+ * A phone takes 50 ms until it can put the first names in order, and 40 until it can show the first date field: not at the
+ * first list, but while the page waits for its answers.
  */
 async function readyTexts() {
-  await whenIdle(1000)
-  showNumber(0)
-  await whenIdle(1000)
+  await whenIdle(200)
   compareText('a', 'b')
   await whenIdle(1000)
   document.createElement('input').type = 'date'

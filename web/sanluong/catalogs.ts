@@ -49,6 +49,15 @@ declare module '#utils/news' {
   }
 }
 
+/**
+ * Records without the code by which others name them are named by their document. The rows are the page's own: to copy
+ * thousands of panels once more would hold a phone up.
+ */
+function named<Stored>(rows: Row<Stored>[], code: keyof Stored) {
+  for (const row of rows) row[code] ||= row.id as Row<Stored>[keyof Stored]
+  return rows
+}
+
 async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
   unread.add(key)
   try {
@@ -62,10 +71,7 @@ async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
 const loads: Record<Catalog, () => Promise<void>> = {
   doi: () =>
     read<Unit>('doi', (rows) => {
-      refill(
-        ALLDOIS,
-        rows.map((row) => ({ ...row, idphongban: row.idphongban || row.id })),
-      )
+      refill(ALLDOIS, named(rows, 'idphongban'))
       takeUnits()
     }),
   to: () => {
@@ -80,19 +86,10 @@ const loads: Record<Catalog, () => Promise<void>> = {
       ),
     )
   },
-  workers: () =>
-    read<Worker>('workers', (rows) =>
-      refill(
-        WORKERS,
-        rows.map((row) => ({ ...row, idnhanvien: row.idnhanvien || row.id })),
-      ),
-    ),
+  workers: () => read<Worker>('workers', (rows) => refill(WORKERS, named(rows, 'idnhanvien'))),
   phiencao: () =>
     read<TappingSession>('phiencao', (rows) => {
-      refill(
-        PHIENS,
-        rows.map((row) => ({ ...row, idphiencao: row.idphiencao || row.id })),
-      )
+      refill(PHIENS, named(rows, 'idphiencao'))
       const codes = PHIENS.map((row) => (row.idphiencao || row.ten_phiencao || '').toUpperCase()).filter(Boolean)
       if (codes.length) refill(PHIEN_SET, codes.sort())
     }),
@@ -111,12 +108,7 @@ export async function loadMaster() {
 export const takeUnits = () => refill(DOIS, ALLDOIS.filter(_isSXDoi))
 
 export async function loadLo() {
-  await read<Lot>('lo', (rows) =>
-    refill(
-      LOS,
-      rows.map((row) => ({ ...row, idvc_danhmuc_lo: row.idvc_danhmuc_lo || row.id })),
-    ),
-  )
+  await read<Lot>('lo', (rows) => refill(LOS, named(rows, 'idvc_danhmuc_lo')))
   _seedEudrAux()
   show()
 }
@@ -125,7 +117,7 @@ export async function loadLo() {
 export async function loadPc() {
   await read<Panel>('phancao', (rows) => {
     const now = today()
-    const panels = rows.map((row) => ({ ...row, idvc_phancao: row.idvc_phancao || row.id }))
+    const panels = named(rows, 'idvc_phancao')
     const kept = panels.filter((panel) => !panel.la_archived)
     const ended = new Set(kept.filter(({ ngay_hethieuluc }) => (dayOf(ngay_hethieuluc) || now) < now))
     refill(

@@ -10,9 +10,11 @@ export const NHAN_DTN = {
   truongThuong: 'phụ trách điểm',
 }
 
-const END = String.raw`(?![\p{L}\p{M}])`
+/** Of Vietnamese: for the letters of all languages a phone would read tables of them first. */
+const LETTER = String.raw`A-Za-z\u00c0-\u024f\u0300-\u036f\u1e00-\u1eff`
+const END = `(?![${LETTER}])`
 const SUFFIX = String.raw`\s*(?:SX|sx|Sx|sản\s*xuất|San\s*xuat)${END}`
-const GROUP = new RegExp(String.raw`(^|[^\p{L}\p{M}])([tT][ổỔ])${END}(?:${SUFFIX})?`, 'gu')
+const GROUP = new RegExp(`(^|[^${LETTER}])([tT][ổỔ])${END}(?:${SUFFIX})?`, 'gu')
 /** Supervision, leaders, organisation, deputies, guards, mechanics … are no production groups, however they are written. */
 const OTHER = /^\s*(?:giám|trưởng|chức|hợp|phó|viên|bảo\s*vệ|kỹ|kiểm|kho|lái|xe|cơ|vận)/iu
 

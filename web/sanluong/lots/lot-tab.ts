@@ -1,6 +1,7 @@
 // The lot catalog together with the lots of the garden map.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { type PlainColumn, table } from '#components/plain-table'
 import { redraw, skeleton, typed } from '#components/screens'
@@ -76,8 +77,6 @@ function chosen(years: readonly string[]) {
 
 export const view = () => {
   const years = [...new Set(lotEntries().map((lot) => lot.namTrong))].filter(isYear).sort().reverse()
-  const lots = chosen(years)
-  const hectares = lots.reduce((sum, lot) => sum + (lot.dienTich ?? 0), 0)
   return html`<div class="k-bar" role="search">
       ${filters.select('team', { id: 'loFilterDoi' })} ${filters.select('point', { id: 'loFilterTo' })}
       ${selectField('loFilterNam', 'Năm trồng', choices(years, list.year, 'Mọi năm'), (value) => {
@@ -111,29 +110,34 @@ export const view = () => {
           : nothing
       }
     </div>
-    <section class="card">
-      <div class="card-header k-bar align-items-center">
-        <h2 class="h5 m-0">Danh mục lô</h2>
-        <span class="text-secondary" role="status"
-          >${isUnread('lo', LOS) && !lots.length ? nothing : `${showNumber(lots.length, 0)} lô · ${showNumber(hectares, 1)} ha`}${list.mapFailed ? ' · chưa nạp được bản đồ vườn cây' : ''}</span
-        >
-      </div>
-      ${table({
-        columns,
-        rows: _canViewScope() ? lots : [],
-        more,
-        rest: 'lô',
-        key: (lot) => lot.editId ?? `map ${lot.code}`,
-        bodyId: 'loRows',
-        none: isUnread('lo', LOS)
-          ? frame.dataReady
-            ? 'Chưa tải được danh mục lô.'
-            : skeleton()
-          : _canViewScope()
-            ? 'Không có lô nào khớp bộ lọc.'
-            : noScope(),
-      })}
-    </section>`
+    ${behind(() => register(chosen(years)))}`
+}
+
+function register(lots: readonly LotEntry[]) {
+  const hectares = lots.reduce((sum, lot) => sum + (lot.dienTich ?? 0), 0)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0">Danh mục lô</h2>
+      <span class="text-secondary" role="status"
+        >${isUnread('lo', LOS) && !lots.length ? nothing : `${showNumber(lots.length, 0)} lô · ${showNumber(hectares, 1)} ha`}${list.mapFailed ? ' · chưa nạp được bản đồ vườn cây' : ''}</span
+      >
+    </div>
+    ${table({
+      columns,
+      rows: _canViewScope() ? lots : [],
+      more,
+      rest: 'lô',
+      key: (lot) => lot.editId ?? `map ${lot.code}`,
+      bodyId: 'loRows',
+      none: isUnread('lo', LOS)
+        ? frame.dataReady
+          ? 'Chưa tải được danh mục lô.'
+          : skeleton()
+        : _canViewScope()
+          ? 'Không có lô nào khớp bộ lọc.'
+          : noScope(),
+    })}
+  </section>`
 }
 
 const tool = (label: string, run: () => unknown) =>
