@@ -18,7 +18,7 @@ import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/p
 import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
 import { _canManageDoi } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
-import { showDay, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
@@ -41,6 +41,21 @@ interface Transfer {
   free: CurrentPanel[]
   /** Source → the panel taken instead, by document. */
   pairs: Map<string, string>
+  /** The worker's own panels that earlier transfers emptied, with the day since when; does he take those at the new point back? */
+  left: ReadonlyMap<string, string>
+  back: boolean
+}
+
+/** Who was moved by mistake returns to his panels, if nobody has got them since. */
+const ownAgain = ({ back, free, left, pairs }: Transfer) =>
+  back ? free.filter((panel) => isLeft(panel, left) && ![...pairs.values()].includes(panel.id)) : []
+const isLeft = (panel: CurrentPanel, left: Transfer['left']) =>
+  !!panel.freedAt && left.get(panel.idvc_phancao) === panel.freedAt
+
+async function leftBy(worker: string): Promise<Transfer['left']> {
+  const lines = await SanluongAssign.historyByWorker(worker)
+  const moved = lines.filter(({ lyDo, denNgay }) => !!denNgay && lyDo.startsWith('luanchuyen'))
+  return new Map(moved.map(({ phanCaoId, denNgay }) => [phanCaoId, addDays(denNgay!, 1)]))
 }
 
 /** Sorted: what was changed last stands at the end of the catalog, and sessions would be paired crosswise. */
@@ -63,7 +78,21 @@ export async function openXfer(code: string) {
   if (!_canManageDoi(team))
     return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này. Liên hệ admin để được gán đội.')
   const held = panelsWhere((panel) => panel.idnhanvien === code)
-  const move: Transfer = { worker, team, from, to: '', day: today(), held, sources: held, free: [], pairs: new Map() }
+  const left = await leftBy(code).catch(() => undefined)
+  if (!left) return showAlert('Chưa tải được sổ phân công. Kiểm tra mạng rồi thử lại.')
+  const move: Transfer = {
+    worker,
+    team,
+    from,
+    to: '',
+    day: today(),
+    held,
+    sources: held,
+    free: [],
+    pairs: new Map(),
+    left,
+    back: true,
+  }
   const points = TOS.filter((point) => point.idphongban === team && point.idbophan !== from)
     .sort(byText(({ ten_to }) => ten_to))
     .map((point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }))
@@ -97,7 +126,7 @@ export async function openXfer(code: string) {
             ${dateField({ id: 'xferDate', value: move.day, judge: (day) => handOverFault(day), change: (day) => (move.day = day) })}
           </div>
         </div>
-        ${hint(move)} ${panels(move)} ${summary(move)}`,
+        ${hint(move)} ${returning(move)} ${panels(move)} ${summary(move)}`,
     buttons: (dialog) =>
       busyButton('💾 Lưu chuyển', () => saveXfer(move, dialog), {
         id: 'xferSaveBtn',
@@ -128,6 +157,26 @@ function hint({ to, free, held, sources }: Transfer) {
         : 'Chọn điểm tiếp nhận đến để ghép phần cạo.'
     }
   </p>`
+}
+
+function returning(move: Transfer) {
+  const own = ownAgain({ ...move, back: true })
+  if (!own.length) return nothing
+  return html`<label class="form-check mb-3">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      id="xferBack"
+      .checked=${move.back}
+      @change=${({ target }: Event) => {
+        move.back = (target as HTMLInputElement).checked
+        redraw()
+      }}
+    />
+    <span class="form-check-label">
+      Nhận lại ${own.length} phần cạo cũ của mình còn trống: ${own.map(({ idvc_phancao }) => idvc_phancao).join(', ')}
+    </span>
+  </label>`
 }
 
 const panels = (move: Transfer) =>
@@ -177,26 +226,35 @@ function destination({ free, pairs }: Transfer, source: CurrentPanel, place: num
 }
 
 function summary(move: Transfer) {
-  const [sources, taken] = [move.sources.length, move.pairs.size]
+  const [sources, taken, back] = [move.sources.length, move.pairs.size, ownAgain(move).length]
   const double = hasDouble(move)
   const text = !move.to
     ? 'Chọn điểm tiếp nhận đến.'
     : double
       ? 'Một phần cạo đến bị chọn trùng cho 2 dòng.'
-      : `Giải phóng ${sources} phần cạo gốc · nhận ${taken} ở điểm tiếp nhận đến · ${sources - taken} trả về trống.`
+      : `Giải phóng ${sources} phần cạo gốc · nhận ${taken + back} ở điểm tiếp nhận đến · ${sources - taken} trả về trống.`
   return html`<p class=${double ? 'text-danger fw-bold mt-2 mb-0' : 'mt-2 mb-0'} id="xferSummary" role="status">
     ${text}
   </p>`
 }
 
+const pairOf = (taken: CurrentPanel, srcPhanCaoId = '') => ({
+  srcPhanCaoId,
+  destPhanCaoId: taken.idvc_phancao,
+  destPhien: sessionOf(taken),
+  destDocId: taken.id,
+  destLoId: taken.idvc_danhmuc_lo ?? '',
+})
+
 async function saveXfer(move: Transfer, dialog: Dialog) {
   const { worker, team, from, to, sources, free, pairs } = move
+  const own = ownAgain(move)
   if (!_canManageDoi(team)) return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này.')
   if (!to) return showAlert('Chọn điểm tiếp nhận đến')
   if (hasDouble(move)) return showAlert('Phần cạo đến bị trùng')
   const day = move.day || today()
   const name = worker.ten_nhanvien || worker.idnhanvien
-  const text = `Chuyển ${name}: ${toName(from) || '(chưa rõ)'} → ${toName(to)} (ngày ${showDay(day)}).\n\nGiải phóng ${sources.length} phần cạo gốc về trống · nhận ${pairs.size} phần cạo ở điểm tiếp nhận đến.\n\nTiếp tục?`
+  const text = `Chuyển ${name}: ${toName(from) || '(chưa rõ)'} → ${toName(to)} (ngày ${showDay(day)}).\n\nGiải phóng ${sources.length} phần cạo gốc về trống · nhận ${pairs.size + own.length} phần cạo ở điểm tiếp nhận đến.\n\nTiếp tục?`
   if (!(await ask({ title: 'Chuyển điểm tiếp nhận', text, yes: 'Chuyển công nhân' }))) return
   try {
     const { freed, acquired, closedCount } = await SanluongAssign.transferWorkerPaired({
@@ -209,17 +267,13 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
       ngayHieuLuc: day,
       by: modules.currentUser?.id ?? '',
       srcs: sources.map((panel) => ({ phanCaoId: panel.idvc_phancao, phien: sessionOf(panel), docId: panel.id })),
-      pairs: sources.flatMap((source) => {
-        const taken = free.find(({ id }) => id === pairs.get(source.id))
-        if (!taken) return []
-        return {
-          srcPhanCaoId: source.idvc_phancao,
-          destPhanCaoId: taken.idvc_phancao,
-          destPhien: sessionOf(taken),
-          destDocId: taken.id,
-          destLoId: taken.idvc_danhmuc_lo ?? '',
-        }
-      }),
+      pairs: [
+        ...sources.flatMap((source) => {
+          const taken = free.find(({ id }) => id === pairs.get(source.id))
+          return taken ? pairOf(taken, source.idvc_phancao) : []
+        }),
+        ...own.map((panel) => pairOf(panel)),
+      ],
     })
     worker.idbophan = to
     refill(WORKERS, WORKERS)
