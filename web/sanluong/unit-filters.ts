@@ -15,7 +15,11 @@ export const unitFilters = (changed?: UnitConfig['changed'], points: () => typeo
       lots: () => LOS.filter(scopeTest()).map((lot) => ({ ...lot, ten_lo: lot.idvc_danhmuc_lo })),
       pointName: ({ ten_to }) => tenDiemTN(ten_to),
     },
-    scope: () => ({ teams: _scopeDoiIds(), points: _scopeToIds() }),
+    scope: () => {
+      const own = _scopeToIds()
+      const closed = own && TOS_ENDED.filter(scopeTest()).map(({ idbophan }) => idbophan)
+      return { teams: _scopeDoiIds(), points: own && [...own, ...closed!] }
+    },
     changed,
   })
 
