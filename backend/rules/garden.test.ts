@@ -215,6 +215,11 @@ test('no team takes the letters by which another one’s lots are found', async 
   twins.set(at('cansanluong_doi/t2'), { idphongban: 'DV.PB.U', prefix: 'TX' })
   await expect(twins.commit()).rejects.toThrow('Tiền tố TX là của DV.PB')
   await letters('JW')
+  const gone = { map: { 'DV.PB.X': { ten_doi: 'Đội Xa', tenCu: ['Đội Xưa'] } } }
+  await setDoc(at('cansanluong_config/doi_da_xoa'), gone)
+  const team = { idphongban: 'DV.PB.X', ten_doi: 'Đội mới' }
+  await expect(setDoc(at('cansanluong_doi/DV.PB.X'), team), 'its harvest').rejects.toThrow('đội đã xóa Đội Xa')
+  await setDoc(at('cansanluong_doi/DV.PB.X'), { ...team, ten_doi: 'Đội Xưa' })
   const teams = { idphongban: 'DV.PB.S' }
   await expect(updateDoc(at('cansanluong_doi/jv'), teams), 'its people and harvest').rejects.toThrow('không đổi được')
   await setDoc(at('cansanluong_to/J.1'), { ...teams, ten_to: 'as older ones are' })

@@ -15,12 +15,13 @@ import {
   FORMER_POINTS,
   FORMER_UNITS,
   type FormerPoints,
+  type FormerUnits,
   type ReceptionPoint,
   type Unit,
   UNIT_HELD,
 } from '#records/units'
 import { heldSince, leavingFault } from '#sanluong/panels/core/hand-over-day'
-import { takenCode, unitFault } from '#sanluong/settings/core/unit-rules'
+import { takenCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
@@ -232,8 +233,12 @@ const frees = (ask: Ask) =>
   changed(ask).every((name) => ofFreeing.has(name))
 
 /** Lots are found by the letters of their team, harvest by its name: with those of another one its gardens would be theirs. */
-function isOneOfAKind({ id, doc, next, find, stored }: Ask) {
+function isOneOfAKind({ id, doc, next, find, stored, get }: Ask) {
   if (!next) return true
+  const { map: gone = {} } = (get(`${COL.config}/${FORMER_UNITS}`) ?? {}) as FormerUnits
+  const former = doc ? undefined : gone[(next.idphongban || id) as string]
+  const taken = former && takenUnitCode({ ...next, idphongban: (next.idphongban || id) as string }, former)
+  insist(!taken, taken ?? '')
   // Units are found as they were before the commit, which may bring two of a kind.
   const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
   const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
@@ -248,6 +253,7 @@ const keepsCode = (field: 'idphongban' | 'idbophan', { id, doc, next }: Ask) =>
     'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
   )
 
+/** A closed point's code is given to no other one. */
 function isNoOthers({ id, doc, next, get }: Ask) {
   if (doc || !next) return true
   const point = { ...next, idbophan: next.idbophan || id } as ReceptionPoint

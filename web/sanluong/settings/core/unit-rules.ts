@@ -38,6 +38,12 @@ export function unitFault(
   return near ? `Tiền tố ${prefix} dễ lẫn với ${prefixOf(near)} của ${named(near)}.` : ''
 }
 
+/** The same for teams: harvest, plans and pay of its years are found by the code. */
+export function takenUnitCode(unit: Partial<Unit>, former: Partial<Unit>): string {
+  if ([former.ten_doi, ...(former.tenCu ?? [])].some((name) => plain(name) === plain(unit.ten_doi))) return ''
+  return `Mã ${unit.idphongban!} là của đội đã xóa ${former.ten_doi || ''}: sản lượng cũ còn mang mã này. Dùng mã khác.`
+}
+
 /**
  * Slips of a deleted point still bear its code, and would be those of whichever point got it next. The same point may come
  * back. In words; '' when nothing speaks against it.
