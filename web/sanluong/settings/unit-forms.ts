@@ -6,6 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'
+import { RECEPTION_PLACES } from '#records/reception-places'
 import { STATION_ACCOUNTS, type StationAccount } from '#records/stations'
 import { FORMER_UNITS, type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
@@ -23,6 +24,7 @@ import {
   doc,
   type DocumentReference,
   getCountFromServer,
+  getDocFromServer,
   getDocsFromServer,
   query,
   runTransaction,
@@ -339,6 +341,12 @@ async function stationsOf(point: string) {
     : ''
 }
 
+/** Drivers would be led there. */
+async function placeOf(point: string) {
+  const place = await getDocFromServer(doc(db, RECEPTION_PLACES, point))
+  return place.exists() ? 'Toạ độ của điểm vẫn hiện cho tài xế ở Dẫn đường: gỡ ở Bản đồ vườn cây, nút ✏ Toạ độ.' : ''
+}
+
 export async function deleteDoi(code: string) {
   if (!guardEdit() || !unitOf(code) || !(await knowsWhoIsThere())) return
   const gone = unitOf(code)
@@ -389,7 +397,7 @@ export async function deleteTo(code: string) {
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.${order}`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
-  const left = await Promise.all([leftBehind('idbophan', code), stationsOf(code)])
+  const left = await Promise.all([leftBehind('idbophan', code), stationsOf(code), placeOf(code)])
   if (!(await sure(`"${name}"`, 'điểm tiếp nhận', left.filter(Boolean).join('\n')))) return
   try {
     await deleteAll([doc(db, COL.to, gone.id)])
