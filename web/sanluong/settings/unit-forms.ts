@@ -249,6 +249,18 @@ async function movesAlone(pointId: string, team: string) {
   })
 }
 
+/** A station may have weighed for the point before it was entered here; or the code was that of one deleted long ago. */
+async function takesOver(pointId: string) {
+  const slips = await slipsOf('idbophan', pointId).catch(() => 0) // without a line the save itself says so
+  if (!slips) return true
+  return ask({
+    title: `Đã có ${showNumber(slips)} phiếu cân mang mã ${pointId}`,
+    text: 'Chúng sẽ tính cho điểm tiếp nhận này. Nếu là phiếu của một điểm cũ đã xóa, hãy dùng mã khác.',
+    yes: 'Đúng là điểm này',
+    no: 'Đổi mã',
+  })
+}
+
 async function saveTo(dialog: Dialog) {
   const refuse = (problem: string) => {
     dialog.problem = problem
@@ -271,6 +283,7 @@ async function saveTo(dialog: Dialog) {
         (one.idphongban === idphongban && fold(one.ten_to) === fold(ten_to) && fold(ten_to) !== fold(point?.ten_to))),
   )
   if (twin) return refuse(`Đã có điểm tiếp nhận ${twin.ten_to || ''} (mã ${twin.idbophan}) của đơn vị này.`)
+  if (!point && !former && !(await takesOver(pointId))) return false
   if (point && point.idphongban !== idphongban && !(await movesAlone(pointId, point.idphongban))) return false
   const record = {
     idbophan: pointId,
@@ -320,11 +333,15 @@ const sure = (name: string, what: string, left = '') =>
     danger: true,
   })
 
+async function slipsOf(field: 'idphongban' | 'idbophan', code: string) {
+  const slips = await getCountFromServer(query(collection(db, WEIGHINGS), where(field, '==', code)))
+  return slips.data().count
+}
+
 /** Lots and weighings that name the unit or point: they stay, and name nobody afterwards. */
 async function leftBehind(field: 'idphongban' | 'idbophan', code: string) {
   const lots = LOS.filter((lot) => lot[field] === code).length
-  const slips = await getCountFromServer(query(collection(db, WEIGHINGS), where(field, '==', code)))
-  const { count } = slips.data()
+  const count = await slipsOf(field, code)
   const found = [lots && `${showNumber(lots)} lô`, count && `${showNumber(count)} phiếu cân`]
     .filter(Boolean)
     .join(' và ')
