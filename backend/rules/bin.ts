@@ -9,6 +9,12 @@ export const binned = ({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, name: strin
     originalCollection === name ? [originalData as Data] : [],
   )
 
+/** Does the commit take the record back out of the bin? */
+export const comesFromBin = ({ id, earlier, after }: Pick<Ask, 'id' | 'earlier' | 'after'>, name: string): boolean =>
+  earlier(TRASH_COLLECTION, 'originalId', '==', id).some(
+    (entry) => entry.originalCollection === name && !after(`${TRASH_COLLECTION}/${String(entry.id)}`),
+  )
+
 /** Nobody changes the older registers: what lies there is as it was. */
 export function moved({ id, next, get }: Pick<Ask, 'id' | 'next' | 'get'>): Data[] {
   const path = movedFrom(id, next?.migratedFrom)

@@ -32,7 +32,7 @@ import { daysBetween, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
-import { binned } from './bin'
+import { binned, comesFromBin } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { hasLimits, isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
 import type { Reader } from './reader'
@@ -154,14 +154,24 @@ function keepsSoldGrade(ask: Ask) {
   return insist(!sold, `Lô ${lotCode(sold ?? {})} đã xuất với hạng ${old.grade}: kết quả phải theo hạng đó.`)
 }
 
+/**
+ * Administrators put the book in order, and bring whole backups back. What they take out of the bin may have lost its number, or
+ * its lot, to another sample, as with everybody else.
+ */
+const setsRight = (ask: Ask) => isAdmin(ask) && !comesFromBin(ask, SAMPLES)
+
 /** Results, reports and certificates find a lot by its year and number: with two of them they would name the other one. */
 function hasOwnNumber(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   const number = sample?.batchPKN
-  if (!number || (old && lotKey(old) === lotKey(sample)) || isAdmin(ask)) return true
+  if (!number || (old && lotKey(old) === lotKey(sample)) || setsRight(ask)) return true
   const others = ask.find(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]
   const isFree = typeof number === 'string' && !others.some((one) => lotKey(one) === lotKey(sample))
-  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`) && isNear(ask, sample!)
+  const way = comesFromBin(ask, SAMPLES) ? ': đổi số P.KN của mẫu mới rồi khôi phục lại' : ''
+  return (
+    insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}${way}.`) &&
+    (isAdmin(ask) || isNear(ask, sample!))
+  )
 }
 
 /** Days between lots with one number within which a sheet could be either's; their years differ. */
@@ -358,7 +368,7 @@ function tellsAdjustments(ask: Ask) {
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
 function hasOwnLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
-  if (!sample?.batchNM || sample.deletedAt || isAdmin(ask)) return true
+  if (!sample?.batchNM || sample.deletedAt || setsRight(ask)) return true
   const suffixOf = ({ materialSuffix }: SvrSample) => codeKey(materialSuffix)
   const isSameNumber = (one: SvrSample) =>
     one.batchNM === sample.batchNM &&

@@ -296,6 +296,27 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   expect(shown.data()).toEqual({ action: 'delete' })
 })
 
+test('out of the bin comes no sample whose number or lot another one has got since, for administrators either', async () => {
+  const entry = `${TRASH_COLLECTION}/t`
+  const { documents } = await withBackend(
+    {
+      [`${SAMPLES}/now`]: sample('9', '107'),
+      [entry]: { originalCollection: SAMPLES, originalId: 'old', originalData: sample('9', '105') },
+    },
+    { as: { uid: 'chi', role: 'admin' } },
+  )
+  const restore = () =>
+    writeBatch(db)
+      .set(doc(db, SAMPLES, 'old'), sample('9', '105'))
+      .delete(doc(db, entry))
+      .commit()
+  await expect(restore()).rejects.toThrow('đổi số P.KN của mẫu mới')
+  documents.update(`${SAMPLES}/now`, { batchPKN: '10', batchNM: '105' })
+  await expect(restore()).rejects.toThrow('đã có mẫu số P.KN 10')
+  documents.update(`${SAMPLES}/now`, { batchNM: '107' })
+  await restore()
+})
+
 test('the sampling plan hears of a lot what its results say', async () => {
   const quantities = Object.fromEntries(
     Object.keys(tested).map((one) => [one, one.startsWith('qty') ? 1 : one === 'chkCB']),
