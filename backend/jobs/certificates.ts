@@ -2,6 +2,7 @@
 // where the laboratory has found something else since.
 import { isDeepStrictEqual } from 'node:util'
 import type { Condition } from '#backend/documents/admin'
+import { withCode } from '#backend/rules/codes'
 import { foundSince, paperOf, sameLatex } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
@@ -31,6 +32,21 @@ function tellOrder({ documents }: Backend, row: Row, isThere = true) {
   const order = documents.get<ShippingOrder>(path)
   if (selectedLots && order && !order.certifiedLots?.length === isThere)
     documents.update(path, { certifiedLots: isThere ? selectedLots : [], certifiedQuantity, certifiedCustomer })
+}
+
+/**
+ * A certificate that failed, or that was taken out of the book, has a successor in the next one of its delivery: it is no longer
+ * signed, nor brought back beside that, also where enough of a lot is left for both.
+ */
+function tellReplaced({ documents }: Backend, { shippingOrderId: replacedBy, selectedLots = [] }: Row) {
+  const { earlier: find } = reader(documents)
+  const orderNo = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${replacedBy}`)?.orderNo
+  for (const one of withCode({ find }, SHIPPING_ORDERS, 'orderNo', orderNo) as unknown as Partial<ShippingOrder>[]) {
+    const isInBook = books.some((book) => find(book, 'shippingOrderId', '==', one.id).length)
+    const isOut = !!one.certDate && (!!one.failedLots?.length || !isInBook)
+    if (one.id !== replacedBy && isOut && one.selectedLots?.some((lot) => selectedLots.includes(lot)))
+      documents.update(`${SHIPPING_ORDERS}/${one.id}`, { replacedBy })
+  }
 }
 
 /** Older lines have no lots: those of their order are meant, and would be sold again, or exchanged for others with it. */
@@ -67,6 +83,7 @@ for (const book of books)
     if (before) return undefined
     if (!row.printed) keepPaper(backend, path, row)
     tellOrder(backend, row)
+    tellReplaced(backend, row)
     return tellFound(backend, [row.shippingOrderId]) // while it lay in the bin its lots may have failed
   })
 

@@ -26,8 +26,20 @@ import { insist, noted } from './refusal'
 /** Does the record come back from the trash as it went in? */
 const comesBack = (name: string, ask: Ask) => binned(ask, name).some((one) => isDeepStrictEqual(one, ask.next))
 
+/** Why it counts no more; '' while no other certificate of its delivery stands in the book in its place. */
+function replacedText({ get, find }: Ask, order: Partial<ShippingOrder> | null) {
+  const id = order?.replacedBy
+  const isThere =
+    !!id && [CERTIFICATES_SVR, CERTIFICATES_LATEX].some((name) => find(name, 'shippingOrderId', '==', id).length)
+  return isThere
+    ? `CTGH này đã có chứng chỉ khác thay thế: ${String(get(`${SHIPPING_ORDERS}/${id}`)?.certNo || '(không số)')}.`
+    : ''
+}
+
 /** Its lots may have got another certificate while it lay there. */
 function stillHolds(name: string, ask: Ask) {
+  const replaced = replacedText(ask, ask.after(`${SHIPPING_ORDERS}/${String(ask.next?.shippingOrderId)}`))
+  insist(!replaced, `Không khôi phục được chứng chỉ: ${replaced}`)
   const { selectedLots = [], quantity = 0, lotTons, certDate = '' } = ask.next as Partial<LatexCertificate>
   const productType = name === CERTIFICATES_LATEX ? 'Latex' : 'SVR'
   const fault = soldTwice(ask, { productType, quantity, lotTons, certDate }, selectedLots)
@@ -105,6 +117,8 @@ function isStillSo({ doc, next }: Ask) {
 function isNotReplaced(ask: Ask) {
   const { id, doc, next, find } = ask
   if (doc?.status !== 'certified' || next?.status !== 'signed') return true
+  const replaced = replacedText(ask, doc)
+  insist(!replaced, replaced)
   const own = [CERTIFICATES_SVR, CERTIFICATES_LATEX].flatMap((name) => find(name, 'shippingOrderId', '==', id))[0]
   const { selectedLots, quantity = 0, lotTons, certDate = '', createdAt } = (own ?? {}) as Partial<LatexCertificate>
   if (!selectedLots) return true

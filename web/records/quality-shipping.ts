@@ -40,6 +40,8 @@ export interface ShippingOrder {
    */
   correctedLots?: string[]
   failedLots?: string[]
+  /** The order of the same delivery whose certificate took the place of this one's. Written by the server. */
+  replacedBy?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
@@ -129,7 +131,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     lotTons,
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
-  server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots'],
+  server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots', 'replacedBy'],
   lists: ['selectedLots'],
   others: 'text',
 }

@@ -17,7 +17,7 @@ import {
 import '#chatluong/frame/rights'
 import { latexSampleList, loadSamples } from '#chatluong/samples/samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
-import { restoreFromTrash } from '#chatluong/trash/trash'
+import { restoreFromTrash, softDelete } from '#chatluong/trash/trash'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
@@ -120,8 +120,29 @@ test('a certificate of which a lot has failed is replaced by the next one of its
   await expect(issue('other', { ...typed, certNo: '8' })).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
   await issue('new', { ...typed, certNo: '8' })
   await measured(0.01) // it passes after all
-  await expect(moveOn('old', 'signed')).rejects.toThrow('Chứng chỉ này đã được thay: lô 1 đã có chứng chỉ')
+  await expect(moveOn('old', 'signed')).rejects.toThrow('chứng chỉ khác thay thế: 8')
   await moveOn('new', 'signed')
+})
+
+test('a certificate for part of a lot does not come back beside the one that took its place', async () => {
+  const sampled = { grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03', lotWeightTon: 4.8 }
+  const half = { lotTons: [2.4], quantity: 2.4 }
+  const { documents } = await withBackend({
+    [`${SAMPLES}/a`]: { ...sampled, batchPKN: '1' },
+    [`${TESTS_SVR}/s`]: { indicator: 'CB', testDate: '2026-10-03', rows: [{ lot: '1', sampleNo: 1, result: 0.01 }] },
+    [`${SHIPPING_ORDERS}/old`]: order('CT-1', half),
+    [`${SHIPPING_ORDERS}/new`]: order('ct-1', half),
+    [`${SHIPPING_ORDERS}/other`]: order('CT-2', half),
+  })
+  await orders.load()
+  await issue('old', typed)
+  const [line] = documents.list(CERTIFICATES_SVR)
+  await softDelete(CERTIFICATES_SVR, line!.id)
+  await issue('new', { ...typed, certNo: '8' })
+  const [entry] = documents.list(TRASH_COLLECTION)
+  await expect(restoreFromTrash(entry!.id)).rejects.toThrow('chứng chỉ khác thay thế: 8')
+  await expect(moveOn('old', 'signed')).rejects.toThrow('chứng chỉ khác thay thế: 8')
+  await issue('other', { ...typed, certNo: '9' })
 })
 
 test('deliveries that share a lot get their parts of it certified, and no more than there is', async () => {
