@@ -63,7 +63,8 @@ function tenNguon(ctx: NguCanh, { tep, cauTruc }: NhapExcel, sheet: ImportSheet)
 
 /** What the last try of each step said; gone when the screen is opened again. */
 const loi = { doc: '', phanTich: '' }
-let ketQuaGhi: { noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
+/** `ky`: the period into which it went. */
+let ketQuaGhi: { ky: unknown; noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
 
 async function chonTep(ctx: NguCanh) {
   const file = await api.tep.chonTepNhap()
@@ -115,9 +116,10 @@ const keptAmounts = (kept: NonNullable<Awaited<ReturnType<typeof api.nhap.ghi>>[
 
 async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
   const thay_the = (document.getElementById('thay-the') as HTMLInputElement).checked
+  const ky = ctx.duAnId
   try {
     const report = await ctx.cho(() =>
-      api.nhap.ghi(ctx.duAnId!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
+      api.nhap.ghi(ky!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
     )
     const { dia_diem_moi: sites, san_pham_thieu: missing } = report
     const parts = [
@@ -130,9 +132,9 @@ async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
       report.giu_so_luong?.length && `Số lượng đã sửa tay được giữ: ${keptAmounts(report.giu_so_luong)}.`,
       'Bấm "Tính lại" trên thanh trên để cập nhật kết quả CFP.',
     ]
-    ketQuaGhi = { noiDung: parts.filter(Boolean).join(' '), kieu: missing.length ? 'canh-bao' : '', xong: true }
+    ketQuaGhi = { ky, noiDung: parts.filter(Boolean).join(' '), kieu: missing.length ? 'canh-bao' : '', xong: true }
   } catch (error) {
-    ketQuaGhi = { noiDung: `Ghi thất bại: ${reasonOf(error)}`, kieu: 'loi', xong: false }
+    ketQuaGhi = { ky, noiDung: `Ghi thất bại: ${reasonOf(error)}`, kieu: 'loi', xong: false }
   }
   redraw()
 }
@@ -334,6 +336,7 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
       >
         Ghi ${dong.length} dòng vào kỳ báo cáo
       </button>
+      <span class="ms-2">${ctx.duAn?.ma}${ctx.duAn?.ky_du_lieu ? ` — ${ctx.duAn.ky_du_lieu}` : ''}</span>
       <div id="ket-qua-ghi" class="mt-3" role="status">
         ${ketQuaGhi ? TP.ghiChu(ketQuaGhi.noiDung, ketQuaGhi.kieu) : nothing}
       </div>`,
@@ -347,6 +350,7 @@ export const nhapExcel: ManHinh = {
       ketQuaGhi = null
     }
     const id = ctx.duAnId!
+    if (ketQuaGhi?.ky !== id) ketQuaGhi = null // another year has been chosen since
     const [fields, products, lines] = await Promise.all([
       api.nhap.truongDich(),
       api.danhMuc.sanPham(id),
