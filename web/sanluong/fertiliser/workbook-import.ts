@@ -15,6 +15,7 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
+import { placesThen } from '#sanluong/lots/former-places'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets } from '#utils/excel'
@@ -64,6 +65,13 @@ async function choose(files: File[], full: boolean, dialog: Dialog) {
     if (res.nam !== year.nam)
       throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${year.nam}. Đổi năm rồi nạp lại.`)
     const ss = await compare(res)
+    // In January December's bags come out of the stock of the team that had the lot then.
+    const then = await placesThen()
+    for (const row of res.nk) {
+      const lot = catalog().get(row.loKey)
+      const { idphongban, idbophan } = (lot && then(lot, row.ngay)) ?? row
+      Object.assign(row, { idphongban, idbophan })
+    }
     // The catalog knows whose lot it is; rights go by the team's id, balances by its code.
     for (const row of [...res.plans, ...res.nk]) {
       row.doi = codeOf(row.idphongban) || row.doi

@@ -72,6 +72,12 @@ test('the year as a workbook and back: nothing new but the applications that a f
     nkDaCo: 3,
     nkKhac: [{ r: { loKey: 'VA1.2010', ngay: '2026-05-04' }, app: { ngay: '2026-05-03' } }],
   })
+  // Nothing but its day tells which line it was: with another one it is no second application.
+  const typed = soSanhBoSung(await workbook([line('VA6', '2026-05-07', 3)]), [], []).nkMoi
+  expect(soSanhBoSung(await workbook([line('VA6', '2026-05-05', 3)]), [], typed)).toMatchObject({
+    nkMoi: [],
+    nkKhac: [{ r: { ngay: '2026-05-05' }, app: { ngay: '2026-05-07' } }],
+  })
 })
 
 test('a workbook with mistakes: each row is told, and no table with one takes the place of what is stored', () => {

@@ -369,6 +369,8 @@ const comparable = (plan: LotPlan) => ({
 })
 const signature = ({ loKey, ngay, lan, bao }: DiaryRow) => [loKey, ngay, lanOf(lan), _arr4(bao).join('/')].join('|')
 
+const amountOf = ({ loKey, bao, dtBon }: DiaryRow) => [loKey, _arr4(bao).join('/'), Number(dtBon) || 0].join('|')
+
 export function soSanhBoSung(
   { nk, plans }: Pick<ParsedWorkbook, 'nk' | 'plans'>,
   appPlans: readonly LotPlan[],
@@ -378,6 +380,16 @@ export function soSanhBoSung(
   const stored = new Map(appDiary.map((row) => [row.id, row]))
   const alike = new Map(appDiary.map((row) => [signature(row), row]))
   const known = new Map(appPlans.map((plan) => [plan.loKey, plan]))
+  // A line whose day or application was corrected in the file has another id there; its earlier one would count, too.
+  const inFile = new Set(nk.map(({ id }) => id))
+  const begins = nk.reduce((first, { ngay }) => (ngay < first ? ngay : first), '9')
+  const corrected = new Map(
+    appDiary.flatMap((row) =>
+      row.source === 'excel-form' && !inFile.has(row.id) && row.ngay >= begins.slice(0, 7)
+        ? [[amountOf(row), row]]
+        : [],
+    ),
+  )
   const found: Comparison = {
     nkMoi: [],
     nkTrung: [],
@@ -396,7 +408,10 @@ export function soSanhBoSung(
       if (!app) found.nkKhac.push({ r, app: same })
     } else if (deleted.nk.has(r.id)) found.nkDaXoa++
     else if (app) found.nkTrung.push({ r, app })
-    else found.nkMoi.push(r)
+    else if (corrected.has(amountOf(r))) {
+      found.nkKhac.push({ r, app: corrected.get(amountOf(r))! })
+      corrected.delete(amountOf(r))
+    } else found.nkMoi.push(r)
   }
   for (const p of plans) {
     const app = known.get(p.loKey)
