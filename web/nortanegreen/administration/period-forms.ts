@@ -179,6 +179,21 @@ async function hoiTruocKhiMo(period: CarbonPeriod, { trang_thai }: Pick<CarbonPe
   if (!(await askOnce([text], form))) throw new Error('Kỳ vẫn khóa.')
 }
 
+/** Nobody saves a run of a closed year, and opened again for that it may go by other factors. */
+async function hoiTruocKhiKhoa(period: CarbonPeriod, { trang_thai }: Pick<CarbonPeriod, 'trang_thai'>, form: object) {
+  if (isLocked(period) || !isLocked({ trang_thai })) return
+  const open = await api.duAn.lay().catch(() => null)
+  if (open?.id !== period.id) return // only the open one can be reckoned
+  const [{ tong_hop: now }, [saved]] = await Promise.all([api.tinh.chay(period.id), api.danhMuc.lanTinh(period.id)])
+  const [is, was] = [now, saved].map((run) => run && showNumber(run.cfp_binh_quan, 6))
+  if (is === was) return
+  const last = was
+    ? `Lần tính lưu gần nhất cho ${was} kgCO₂e/kg, số liệu nay cho ${is}`
+    : 'Kỳ này chưa lưu lần tính nào'
+  const text = `${last}. Khóa rồi thì không lưu được nữa: nên bấm "Lưu kết quả" trước khi khóa.`
+  if (!(await askOnce([text], form))) throw new Error('Kỳ chưa khóa.')
+}
+
 /** Changes a period, or adds one to an enterprise. */
 export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
   const goc = nhuHien(period ?? {})
@@ -190,6 +205,7 @@ export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) 
     async luu(values) {
       if (!period) return api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id })
       await hoiTruocKhiMo(period, values, goc)
+      await hoiTruocKhiKhoa(period, values, goc)
       return api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc }).catch(nhuForm)
     },
   })
