@@ -17,7 +17,7 @@ import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
-import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, doubtOfDay, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({
@@ -165,6 +165,8 @@ export async function gui(): Promise<void> {
   const plan = chosenPlan()!
   const [lan, bao] = [lanOf(mine.lan), bagsOf(mine.bao)]
   const { loKey, loCode } = plan
+  const doubt = mine.first ? '' : doubtOfDay(ngay)
+  if (doubt && !(await showConfirm(`${doubt}\n\nVẫn gửi?`))) return
   const against = held.noDiary ? undefined : reconciled({ loKey, lan, ngay, bao })
   if (
     against?.kq === 'lech' &&

@@ -17,7 +17,7 @@ import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
-import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, doubtOfDay, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { lockedMonths } from './locked-months'
 import { filter, held, type WorkLot } from './work-state'
@@ -124,6 +124,7 @@ export async function gui(): Promise<void> {
   if (beyond?.impossible) loi.push(beyond.text)
   else if (beyond && !twin) canh.push(beyond.text) // else it is asked below
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
+  if (!mine.first && doubtOfDay(day)) canh.push(doubtOfDay(day))
   const before = held.lots.find(({ loKey, den }) => !lot.den && loKey === lot.loKey && den && day <= den)
   if (before && !mine.first)
     canh.push(
