@@ -6,6 +6,7 @@ import { sha256 } from '#utils/digest'
 import { fileAt, getBytes, getMetadata } from '#utils/files'
 import { callFunction } from '#utils/functions'
 import { saveFile } from '#utils/save-file'
+import { isLocked, LOCKED } from '#nortanegreen/rights'
 import type { AttachedFile, CarbonApi, FilePreview } from './contract'
 
 const MB = 1024 * 1024
@@ -89,6 +90,7 @@ export function attachments(store: CarbonStore, mustEdit: (period?: number) => v
     async them(period, evidence, given) {
       mustEdit(period)
       const files = given ?? (await chooseFiles('', { multiple: true }))
+      if (isLocked(store.layDuAn())) throw new Error(LOCKED) // perhaps while the person looked for the file
       const large = files.find(({ size }) => size > LARGEST)
       if (large) throw new Error(`Tệp ${large.name} quá ${LARGEST / MB} MB`)
       const added: EvidenceFile[] = []
