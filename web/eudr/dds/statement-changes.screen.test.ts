@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { show } from '#components/screens'
 import { type Statement, STATEMENTS } from '#records/statements'
-import { setStatus } from './statement-changes'
+import { setCurrentUser } from '#utils/current-user'
+import { Permissions } from '#utils/permissions'
+import { setStatus, standsUnder } from './statement-changes'
 import { book } from './statement-store'
 
 test('a statement that a colleague has changed since the page was opened is read again before it is filed', async () => {
@@ -30,4 +32,13 @@ test('a statement that a colleague has changed since the page was opened is read
   await agree()
   await again
   expect(status()).toBe('submitted')
+})
+
+test('an exported statement bears nobody’s hand but that of who signed it, or may', async () => {
+  await withBackend({})
+  setCurrentUser('an', { name: 'An' })
+  const may = vi.spyOn(Permissions, 'may').mockReturnValue(true)
+  expect([{}, { signedBy: 'An' }, { signedBy: 'Bình' }].map(standsUnder)).toEqual([true, true, false])
+  may.mockReturnValue(false)
+  expect(standsUnder({})).toBe(false)
 })

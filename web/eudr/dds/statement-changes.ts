@@ -18,6 +18,10 @@ export function signerName() {
   return name || hoTen || username || 'unknown'
 }
 
+/** An exported paper bears the hand of who may sign it, and never under what a colleague has signed. */
+export const standsUnder = ({ signedBy }: Pick<Statement, 'signedBy'>) =>
+  EudrAccess.isGiven('dds:approve') && (!signedBy || signedBy === signerName())
+
 const READ = {
   diCode: 'chỉ thị giao hàng',
   orderCode: 'hợp đồng',

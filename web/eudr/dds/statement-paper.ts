@@ -16,7 +16,7 @@ import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
-import { asShown, reckonAnew, refuseOther, signerName } from './statement-changes'
+import { asShown, reckonAnew, refuseOther, signerName, standsUnder } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
 import { book, containersNow, plotsOf } from './statement-store'
 import { EudrToll } from '#eudr/toll/toll'
@@ -73,7 +73,8 @@ export async function exportPDF(id: string) {
   const statement = book.byId(id)
   if (!statement) return
   await EudrSettings.init()
-  const pdf = await paperOf(statement, EudrSettings.get().ddsStampOnExport ? await loadSignAssets() : noAssets)
+  const isStamped = EudrSettings.get().ddsStampOnExport && standsUnder(statement)
+  const pdf = await paperOf(statement, isStamped ? await loadSignAssets() : noAssets)
   saveFile(`${statement.code || id}.pdf`, pdf.output('blob'))
 }
 
