@@ -73,6 +73,18 @@ function relay(answer: (sent: any, operation: string) => [status: number, body: 
   return asked
 }
 
+test('who signs on the phone that waits is heard, though it slept past the limit and wakes without a line', async () => {
+  const answers = [
+    () => Promise.reject(new TypeError('Failed to fetch')),
+    () => Response.json({ status: 'signed', signedPdfUrl: 'a' }),
+  ]
+  vi.stubGlobal('fetch', async () => answers.shift()!())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  expect(await waitForSigning(null, { jobId: 'a', cach: 2 }, { every: 1, limit: 0 })).toMatchObject({
+    status: 'signed',
+  })
+})
+
 test('an approver signs by the other method while the workflow is refused, for six hours', async () => {
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', {

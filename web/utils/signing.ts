@@ -281,6 +281,8 @@ export type Waited =
   | { status: 'signed'; signedPdfUrl: string; message: string }
   | { status: 'rejected' | 'expired' | 'error' | 'late' | 'stopped'; signedPdfUrl: null; message: string }
 
+const MOST_UNHEARD = 5
+
 /** Waits until the signer has decided. A job of method 2 that nobody signed in time is cancelled. */
 export async function waitForSigning(
   cfg: SigningSettings | null,
@@ -289,6 +291,7 @@ export async function waitForSigning(
 ): Promise<Waited> {
   const end = Date.now() + limit
   let message = ''
+  let unheard = 0
   for (;;) {
     await new Promise((done) => setTimeout(done, every))
     if (signal?.aborted) return { status: 'stopped', signedPdfUrl: null, message }
@@ -301,6 +304,8 @@ export async function waitForSigning(
     if (status === 'rejected' || status === 'expired' || status === 'error')
       return { status, signedPdfUrl: null, message }
     if (Date.now() < end) continue
+    // A phone slept while its owner signed on it, and wakes up without a line: he may have signed long ago.
+    if (state.raw._http === undefined && unheard++ < MOST_UNHEARD) continue
     if (cach === 2) void KySo.huy(cfg, jobId)
     return { status: 'late', signedPdfUrl: null, message }
   }
