@@ -166,7 +166,7 @@ function saveBar(key: SvrIndicator) {
     ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
     ${submittedBy ? html`<span class="k-st ok">Đã hoàn tất: ${submittedByName}</span>` : nothing}
     <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
-    <span class="k-push d-flex gap-2">
+    <span class="k-push d-flex flex-wrap justify-content-end gap-2">
       ${
         isLocked()
           ? nothing
