@@ -249,24 +249,21 @@ function table(found: CompanyReport) {
                 )}
                 <tr class="fw-bold">
                   ${line(units, nothing, `Tổng (${rows.length} đơn vị)`)}
-                </tr>
-                ${
-                  bought
-                    ? html`<tr>
-                        ${line(bought, nothing)}
-                      </tr>`
-                    : nothing
-                }
-                ${
-                  all
-                    ? html`<tr class="fw-bold">
-                        ${line(all, nothing)}
-                      </tr>`
-                    : nothing
-                }`
+                </tr>`
             : html`<tr>
                 <td colspan=${COLUMNS}>Chưa có nghiệm thu WEX trong kỳ. WEX tự đồng bộ 10–17h, hoặc Nhập Excel.</td>
               </tr>`
+        }
+        ${
+          // Latex is bought also while the company's own trees rest.
+          bought && all && (rows.length || bought.tongM || bought.lkNam)
+            ? html`<tr>
+                  ${line(bought, nothing)}
+                </tr>
+                <tr class="fw-bold">
+                  ${line(all, nothing)}
+                </tr>`
+            : nothing
         }
       </tbody>
     </table>
