@@ -47,7 +47,8 @@ const columns = (period: string): ReportColumn[] => [
 export async function exportBaocao() {
   const found = figures()
   const { shown, withPurchases } = report
-  if (!shown || !found?.rows.length) return showAlert('Chưa có dữ liệu để xuất.')
+  const hasRows = !!found?.rows.length || (withPurchases && !!found?.purchases.lkNam)
+  if (!shown || !found || !hasRows) return showAlert('Chưa có dữ liệu để xuất.')
   if (!_canBaoCaoExcel()) return
   const { mode, from, to } = shown
   const [year, month] = to.split('-')
