@@ -122,3 +122,25 @@ test('goods that leave without a statement stay for buyers what they were: garde
   documents.update('eudrContainers/c', { status: 'packing' })
   expect(read()[0]).toMatchObject({ plots: [{ geometry: { coordinates: [ring(108)] } }] })
 })
+
+test('buyers read as many deliveries from the garden after the goods have left, also of a truck that came twice', async () => {
+  const day = { ngay: '2026-08-01', idphongban: 'VA', idbophan: 'P', vehicleNo: '10A' }
+  const lot = { totalBales: 1, receptionDate: day.ngay, declaredSource: { plotCodes: ['VA-1'] } }
+  const { documents, settled } = await withBackend({
+    'app_settings/gardenGeoJson': map(106),
+    'cansanluong_lo/VA-1': { idvc_danhmuc_lo: 'VA-1', idphongban: 'VA', ten_lo: 'VA-1', namTrong: 2010 },
+    'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Đội A' },
+    'cansanluong_deliveries/h1': { ...day, tripNo: 1 },
+    'cansanluong_deliveries/h2': { ...day, tripNo: 2 },
+    'eudrFinishedLots/l': { ...lot, code: '7' },
+    'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], orderId: 'o', status: 'packing' },
+    'eudrContainers/d': { containerCode: 'D', lotIds: ['l'], orderId: 'o', status: 'packing' },
+    'eudrOrders/o': { orderCode: 'HD' },
+  })
+  const read = () =>
+    ['C', 'HD'].map((code) => trace(documents, { code, lot: '', pkg: '', own: false })?.trips?.map(({ xe }) => xe))
+  expect(read()).toEqual([['10A', '10A'], ['10A', '10A']]) // prettier-ignore
+  for (const id of ['c', 'd']) documents.update(`eudrContainers/${id}`, { status: 'shipped' })
+  await settled()
+  expect(read()).toEqual([['10A', '10A'], ['10A', '10A']]) // prettier-ignore
+})

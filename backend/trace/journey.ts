@@ -1,5 +1,6 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
 import { pointNames } from '#backend/jobs/former-points'
+import { added } from '#backend/rules/added'
 import { reader } from '#backend/rules/reader'
 import { lotsNumbered } from '#backend/rules/sampled-lots'
 import { kindsFor } from '#eudr/blending/core/fills'
@@ -146,6 +147,7 @@ function tripsBehind(lots: readonly FinishedLot[], source: Source) {
 
 type Truck = KeptTruck & { kinds: ReadonlySet<Loai> }
 const noKinds: ReadonlySet<Loai> = new Set()
+const tripText = (truck: KeptTruck) => JSON.stringify(truck)
 
 /**
  * The trucks that went into the lots' tanks, with what the reception points handed to them and how often they weighed: as it
@@ -178,8 +180,9 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
 
   if (!trips.size) {
     if (departures.length) {
-      const around = departures.flatMap((one) => one.around.map((truck) => [JSON.stringify(truck), truck] as const))
-      return [...new Map(around).values()].map((truck) => ({ ...truck, kinds: noKinds }))
+      // Lots in several containers have the same trips; two trips of one truck on a day read alike and are two.
+      const around = departures.reduce<KeptTruck[]>((all, one) => [...all, ...added(all, one.around, tripText)], [])
+      return around.map((truck) => ({ ...truck, kinds: noKinds }))
     }
     const range = _lotDeliveryRange(lots.map((lot) => receptionOf(lot, source)))
     const { find } = companyPlots(documents)
