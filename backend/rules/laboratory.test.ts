@@ -219,6 +219,22 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 
+test('a failed sample stays with its tank, also when a tester dates it to the old year', async () => {
+  const [number, day, tank] = ['LTX260105-001', '2026-01-05', `${STORAGE_LOTS}/A2_2026_B06_1`]
+  const failed = { ngay: day, pkn: number, nguon: 'QLCL', drc: 50 }
+  const latex = { batchPKN: number, batchNM: '6.1', sampleDate: day, prepDate: day }
+  const documents = {
+    [`${LATEX_SAMPLES}/a`]: latex,
+    [`${TESTS_LATEX}/s`]: { indicator: 'DRC', testDate: day, rows: [{ lot: number, sampleNo: 1, result: 50 }] },
+    [tank]: { code: '6.1', nam: 2026, bon: 6, nhap: { '2026-01-03': { kg: 9 } }, kn: { [`kQLCL${number}`]: failed } },
+  }
+  const backend = await start(documents, 'canInput')
+  const date = (sampleDate: string) => updateDoc(doc(db, LATEX_SAMPLES, 'a'), { sampleDate })
+  await expect(date('2025-12-31')).rejects.toThrow('ngày lấy mẫu')
+  await date('2026-01-04')
+  expect(Object.values(backend.documents.get(tank)!.kn as object)).toMatchObject([{ drc: 50 }])
+})
+
 test('results are typed for samples of latex that are in the book, not for hidden or deleted ones', async () => {
   const latex = { batchNM: '6.1', sampleDate: '2026-05-12', prepDate: '2026-05-12' }
   const binned = { originalCollection: LATEX_SAMPLES, originalId: 'c', originalData: { ...latex, batchPKN: 'L3' } }

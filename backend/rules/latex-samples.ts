@@ -73,15 +73,20 @@ function takesResultsAlong(ask: Ask) {
   return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
 
-/** Under the factory's number of another lot its good results would be that one's, which may have failed. */
+/**
+ * Under the factory's number of another lot its good results would be that one's, which may have failed. Over New Year the day of
+ * sampling alone makes it last year's lot of that number, and takes its results out of this one.
+ */
 function keepsFactoryLot(ask: Ask) {
   const { next, earlier } = ask
   if (!next || mayCorrect(ask)) return true
-  const isOther = ({ batchNM }: Partial<LatexSample>) => codeKey(batchNM) !== codeKey(next.batchNM)
+  const tank = tankOf(ask, next as unknown as LatexSample)?.id
+  const isOther = (one: Partial<LatexSample>) =>
+    codeKey(one.batchNM) !== codeKey(next.batchNM) || tankOf(ask, one as LatexSample)?.id !== tank
   const before = formerly(ask) as Partial<LatexSample>[]
   return insist(
     !before.some((one) => isOther(one) && isMeasured({ find: earlier }, filedAs(one))),
-    'Mẫu đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô NM.',
+    'Mẫu đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô NM, ngày lấy mẫu.',
   )
 }
 
