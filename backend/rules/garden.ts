@@ -110,6 +110,7 @@ function mayWritePanel(ask: Ask) {
       hasTeam &&
       keepsPeriod(ask) &&
       runsAlone(ask) &&
+      isOwnPoint(ask) &&
       isSigned(ask) &&
       namesWorker(ask, heldSince(next as unknown as Panel)) &&
       [doc, next].every((record) => inCharge(ask, record)))
@@ -129,11 +130,18 @@ function hasTwin({ find }: Ask, record: Data | null) {
 /** In the trash a panel is on no list of attendance any more: others put only one of two equal ones there. */
 const keepsTwin = (ask: Ask) => noted(hasTwin(ask, ask.doc), 'the only panel of its code goes into the trash')
 
-/** Back from the trash, or open again after its end, beside another period: the latex of its trees would count twice. */
+/**
+ * Back from the trash, open again after its end, or begun sooner, beside another period: the latex of its trees would count twice,
+ * and the days at work of those who tapped it before would be this team's.
+ */
 function runsAlone(ask: Ask) {
   const { doc, next } = ask
   const isBack = !!doc?.la_archived || (!!doc?.ngay_hethieuluc && doc.ngay_hethieuluc !== next!.ngay_hethieuluc)
-  return insist(!isBack || !!next!.la_archived || !hasTwin(ask, next), 'Phần cạo đang có kỳ khác trong những ngày đó.')
+  const isSooner = dayOf(next!.ngay_hieuluc as string) < dayOf(doc?.ngay_hieuluc as string)
+  return insist(
+    !(isBack || isSooner) || !!next!.la_archived || !hasTwin(ask, next),
+    'Phần cạo đang có kỳ khác trong những ngày đó.',
+  )
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -186,11 +194,11 @@ function mayWriteWorker(ask: Ask) {
     return keepsPay(ask)
   return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
 }
-/** A reception point of the worker's own team. */
+/** A worker, or a panel, goes to a reception point of its own team. */
 const isOwnPoint = ({ doc, next, earlier }: Ask) =>
   !next!.idbophan ||
   next!.idbophan === doc!.idbophan ||
-  earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === doc!.idphongban)
+  earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === next!.idphongban)
 /** The commit that records it may close his lines. */
 function leavesLater({ id, doc, next, earlier }: Ask) {
   const day = dayOf((next as Partial<Worker> | null)?.ngay_nghi_viec)
