@@ -32,7 +32,11 @@ const refused = { code: 'permission-denied' }
 test('whoever reads an alert adds himself to its readers, and nobody else', async () => {
   const alert = { reportedBy: 'binh', reportedByDepartment: 'kt', readBy: ['binh', 'chi'] }
   const { documents } = await withBackend(
-    { [`${STRANGER_ALERTS}/ours`]: alert, [`${STRANGER_ALERTS}/theirs`]: { ...alert, reportedByDepartment: 'xx' } },
+    {
+      [`${STRANGER_ALERTS}/ours`]: alert,
+      [`${STRANGER_ALERTS}/theirs`]: { ...alert, reportedByDepartment: 'xx' },
+      [`${PERSONNEL}/binh`]: { hoTen: 'Lê Bình' },
+    },
     { as: { uid: 'an', role: 'user', department: 'kt' } },
   )
   const ours = doc(db, STRANGER_ALERTS, 'ours')
@@ -50,6 +54,14 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   const sent = { ...made, readBy: [], createdAt: serverTimestamp() }
   const foreign = { ...sent, evidencePhotoUrl: 'https://x.example/a.jpg' }
   await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), foreign)).rejects.toMatchObject(refused)
+  // On their telephones it would be a word of the company, or of a colleague.
+  for (const forged of [
+    { title: 'Mật khẩu hết hạn', message: 'Đổi ngay tại x.example' },
+    { locationText: 'x.example' },
+    { reportedByName: 'Lê Bình' },
+    { reportedByDepartment: 'xx' },
+  ])
+    await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, ...forged })).rejects.toMatchObject(refused)
   await setDoc(doc(db, STRANGER_ALERTS, 'new'), sent)
   // Each rings at the managers' telephones before the server goes on.
   const many = writeBatch(db)

@@ -14,9 +14,12 @@ import {
   WORK_ZONES,
   WORK_ZONES_HELD,
 } from '#records/guards'
+import type { StrangerAlert } from '#records/patrols'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
+import { signs } from './authors'
 import type { Ask, Rules } from './index'
+import { type KeptPatrol, strangerAlert } from '#diemdanh/patrols/core/patrol'
 import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
@@ -35,7 +38,7 @@ import {
   mayWrite,
   staff,
 } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
@@ -119,10 +122,31 @@ const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance
       : isAdmin(ask)),
 })
 
-/** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere. */
+/** Letters of a lot's name, and of its farm's. */
+const LONGEST_PLACE = 100
+/** What the page says of a stranger, and nothing that could pass for a word of the company. */
+function saysWhere(next: Ask['next']) {
+  const alert = next as unknown as StrangerAlert
+  const { lotName = '', farmName = '' } = alert.nearestLot ?? {}
+  const told = strangerAlert(alert as KeptPatrol & StrangerAlert, {})
+  const isSaid = (['title', 'message', 'locationText'] as const).every(
+    (name) => (alert[name] ?? told[name]) === told[name],
+  )
+  return noted(
+    isSaid && [lotName, farmName].every((name) => name.length <= LONGEST_PLACE),
+    'an alert in words of its own',
+  )
+}
+
+/** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere, or is somebody else. */
 const isNewAlert = (ask: Ask) => {
-  const { reportedBy, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
-  const mine = reportedBy === ask.caller?.uid && isDeepStrictEqual(readBy, []) && isJustNow(createdAt)
+  const { reportedBy, reportedByName, reportedByDepartment, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
+  const mine =
+    signs(ask, reportedBy, reportedByName) &&
+    noted((reportedByDepartment || '') === (staff(ask)?.department || ''), 'an alert of another department') &&
+    saysWhere(ask.next) &&
+    isDeepStrictEqual(readBy, []) &&
+    isJustNow(createdAt)
   if (!mine || !areFew(ask, STRANGER_ALERTS) || !isSeldom(ask, STRANGER_ALERTS, 'reportedBy', 'createdAt')) return false
   return !photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
 }
