@@ -187,6 +187,7 @@ test('a team leader brings no check-in to himself by another spelling or his for
       [`${CHECKINS}/unnamed`]: { ...checkin, employeeId: '', employeeCode: 'CN9' },
       [`${CHECKINS}/refused`]: { ...checkin, ...no },
       [`${CHECKINS}/colleagues`]: { ...checkin, ...no, teamLeaderId: 'binh' },
+      [`${PERSONNEL}/binh`]: { hoTen: 'Lê Bình' },
     },
     { as: { uid: 'an', role: 'user', code: 'CN9', assignments: [position] } },
   )
@@ -197,6 +198,10 @@ test('a team leader brings no check-in to himself by another spelling or his for
       verifiedAt: serverTimestamp(),
       ...more,
     })
+  const make = (teamLeaderName: string) =>
+    setDoc(doc(db, CHECKINS, 'new'), { ...checkin, teamLeaderName, createdAt: serverTimestamp() })
+  await expect(make('Lê Bình'), 'reviewers read who made it').rejects.toMatchObject(refused)
+  await make('Lê An')
   const lookalike = { id: 'nv_CN1', name: '', employeeCode: 'CN1' }
   for (const employeeId of ['nv_CN9', 'CN9', 'nv_CN777', 'nv_CN7'])
     await expect(approve('open', { employeeId, employeeCode: 'CN9', lookalike }), employeeId).rejects.toMatchObject(

@@ -168,7 +168,7 @@ const isRead = ({ doc, next, caller }: Ask) => {
 /** Supervisors' lists begin with the latest: one of a time to come would stay there. */
 const isNewPatrol = (ask: Ask) =>
   !ask.doc &&
-  ask.next!.patrolBy === ask.caller?.uid &&
+  signs(ask, ask.next!.patrolBy, ask.next!.patrolByName) &&
   isLight(ask, LARGEST_PATROL) &&
   insist(
     isNotAhead(instantOf(ask.next!.patrolTime as StoredDate)?.getTime()),

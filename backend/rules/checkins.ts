@@ -20,7 +20,7 @@ import { fold } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { Pace } from '#backend/pace'
 import { isToldIn, may } from './attendance'
-import { isCaller } from './authors'
+import { isCaller, signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, opens, staff } from './people'
@@ -79,7 +79,7 @@ function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
   const { adminVerifiedStatus, checkinMethod, exceptionReason, evidencePhotoUrl } = checkin
   const own =
-    checkin.teamLeaderId === ask.caller?.uid &&
+    signs(ask, checkin.teamLeaderId, checkin.teamLeaderName) &&
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
     checkin.departmentId === undefined
