@@ -375,6 +375,7 @@ test('heads follow the guards of their own unit, whoever sees all units everybod
   const company = {
     'categoryPersonnel/near': { ...guard, ...at('Veloa', 'Bảo vệ') },
     'categoryPersonnel/far': { ...guard, ...at('Sivoa', 'Bảo vệ') },
+    'categoryDepartments/Veloa': { name: 'Đội Veloa' },
     [`${GUARD_STATUS}/near`]: { isSecurity: true },
     [`${GUARD_STATUS}/far`]: { isSecurity: true },
   }
@@ -397,6 +398,9 @@ test('heads follow the guards of their own unit, whoever sees all units everybod
       .join(', ')
   }
   expect(await seen(at('Veloa', 'Đội trưởng'))).toBe('near, near now, near live')
+  const { assignments } = at('Veloa', 'Đội trưởng')
+  const renamed = assignments.map((one) => ({ ...one, departmentName: 'Phòng Bảo vệ' })) // by who keeps the team's people
+  expect(await seen({ department: 'Veloa', assignments: renamed })).toBe('near, near now, near live')
   expect(await seen(at('Veloa', 'Công nhân'))).toBe('')
   const manager = { diemdanh: { roles: ['manager'], scopes: { departments: ['Veloa'] } } }
   expect(await seen({ ...at('Kho', 'Nhân viên'), appRolesCache: manager })).toBe('near, near now, near live')

@@ -45,6 +45,13 @@ async function everybody(): Promise<Person[]> {
   })
 }
 
+/** Whom the viewer sees, by the same names as the server: a question about others is refused as a whole. */
+async function myPeople() {
+  const [who, everyone] = [viewer(), await everybody()]
+  const departmentName = everyone.find(({ id }) => id === me()?.uid)?.departmentName || who.departmentName
+  return everyone.filter((one) => isSeenBy({ ...who, departmentName }, one))
+}
+
 /** Whoever does not watch over others sees himself. */
 function myself(): Person[] {
   const user: Partial<AttendanceUser> = me() ?? {}
@@ -109,9 +116,8 @@ export async function loadEmployeeLocations() {
   redraw()
   try {
     const all = isManager()
-    const who = viewer()
-    const people = all ? (await everybody()).filter((one) => isSeenBy(who, one)) : myself()
-    const ids = all && who.seesAll ? undefined : people.map(({ id }) => id)
+    const people = all ? await myPeople() : myself()
+    const ids = all && viewer().seesAll ? undefined : people.map(({ id }) => id)
     const [status, positions] = await Promise.all([readStatus(ids), readPositions(ids)])
     if (turn !== newest) return
     const times = [...positions.values()].map(({ timestamp }) => msOf(timestamp))

@@ -43,16 +43,20 @@ export interface Tracked extends Person {
   guardSignal: GuardSignal | null
 }
 
-/** A person's unit and position: by the main assignment, else by the catalogs' names. Page and server ask the same. */
+/**
+ * A person's unit and position: by the main assignment, else by the catalogs' names. Page and server ask the same. Whom he watches
+ * over follows from the unit's name: where its id is known that is the catalog's, not what somebody wrote beside it.
+ */
 export function placeOf(record: Personnel, nameIn: (catalog: 'department' | 'position', id: string) => string) {
   const { department = '', position = '' } = record
   const assignments = record.assignments ?? [] // older records have null
   const primary = assignments.find(({ isPrimary }) => isPrimary)
   const positionName = primary?.positionName || nameIn('position', position)
+  const unit = primary?.departmentId ? nameIn('department', primary.departmentId) : ''
   return {
     department,
     position,
-    departmentName: primary?.departmentName || nameIn('department', department),
+    departmentName: unit || primary?.departmentName || nameIn('department', department),
     positionName,
     isSecurity: [{ positionName }, ...assignments].some(guards),
   }
