@@ -10,10 +10,13 @@ import {
   roleOf,
 } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
+import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { APP, EDIT, isInReach, type LevelOf, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
 import { allowedIn } from './app-rights'
 import type { Ask } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
+import { insist } from './refusal'
+import { departmentOf, workerAt } from './workplace'
 
 /** Rights come from a global role and from grants; those stay the administrators'. So do sign-in and private data. */
 const kept = new Set(
@@ -56,6 +59,16 @@ export const levelsOf =
   (position) =>
     position.includes('/') ? null : (get(`${POSITIONS}/${position}`)?.level as number | undefined)
 
+/** By his number somebody is that worker: his team's faces come to his telephone, and with him the worker's own would go. */
+function numbersWithin(ask: Ask, before: Personnel | null | undefined, next: Personnel) {
+  const [was, is] = [before, next].map((one) => up(one?.employeeCode || one?.code || '')) as [string, string]
+  const worker = is && is !== was ? workerAt(ask.get, workerFaceId(is)) : null
+  return insist(
+    !worker?.idphongban || reaches(ask, { department: departmentOf(ask, workerFaceId(is)) }),
+    `Mã ${is} là của công nhân đơn vị khác: nhờ người giữ nhân sự của đơn vị đó, hoặc quản trị viên.`,
+  )
+}
+
 /** Before and after the change the person is within reach. Nobody deletes people, or changes those with more rights. */
 export function keepsPeople(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as (Personnel | null)[]
@@ -72,7 +85,9 @@ export function keepsPeople(ask: Ask) {
     reaches(ask, { department: one.departmentId })
   if (!(next.assignments ?? []).every(isTheirs)) return false
   return (
-    (!before || reaches(ask, before, ask.id)) && (moves ? reaches(ask, { department }) : reaches(ask, next, ask.id))
+    (!before || reaches(ask, before, ask.id)) &&
+    (moves ? reaches(ask, { department }) : reaches(ask, next, ask.id)) &&
+    numbersWithin(ask, before, next)
   )
 }
 

@@ -312,6 +312,13 @@ test('who keeps the people of one department does not take another’s', async (
   expect(await one.change(records('nv0016'), { phone: '1' })).toBe(false)
   expect(await one.change(`${TEAMS}/to-ban-do`, { managerId: 'kiemnghiem' })).toBe(false)
   expect(await one.change(records('nv0018'), { phone: '1' })).toBe(true)
+  // Nor makes one of his own people a tapper of a team elsewhere, whose faces would be on his telephone.
+  const worker = (code: string, idphongban: string) =>
+    backend.documents.set(`${COL.workers}/${code}`, { idnhanvien: code, idphongban })
+  worker('CN77', 'VA')
+  worker('CN78', '')
+  expect(await one.change(records('nv0018'), { employeeCode: 'cn77' })).toBe(false)
+  expect(await one.change(records('nv0018'), { employeeCode: 'CN78' })).toBe(true)
   // Nor its organisation, or what all departments share.
   const organised = {
     'another department': () => one.change('categoryDepartments/ke-hoach', { name: 'Kế hoạch' }),
