@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
+import { catalogNames } from '#records/catalogs'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { dayOf, timeOf } from '#utils/dates'
 import { LONGEST } from '#utils/declared'
@@ -97,6 +98,14 @@ const isTooHeavy = (pattern: string, name: string, value: Value) => {
 }
 
 /**
+ * Letters of a whole record of a catalog, many times over: every device has them all, and many fields, or made-up ones, would fill
+ * it as well as one.
+ */
+const HEAVIEST_ENTRY = 50_000
+const catalogs = new Set<string>(catalogNames)
+const weightOf = (fields: Fields) => JSON.stringify(fields).length
+
+/**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
  * `pattern`: of the collection; some documents with settings have kinds of their own.
  */
@@ -104,6 +113,8 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   const kind = byPattern.get(pattern) ?? byPattern.get(after?.path ?? '')
   if (!after || typeof kind !== 'object' || !kind.map) return undefined
   const old: Fields = before?.fields ?? {}
+  const weight = catalogs.has(pattern) ? weightOf(after.fields) : 0
+  if (weight > HEAVIEST_ENTRY && weight > weightOf(old)) return 'Mục này quá dài, hãy rút gọn'
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
