@@ -8,7 +8,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
-import { _tbKetLuan } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, listedDevice } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
 import { getFormTemplateCode, getTemplateField } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
@@ -20,6 +20,7 @@ import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { codeKey } from '#utils/text'
 import { modules } from '#utils/modules'
 
 export function open() {
@@ -80,9 +81,10 @@ export function view() {
 }
 
 /** The list is typed once a year; a certificate that came since may say otherwise. */
-function conclusion({ ketLuan, soHieu, year }: CalibrationItem) {
+function conclusion(item: CalibrationItem) {
+  const { ketLuan, year } = item
   if (!ketLuan) return nothing
-  const device = year === thisYear() ? equipment.find(({ code }) => code === soHieu) : undefined
+  const device = year === thisYear() ? listedDevice(item, equipment) : undefined
   const now = device && _tbKetLuan(device)
   return html`<span class=${ketLuan === 'PH' ? 'k-st ok' : 'k-st bad'}>${ketLuan}</span>${
       now && now !== ketLuan ? html`<div class="text-danger">⚠ sổ thiết bị: ${now}</div>` : nothing
@@ -149,35 +151,37 @@ const table = (may: boolean) =>
 /** Devices of the register that the year's list lacks; their conclusion follows from what is entered later. */
 async function importFromEquipment() {
   if (!equipment.length) return showToast('Danh sách thiết bị trống', 'warning')
-  await Promise.all([asStoredNow(calibration), devices.load()])
-  const known = new Set(calibList.map(({ soHieu }) => soHieu))
-  const missing = equipment.filter(({ code }) => !known.has(code ?? '')).length
-  if (!missing) return showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
-  const text = `Nhập ${missing} thiết bị vào danh mục?`
+  async function missing() {
+    await Promise.all([asStoredNow(calibration), devices.load()])
+    const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
+    return equipment.filter(({ code }) => !known.has(codeKey(code)))
+  }
+  const { length: count } = await missing()
+  if (!count) return showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
+  const text = `Nhập ${count} thiết bị vào danh mục?`
   if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
   const by = modules.currentUser?.email ?? ''
-  const records = equipment
-    .filter(({ code }) => !known.has(code ?? ''))
-    .map(({ name = '', code = '' }, at) => ({
-      year: shownYear(),
-      stt: calibList.length + at + 1,
-      tenThietBi: name,
-      soHieu: code,
-      namSD: '',
-      nuocSanXuat: '',
-      phamViDo: '',
-      shc: '',
-      kdbdd: '',
-      yeuCauSuDung: '',
-      ketLuan: '',
-      kiemSoatKD: false,
-      kiemSoatHC: false,
-      kiemSoatKT: false,
-      kiemSoatBT: false,
-      ngayCapNhat: today(),
-      createdBy: by,
-      updatedBy: by,
-    }))
+  // A colleague may have taken them over while the question stood there.
+  const records = (await missing()).map(({ name = '', code = '' }, at) => ({
+    year: shownYear(),
+    stt: calibList.length + at + 1,
+    tenThietBi: name,
+    soHieu: code,
+    namSD: '',
+    nuocSanXuat: '',
+    phamViDo: '',
+    shc: '',
+    kdbdd: '',
+    yeuCauSuDung: '',
+    ketLuan: '',
+    kiemSoatKD: false,
+    kiemSoatHC: false,
+    kiemSoatKT: false,
+    kiemSoatBT: false,
+    ngayCapNhat: today(),
+    createdBy: by,
+    updatedBy: by,
+  }))
   try {
     if (records.length) await calibration.add(records)
     showToast(`Đã nhập ${records.length} thiết bị!`)

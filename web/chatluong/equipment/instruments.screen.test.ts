@@ -28,4 +28,8 @@ test('while the new list is drawn up, testers find the instruments that they had
   // Last year's list was copied from the register, too.
   calibration.fill([item('CB-01', year - 2, ['CB']), item('CB-01', year - 1), item('CB-02', year, [])])
   expect(instrumentsFor(offeredInstruments(), 'CB')).toEqual(['CB-01'])
+  // One of them has got another number since.
+  Object.assign(equipment[0]!, { code: 'CB-11', name: 'CB-01' })
+  calibration.fill([...old, { ...item('CB-11', year), tenThietBi: 'CB-01' }])
+  expect(instrumentsFor(offeredInstruments(), 'CB').sort()).toEqual(['CB-01', 'CB-02'])
 })

@@ -3,6 +3,8 @@
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { codeKey } from '#utils/text'
+import { listedDevice } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
 import { equipment, refill } from '#chatluong/frame/page'
 
@@ -33,19 +35,21 @@ export function followYear() {
  */
 export function offeredInstruments(): CalibrationItem[] {
   const earlier = calibration.rows.filter((one) => +one.year < year).sort((a, b) => +b.year - +a.year || byNumber(a, b))
+  /** By the device, which may have got another number since. */
+  const keyOf = (item: CalibrationItem) => listedDevice(item, equipment)?.id ?? codeKey(item.soHieu)
   // Rows copied from the register say nothing of tests, perhaps for years.
-  const testsOf = (code?: string) =>
-    earlier.find(({ soHieu, chiTieuSD }) => chiTieuSD && soHieu && soHieu === code)?.chiTieuSD
+  const known = earlier.filter(({ chiTieuSD }) => chiTieuSD).map((one) => [keyOf(one), one.chiTieuSD] as const)
+  const testsOf = (item: CalibrationItem) => known.find(([key]) => key && key === keyOf(item))?.[1]
   const last = earlier
     .filter((one) => +one.year === +earlier[0]!.year)
-    .map((one) => ({ ...one, chiTieuSD: one.chiTieuSD ?? testsOf(one.soHieu) }))
+    .map((one) => ({ ...one, chiTieuSD: one.chiTieuSD ?? testsOf(one) }))
   if (!calibList.length) return last
   if (year !== thisYear()) return calibList
-  const inUse = new Set(equipment.filter(({ status }) => status !== 'broken').map(({ code }) => code))
-  const listed = new Set(calibList.map(({ soHieu }) => soHieu))
+  const inUse = new Set(equipment.filter(({ status }) => status !== 'broken').map(({ id }) => id))
+  const listed = new Set(calibList.map(keyOf))
   return [
-    ...calibList.map((one) => (one.chiTieuSD?.length ? one : { ...one, chiTieuSD: testsOf(one.soHieu) })),
-    ...last.filter(({ soHieu }) => soHieu && inUse.has(soHieu) && !listed.has(soHieu)),
+    ...calibList.map((one) => (one.chiTieuSD?.length ? one : { ...one, chiTieuSD: testsOf(one) })),
+    ...last.filter((one) => inUse.has(keyOf(one)) && !listed.has(keyOf(one))),
   ]
 }
 

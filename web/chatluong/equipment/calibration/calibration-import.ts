@@ -28,9 +28,12 @@ export async function importDeviceList() {
     const [sheet, ...others] = sheets.filter(({ devices }) => devices.length)
     const { devices: found = [], notes: unread = [] } = sheet ?? {}
     const notes = [...hiddenRows(sheet ?? {}), ...unread]
-    await asStoredNow(calibration)
-    const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
-    const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
+    async function missing() {
+      await asStoredNow(calibration)
+      const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
+      return found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
+    }
+    const news = await missing()
     if (!news.length)
       return showToast(
         found.length
@@ -52,8 +55,11 @@ export async function importDeviceList() {
       .join('\n\n')
     if (!(await ask({ title: file.name, text, yes: 'Nhập' }))) return
     const by = modules.currentUser?.email ?? ''
+    // A colleague may have imported the same workbook while the question stood there.
+    const added = await missing()
+    if (!added.length) return showToast('Danh mục đã có mọi thiết bị trong tệp', 'info')
     await calibration.add(
-      news.map((one, at) => ({
+      added.map((one, at) => ({
         ...one,
         ...fromLastList(one.soHieu),
         year: shownYear(),
@@ -62,7 +68,7 @@ export async function importDeviceList() {
         updatedBy: by,
       })),
     )
-    showToast(`Đã nhập ${news.length} thiết bị!`)
+    showToast(`Đã nhập ${added.length} thiết bị!`)
   } catch (error) {
     showToast(`Không đọc được tệp: ${reasonOf(error)}`, 'error')
   }

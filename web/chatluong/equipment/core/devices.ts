@@ -1,6 +1,7 @@
 // The laboratory's measuring devices: fit or not, due or not, and the order in which they are listed.
+import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { Conformity, DeviceRecord, DeviceRecordKind, DeviceStatus, LabDevice } from '#records/laboratory-devices'
-import { compareText } from '#utils/text'
+import { codeKey, compareText } from '#utils/text'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 
 export const deviceStatuses: Record<DeviceStatus, { label: string; look: string }> = {
@@ -58,6 +59,20 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
     .filter((one) => hasU(one) && one.unit === gone.unit)
     .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
   return before ? { uValue: before.uValue } : {}
+}
+
+/**
+ * The device that a row of a yearly list means. Its number may have changed since, or be another device's now: then its name
+ * tells.
+ */
+export function listedDevice<Device extends Pick<LabDevice, 'code' | 'name'>>(
+  { soHieu, tenThietBi }: Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>,
+  devices: readonly Device[],
+): Device | undefined {
+  const key = codeKey(soHieu)
+  const ofCode = key ? devices.filter(({ code }) => codeKey(code) === key) : []
+  const isNamed = ({ name }: Device) => !!name && name.trim() === tenThietBi?.trim()
+  return ofCode.find(isNamed) ?? devices.find(isNamed) ?? ofCode[0]
 }
 
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)

@@ -3,7 +3,7 @@
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
-import { _tbKetLuan, isDue } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, isDue, listedDevice } from '#chatluong/equipment/core/devices'
 import { showDay } from '#utils/dates'
 
 export interface TimedStep {
@@ -105,12 +105,9 @@ export function unfitness(
   list: readonly CalibrationItem[],
   devices: readonly LabDevice[],
 ): string {
-  const deviceOf = ({ soHieu }: CalibrationItem) => (soHieu ? devices.find(({ code }) => code === soHieu) : undefined)
   const named = list.filter(({ tenThietBi }) => tenThietBi === name)
-  // Another device, or none, that the list gives its name says nothing of it.
-  const own = named.filter((item) => deviceOf(item)?.name === name)
-  const reasons = (own.length ? own : named).map((item) => {
-    const device = deviceOf(item)
+  const reasons = named.map((item) => {
+    const device = listedDevice(item, devices)
     const { ketLuan } = item
     if (device?.status === 'broken') return 'hỏng'
     if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'

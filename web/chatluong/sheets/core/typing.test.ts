@@ -102,6 +102,10 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   const broken = device('M2', { name: 'Lò 1', status: 'broken' })
   const other = [...known, { ...known[2]!, soHieu: 'M1' }, { ...known[2]!, soHieu: '' }]
   expect(unfitness('Lò 1', '2026-12-24', other, [...devices.slice(0, 2), broken])).toBe('hỏng')
+  // Nor does another number, which a new instrument may have by now.
+  const renumbered = device('M9', { name: 'Lò 1', nextCalibDate: '2026-12-31' })
+  for (const more of [[], [device('M2', { name: 'Lò 2' })]])
+    expect(unfitness('Lò 1', '2027-01-01', known, [renumbered, ...more])).toBe('quá hạn hiệu chuẩn từ 31/12/2026')
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
