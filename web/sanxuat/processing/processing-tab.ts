@@ -299,18 +299,21 @@ function batchList() {
   </details>`
 }
 
-export const view = () =>
-  html`${head()} ${typedElsewhere(onMESDateChange)}
-    <div id="mesProcessChain"></div>
-    <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
-      ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}
-    </nav>
-    <section data-pane="ho" ?hidden=${!panes.tanks}>${panes.tanks ? tankBoard() : nothing}</section>
+/** Below the day and the steps, all of it together: nothing of it stands there first and is pushed away. */
+const stage = () =>
+  html`<section data-pane="ho" ?hidden=${!panes.tanks}>${panes.tanks ? tankBoard() : nothing}</section>
     <section data-pane="work" ?hidden=${!panes.work}>
       ${tankGrid()}
       <div id="coagAccumulationCard"></div>
       <div id="stepDashboard" class="step-dashboard mb-3"></div>
       ${behind(batchList)}
     </section>
-    <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>
-    ${updateBanner(lists.batches, lists.records, lists.batchSheets)}`
+    <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>`
+
+export const view = () =>
+  html`${head()} ${typedElsewhere(onMESDateChange)}
+    <div id="mesProcessChain"></div>
+    <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
+      ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}
+    </nav>
+    ${behind(stage)} ${updateBanner(lists.batches, lists.records, lists.batchSheets)}`
