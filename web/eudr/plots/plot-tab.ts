@@ -285,7 +285,7 @@ export const view = () => {
       <div class="col-lg-5" style="height:max(24rem, calc(100vh - 25rem))">${mapBox()}</div>
       <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${behind(() => table(plots))}</div>
     </div>
-    ${plots ? garden(plots) : nothing}`
+    ${plots ? behind(() => garden(plots)) : nothing}`
 }
 
 // ---- what the tab does
