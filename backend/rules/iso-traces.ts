@@ -2,13 +2,21 @@
 // its readers confirm it.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
+import {
+  ISO_DOCUMENTS,
+  ISO_READ_ACKS,
+  ISO_VERSIONS,
+  type IsoDocument,
+  type IsoVersion,
+  type ReadAck,
+} from '#records/iso-documents'
 import type { Ask } from './index'
 import { isNameOf } from './names'
 import { type FilePlace, isOwnFile, isSameFile } from './own-files'
 import { type Asker, isAdmin, isJustNow } from './people'
 import { insist } from './refusal'
 import { revisionRead } from '#iso/documents/core/reading'
+import { signatureOf, SIGNERS } from '#iso/documents/core/signatures'
 import { revisionInProgress } from '#iso/documents/core/revision'
 
 export const docAt = (ask: Asker, id: unknown) =>
@@ -92,9 +100,28 @@ export const keepsDecisions = (ask: Ask, decisions = DECISIONS_OF) =>
 const versionsOf = (ask: Ask, id: unknown) =>
   (ask.earlier(ISO_VERSIONS, 'parentDocId', '==', id) as Partial<IsoVersion>[]).filter((one) => !one.isSignatureBackup)
 
+/** Of a draft that had been in force: whoever confirmed the text that it had then has not read this one. */
+function isUnread(ask: Ask, doc: IsoDocument, next: IsoDocument) {
+  const isSame =
+    doc.currentVersion === next.currentVersion && doc.pdfPath === next.pdfPath && doc.pdfUrl === next.pdfUrl
+  const signs = SIGNERS.some((role) => {
+    const signature = signatureOf(next, role)
+    return !!signature && !isDeepStrictEqual(signature, signatureOf(doc, role))
+  })
+  if (isSame || signs || !['draft', 'rejected'].includes(doc.status ?? '') || !isNow(next.updatedAt)) return true
+  const version = revisionRead(next)
+  const acks = ask.find(ISO_READ_ACKS, 'documentId', '==', ask.id) as Partial<ReadAck>[]
+  const readers = acks.filter((ack) => String(ack.version) === version).length
+  return insist(
+    !readers,
+    `${readers} người đã xác nhận đọc lần soát xét "${version}" với nội dung cũ: ghi số lần soát xét khác.`,
+  )
+}
+
 /** Who had read the version of that number would count as having read this one. A backup brings revisions as they were. */
 export function hasNewVersion(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as (IsoDocument | null)[]
+  if (doc && next && !next.revisionOfDocId) return isUnread(ask, doc, next)
   if (!next?.revisionOfDocId || next.status === 'merged' || next.currentVersion === doc?.currentVersion) return true
   if (!doc && !isNow(next.createdAt)) return true
   const { revisionOfDocId: id, currentVersion = '' } = next

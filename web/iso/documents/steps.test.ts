@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { allDocs, allPersonnel, allReadAcks } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
+import { db, doc as place, serverTimestamp, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readShare } from './core/reading'
 import { _canRevokeRoles, _signedStepsAfter } from './core/signatures'
@@ -155,6 +156,24 @@ test('a signature is withdrawn until the next step, and the file from before it 
   await revokeSignature('a', 'reviewer')
   expect(doc('a')).toMatchObject({ status: 'review', pendingFor: 'an', pdfUrl: '/before.pdf', drafterSignedBy: 'binh' })
   expect(doc('a').digitalSignatureReviewer).toBeUndefined()
+})
+
+test('what is drawn back after people have read it stays in the history, and gets another number with another file', async () => {
+  const issued = { ...sent, status: 'active', pendingFor: null, approvedBy: 'an', digitalSignature: { signedBy: 'an' } }
+  const { doc, all, documents } = await start({
+    'isoDocuments/a': issued,
+    'isoDocuments/b': { ...sent, createdBy: 'an', status: 'draft' },
+    'isoDocReadAcks/b_chi_v00': { documentId: 'b', userId: 'chi', version: '00' },
+  })
+  await revokeSignature('a', 'approver')
+  expect(doc('a')).toMatchObject({ status: 'approved', pendingFor: 'an' })
+  expect(all('isoDocumentVersions')).toMatchObject([{ parentDocId: 'a', version: '00', pdfUrl: '/a.pdf' }])
+
+  const write = (data: object) => updateDoc(place(db, 'isoDocuments/b'), { ...data, updatedAt: serverTimestamp() })
+  await write({ title: 'Bón phân cho cây tơ' })
+  await expect(write({ pdfUrl: null })).rejects.toThrow('1 người đã xác nhận đọc lần soát xét "00"')
+  await write({ pdfUrl: null, currentVersion: '01' })
+  expect(documents.get('isoDocuments/b')).toMatchObject({ currentVersion: '01' })
 })
 
 test('the share of readers counts those who must read this revision', () => {

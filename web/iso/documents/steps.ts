@@ -262,6 +262,9 @@ export async function revokeSignature(id: string, role: Signer) {
   await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
     if (!_canRevokeRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
+    // People have worked by it: the signed file stays among the earlier versions.
+    if (now.status === 'active')
+      transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion(now, `Thu hồi chữ ký ${roleNames[role]}`))
     transaction.update(at(id), { ...unsigned(now, role, files), ...withdrawn(now, role).place, ...traces() })
     noteStep(transaction, {
       documentId: id,
