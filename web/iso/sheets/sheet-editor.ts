@@ -56,6 +56,7 @@ export async function openSheetEditor(context: SheetContext) {
   const annex = getDocAttachments(parent).find(({ id }) => id === attachmentId)
   const periods = periodChoice(annex, allRecords)
   const record = {
+    docId,
     annex,
     code: '',
     title: annex?.name ?? name,

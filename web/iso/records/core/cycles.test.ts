@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
-import { cycleRows, periodChoice, rcDueDate, rcPeriodEnd, rcPeriodKey, rcPeriodLabel, rcRecentPeriods } from './cycles'
+import {
+  cycleRows,
+  isOutside,
+  periodChoice,
+  rcDueDate,
+  rcPeriodEnd,
+  rcPeriodKey,
+  rcPeriodLabel,
+  rcRecentPeriods,
+} from './cycles'
 
 test('periods, their ends, due days and names', () => {
   const cases: [cycle: string, day: string, key: string, end: string, due: string, label: string][] = [
@@ -66,4 +75,14 @@ test('a new record is proposed for the oldest period that has none', () => {
     { value: '2026-09', label: 'Tháng 9/2026' },
     { value: '2026-08', label: 'Tháng 8/2026 — đã có hồ sơ' },
   ])
+})
+
+test('a period is neither proposed from before its document, nor taken for days that are not its own', () => {
+  const yearly = { id: 'a', code: 'BM-07', name: 'Kế hoạch', recordCycle: 'yearly' as const }
+  expect(periodChoice(yearly, [], '2027-01-01', '2026-11-21').proposed).toBe('2026')
+  expect(['2026-12-31', '2027-01-30', '2027-01-31', '2025-12-31'].map((day) => isOutside(yearly, '2026', day))).toEqual(
+    [false, false, true, true],
+  )
+  const daily = { ...yearly, recordCycle: 'daily' as const }
+  expect(isOutside(daily, '2026-12-31', '2027-01-01')).toBe(true)
 })

@@ -115,8 +115,17 @@ export function rcRecentPeriods(cycle: string | undefined, n: number, day = toda
 const rcRecordPeriod = (record: Partial<IsoRecord>, cycle: string | undefined) =>
   record.period || rcPeriodKey(cycle, record.filledAt || record.createdAt || record.recordDate)
 
-/** The last periods of an annex for a choice, newest first; proposed is the oldest without a record, else this one. */
-export function periodChoice(annex: Annex | undefined, records: readonly IsoRecord[], day = today()) {
+/** Neither a day of this period nor one on which its record may still be made. */
+export function isOutside({ recordCycle: cycle, recordGraceDays }: Annex, period: string, day: string) {
+  const due = rcDueDate(cycle, period, cycle === 'daily' ? 0 : recordGraceDays)
+  return !!due && !!day && (day > due || rcPeriodKey(cycle, day) < period)
+}
+
+/**
+ * The last periods of an annex for a choice, newest first; proposed is the oldest without a record, else this one. Nobody
+ * comes for one from before its document was made, on `since`.
+ */
+export function periodChoice(annex: Annex | undefined, records: readonly IsoRecord[], day = today(), since = '') {
   const cycle = annex?.recordCycle
   const made = new Set(
     records
@@ -129,7 +138,7 @@ export function periodChoice(annex: Annex | undefined, records: readonly IsoReco
       value,
       label: `${rcPeriodLabel(cycle, value)}${made.has(value) ? ' — đã có hồ sơ' : ''}`,
     })),
-    proposed: keys.find((key) => !made.has(key)) ?? keys.at(-1) ?? '',
+    proposed: keys.find((key) => !made.has(key) && rcPeriodEnd(cycle, key) >= since) ?? keys.at(-1) ?? '',
   }
 }
 

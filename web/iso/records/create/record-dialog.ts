@@ -16,12 +16,13 @@ import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
 import { allDocs, allRecords, docOf, loaded, readOnly } from '#iso/page'
-import { isCycle, periodChoice, rcPeriodEnd } from '#iso/records/core/cycles'
+import { isCycle, isOutside, periodChoice, rcPeriodEnd, rcPeriodLabel } from '#iso/records/core/cycles'
 import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
 import { RECORD_HELD } from '#records/iso-records'
+import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { whenSent } from '#utils/line'
 import { saySame } from '#utils/merge'
@@ -43,6 +44,8 @@ interface Draft {
   /** Typed by hand: it holds whatever the period beside it says. */
   ownDay?: boolean
   period: string
+  /** The period that holds although the form gives other days: who saves once more means it. */
+  confirmed?: string
   remarks: string
   isConfidential: boolean
   mode: 'online' | 'upload'
@@ -339,6 +342,13 @@ function followRevision(draft: Draft) {
     : ''
 }
 
+/** Who leaves the proposed period files today's figures under an old one. */
+function strayDay({ annex, period, confirmed }: Draft, fields: FormSchemaField[], values: FormValues) {
+  const days = fields.flatMap(({ name, type }) => (type === 'date' && values[name] ? [String(values[name])] : []))
+  const isStray = !!annex && !!days.length && days.every((day) => isOutside(annex, period, day))
+  return isStray && confirmed !== period ? days[0] : undefined
+}
+
 /** False while something is missing. */
 async function save(draft: Draft) {
   const revised = followRevision(draft)
@@ -361,6 +371,15 @@ async function save(draft: Draft) {
   const online = mode === 'online' && form
   const filled = online && fmCollect(form.fields, form.values)
   if (filled && filled.missing.length) return refuse(`Thiếu trường bắt buộc: ${filled.missing.join(', ')}`)
+  const stray = online && filled && strayDay(draft, form.fields, filled.data)
+  if (stray) {
+    draft.confirmed = draft.period
+    document.getElementById('recordPeriod')?.focus()
+    const label = rcPeriodLabel(draft.annex?.recordCycle, draft.period)
+    return refuse(
+      `Biểu mẫu ghi ngày ${showDay(stray)}, còn kỳ đang chọn là ${label}. Chọn lại kỳ, hoặc lưu lần nữa nếu đúng.`,
+    )
+  }
   const content = online && filled ? { form: { ...form, data: filled.data } } : { file }
   const { id, code, title, type, period, retention, expiryDate, remarks, isConfidential } = draft
   const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }

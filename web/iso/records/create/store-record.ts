@@ -2,7 +2,7 @@
 import { RETENTION_YEARS } from '#iso/constants'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { getDocStandards } from '#iso/names'
-import { allRecords, loaded, lostRecords, me, whenAllListed } from '#iso/page'
+import { allRecords, docOf, loaded, lostRecords, me, whenAllListed } from '#iso/page'
 import { redraw } from '#components/screens'
 import { generateRecordCode } from '#iso/records/core/record-code'
 import type { FormValues } from '#iso/records/core/form-data'
@@ -11,6 +11,7 @@ import { expiryOf } from '#iso/records/core/retention'
 import type { Annex, FormSchemaField, IsoDocument } from '#records/iso-documents'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { dayOf, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 
@@ -50,6 +51,7 @@ export interface NewRecord {
  */
 export async function proposeFromRecords(draft: {
   id?: string
+  docId?: string
   annex?: Annex
   code: string
   proposed?: string
@@ -62,7 +64,7 @@ export async function proposeFromRecords(draft: {
   const isGone = ({ id, recordCode }: IsoRecord) => recordCode === draft.proposed && id !== draft.id
   if (!draft.code || (draft.code === draft.proposed && allRecords.some(isGone)))
     draft.code = draft.proposed = generateRecordCode(annex.code, [...allRecords, ...lostRecords])
-  draft.period ||= periodChoice(annex, allRecords).proposed
+  draft.period ||= periodChoice(annex, allRecords, today(), dayOf(docOf(draft.docId)?.createdAt)).proposed
   redraw()
 }
 
