@@ -169,6 +169,14 @@ test('a trolley that another oven took over by its number leaves the others of i
   expect(shown([from, sheet('c', '2026-03-08', {}, [taken], 'MN2')])).toBe('a4')
 })
 
+test('a trolley that was taken out of a broken oven is the one that the other oven took over, not one that still waits', () => {
+  const from = sheet('a', '2026-03-08', { 15: 10, 16: 10 }, [{ trolleyNo: 16, muongNos: [10] }])
+  const taken = { trolleyNo: 9, muongNos: [10], transferred: true, fromRecordId: 'a', timeIn: '02:40' }
+  const records = [from, sheet('c', '2026-03-08', {}, [taken], 'MN2')]
+  expect(shown(records)).toBe('a16')
+  expect(shown(records, 'MN1', { filled: true })).toBe('a16')
+})
+
 test('entries follow at the interval from the last one that is known; a full oven lets one out for each that enters', () => {
   const rows = ['', '', '07:00', '', ''].map((timeIn, at) => ({ timeIn, filledAt: at === 4 ? '07:20' : '06:00' }))
   expect([...missingEntries(rows, 4.5, '06:40').values()]).toEqual(['06:40', '06:45', '07:05', '07:20'])

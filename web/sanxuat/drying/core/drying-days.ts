@@ -78,33 +78,26 @@ export function tableTrolleys(
       .filter((trolley) => Number(trolley.trolleyNo) && !(trolley.overnight && isTold(record, trolley)))
       .map((stored) => row(record, stored)),
   )
-  const fresh = sheets
-    .filter(
-      ({ stageData: { say, taohat } = {} }) =>
-        filled ||
-        !(say?.trolleyDrying ?? say?.params?.trolleyDrying) ||
-        (taohat?.updatedAt ?? '') > (say.updatedAt ?? ''), // crumbed since
-    )
-    .flatMap((record) =>
-      [...loads.get(record.id)!]
-        .filter(([trolleyNo, { troughs }]) => {
-          const same = held.filter((one) => one.trolleyNo === trolleyNo)
-          return !same.some(
-            (one) => one.record === record || one.load.troughs.some((trough) => troughs.includes(trough)),
-          )
-        })
-        .map(([trolleyNo, load]): TableTrolley => ({
-          key: trolleyKey(record.id, trolleyNo),
-          record,
-          trolleyNo,
-          load,
-          carried: false,
-        })),
-    )
+  const takesIn = ({ stageData: { say, taohat } = {} }: LineRecord) =>
+    filled || !(say?.trolleyDrying ?? say?.params?.trolleyDrying) || (taohat?.updatedAt ?? '') > (say.updatedAt ?? '') // crumbed since
+  const fresh = sheets.flatMap((record) =>
+    [...loads.get(record.id)!]
+      .filter(([trolleyNo, { troughs }]) => {
+        const same = held.filter((one) => one.trolleyNo === trolleyNo)
+        return !same.some((one) => one.record === record || one.load.troughs.some((trough) => troughs.includes(trough)))
+      })
+      .map(([trolleyNo, load]): TableTrolley => ({
+        key: trolleyKey(record.id, trolleyNo),
+        record,
+        trolleyNo,
+        load,
+        carried: false,
+      })),
+  )
   const own = [...held, ...fresh].filter(({ key }) => !removed?.has(key)).sort((a, b) => a.trolleyNo - b.trolleyNo)
 
   // What another oven took over waits here no longer: the very trolley, where its number came along, else one with the same
-  // load; of each trough the last ones.
+  // load; of each trough those that were taken out here, then the last ones.
   const gone = new Set<TableTrolley>()
   const elsewhere = records
     .filter((record) => record.productionLine !== line)
@@ -128,7 +121,7 @@ export function tableTrolleys(
     return !itself
   })
   for (const taken of others) {
-    const left = waiting(taken)
+    const left = waiting(taken).sort((a, b) => Number(!a.stored) - Number(!b.stored))
     const one = left.filter(hasLoadOf(taken)).at(-1) ?? left.at(-1)
     if (one) gone.add(one)
   }
@@ -143,7 +136,7 @@ export function tableTrolleys(
         .map((trolley) => row(record, trolley, true))
         .sort((a, b) => a.trolleyNo - b.trolleyNo),
     )
-  return [...carried, ...own.filter((one) => !gone.has(one))]
+  return [...carried, ...own.filter((one) => !gone.has(one) && (one.stored || takesIn(one.record)))]
 }
 
 /** Entries that lie too far from the day of their sheet. */
