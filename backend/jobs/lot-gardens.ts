@@ -13,11 +13,14 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from './index'
 
-/** A compartment goes on taking in rubber after its lots were made. */
-const gardensIn = ({ materialType, plotCodes = [], fills = [] }: BlendingTank, { productionDate = '' }: FinishedLot) =>
-  materialType === 'coagulum'
-    ? union(fills.filter(({ date }) => date < productionDate).map((fill) => fill.plotCodes))
-    : plotCodes
+/** A compartment goes on taking in rubber after its lots were made. Some are made on the day of its first rubber. */
+function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, { productionDate = '' }: FinishedLot) {
+  if (materialType !== 'coagulum') return plotCodes
+  const early = fills.filter(({ date }) => date < productionDate)
+  return union(
+    (early.length ? early : fills.filter(({ date }) => date === productionDate)).map((fill) => fill.plotCodes),
+  )
+}
 
 const tellLots = gathered(({ documents }, ids) => {
   const lots = ids.flatMap((tank) =>

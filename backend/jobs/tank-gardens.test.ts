@@ -116,3 +116,40 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await settled()
   expect(documents.get(`latexLyTamNgay/A2_${day}`)?.xe).toMatchObject({ late: { plotCodes: ['VA42001'] } })
 })
+
+test('the session of a partner’s receipt is corrected after its rubber was stored: compartment and lots name its gardens', async () => {
+  const own = { tollPartnerId: 'p' }
+  const day = '2026-12-31'
+  const wrong = { ...own, plotCodes: ['HT-1'] }
+  const right = { plotCodes: ['HT-2'] }
+  const { documents, settled } = await withBackend({
+    'eudrTollDeliveries/r': wrong,
+    'eudrTollShipments/s': { ...wrong, receiptRefs: ['r'] },
+    'eudrTollTransship/t': { ...wrong, inputShipmentIds: ['s'], outputs: [{ vehicleNo: '93H', weighedKg: 9 }] },
+    'eudrBlending/bin': {
+      ...wrong,
+      materialType: 'coagulum',
+      fills: [
+        { date: day, plotCodes: ['HT-1'], shipmentRefs: ['t#0'] },
+        { date: '2027-01-02', plotCodes: ['HT-3'], shipmentRefs: ['other#0'] },
+      ],
+    },
+    'eudrFinishedLots/l': {
+      ...own,
+      totalBales: 9,
+      productionDate: day,
+      blendingRefs: ['bin'],
+      declaredSource: { plotCodes: ['HT-1'] },
+    },
+  })
+  documents.commit(
+    ['eudrTollDeliveries/r', 'eudrTollShipments/s', 'eudrTollTransship/t'].map((update) => ({ update, data: right })),
+  )
+  await settled()
+  expect(documents.get('eudrBlending/bin')).toMatchObject({
+    plotCodes: ['HT-2', 'HT-3'],
+    fills: [{ plotCodes: ['HT-2'] }, { plotCodes: ['HT-3'] }],
+  })
+  // What it declares too much, people take out.
+  expect(documents.get('eudrFinishedLots/l')).toMatchObject({ declaredSource: { plotCodes: ['HT-1', 'HT-2'] } })
+})

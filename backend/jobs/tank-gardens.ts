@@ -181,6 +181,22 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
 })
 
+/** Partners correct the session or the gardens of a receipt after its rubber was stored: the compartment has them, too. */
+onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
+  if (!before || !after || same(before.plotCodes as string[], after.plotCodes as string[])) return
+  const bins = documents.list<BlendingTank>(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
+  for (const { path, data } of bins) {
+    const fills = (data.fills ?? []).map((fill) => {
+      const { shipmentRefs = [], vehicleRefs = [] } = fill
+      const isMoved = !vehicleRefs.length && shipmentRefs.some((vehicle) => vehicle.startsWith(`${id}#`))
+      const gardens = isMoved ? union(shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle))) : []
+      return gardens.length ? withGardens(fill, gardens) : fill
+    })
+    if (fills.some((fill, at) => fill !== data.fills![at]))
+      documents.update(path, { fills, plotCodes: union(fills.map((fill) => fill.plotCodes)) })
+  }
+})
+
 /**
  * The centrifuge has its trucks in the workbook; those that it took over from the weighbridge bring their gardens. Teams may
  * send their weighings later: as long as a truck has none, each change of its row looks for them again.
