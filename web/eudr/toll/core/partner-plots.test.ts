@@ -61,4 +61,16 @@ test('a new file gives no plot the code of another one', () => {
     'GC-003',
     'GC-001',
   ])
+  // The boundary of one was measured anew, another one was split.
+  const box = (lng: number, width: number): Geometry => {
+    const [west, east] = [lng, lng + width]
+    return { type: 'Polygon', coordinates: [[[west, 11.75], [east, 11.75], [east, 11.751], [west, 11.751], [west, 11.75]]] } // prettier-ignore
+  }
+  const next = [feature(null, box(106.1001, 0.001)), b!, feature(null, box(106.3, 0.0005)), feature(null, box(106.3005, 0.0005))] // prettier-ignore
+  expect(codes(withCodes(next, { prefix: 'GC', stored: first, used: [] }))).toEqual([
+    'GC-001',
+    'GC-002',
+    'GC-005',
+    'GC-004',
+  ])
 })

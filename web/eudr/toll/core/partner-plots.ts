@@ -3,7 +3,7 @@ import type { Feature, Geometry } from 'geojson'
 import type { PartnerPlot } from '#records/plots'
 import type { Verdict } from '#records/screening'
 import type { TollPartner } from '#records/toll'
-import { partsOf, type Outline, positionsFault, type Ring } from '#utils/geo'
+import { area, centroid, contains, partsOf, type Outline, positionsFault, type Ring } from '#utils/geo'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { firstOf } from '#eudr/compliance'
 import { takeVerdicts } from '#eudr/plots/core/screening'
@@ -127,14 +127,44 @@ interface Naming {
   used: Iterable<string>
 }
 
+/** Of the larger area: half of a plot that was split is not that plot. */
+const ALIKE = 0.7
+/** Degrees, some two kilometres: what lies further away need not be looked at. */
+const NEAR = 0.02
+
+/** Finds the one plot whose boundary was only measured anew: both have their middle in the other, and are about as large. */
+function redrawn(plots: readonly (readonly [code: string, feature: PartnerFeature])[]) {
+  const placeOf = ({ geometry }: PartnerFeature) => {
+    const outline = geometry && Object.hasOwn(outlines, geometry.type) ? (geometry as Outline) : undefined
+    return { outline, middle: centroid(outline), size: area(outline) }
+  }
+  const places = plots.map(([code, feature]) => ({ code, ...placeOf(feature) }))
+  return (feature: PartnerFeature): string | undefined => {
+    const { outline, middle, size } = placeOf(feature)
+    if (!middle) return undefined
+    const found = places.filter(
+      (old) =>
+        old.middle &&
+        Math.abs(old.middle.lat - middle.lat) < NEAR &&
+        Math.abs(old.middle.lng - middle.lng) < NEAR &&
+        Math.min(old.size, size) >= ALIKE * Math.max(old.size, size) &&
+        contains(old.outline, middle) &&
+        contains(outline, old.middle),
+    )
+    return found.length === 1 ? found[0]!.code : undefined
+  }
+}
+
 /**
- * Writes the code into each feature that has none, so that it never changes again. An outline that was there before keeps
- * its code; a new one gets a number that no other plot has or had: receipts go on naming the same gardens.
+ * Writes the code into each feature that has none, so that it never changes again. A plot that was there before keeps its
+ * code, also with a corrected boundary; a new one gets a number that no other plot has or had: receipts go on naming the
+ * same gardens.
  */
 export function withCodes(features: readonly PartnerFeature[], { prefix, stored, used }: Naming): PartnerFeature[] {
   const shape = ({ geometry }: PartnerFeature) => JSON.stringify(geometry)
-  const before = new Map(stored.map((feature, at) => [shape(feature), codeOf(feature, at, prefix)]))
-  const taken = new Set([...before.values(), ...used, ...features.map(ownCode)])
+  const codes = stored.map((feature, at) => codeOf(feature, at, prefix))
+  const before = new Map(stored.map((feature, at) => [shape(feature), codes[at]!]))
+  const taken = new Set([...codes, ...used, ...features.map(ownCode)])
   let next = features.length
   const free = (at: number) => {
     let code = numbered(prefix, at + 1)
@@ -142,10 +172,15 @@ export function withCodes(features: readonly PartnerFeature[], { prefix, stored,
     taken.add(code)
     return code
   }
+  const same = features.map(
+    (feature) => ownCode(feature) || (feature.geometry ? before.get(shape(feature)) : undefined),
+  )
+  const there = new Set(same)
+  const redrawnFrom = redrawn(stored.flatMap((feature, at) => (there.has(codes[at]) ? [] : [[codes[at]!, feature]])))
   const kept = new Set<string>()
   return features.map((feature, at) => {
     if (ownCode(feature)) return feature
-    const old = feature.geometry ? before.get(shape(feature)) : undefined
+    const old = same[at] ?? redrawnFrom(feature)
     const code = old && !kept.has(old) ? old : free(at)
     kept.add(code)
     return { ...feature, properties: { ...feature.properties, MALO: code } }
