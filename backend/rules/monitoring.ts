@@ -1,14 +1,18 @@
 // What pages report about themselves and the people who use them.
+import { Pace } from '#backend/pace'
 import type { Rules } from './index'
 import { changed, isAdmin, isLight, partnerOf, staff } from './people'
 
 /** Letters of an entry: administrators ask for ten thousand at once. */
 const LARGEST = 50_000
+/** Entries of one person: nobody buries among them what he has done. A page of weeks without a line brings some hundred. */
+const AT_ONCE = 3000
 
 export const rules: Rules = {
   // Written once, by whoever did it. What was done before anybody had signed in names who sends it. A page that heard no
   // answer sends an entry again.
   auditLogs: {
+    pace: new Pace(AT_ONCE, 10_000),
     read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
     write: (ask) => {
       const { caller, doc, next, id } = ask
