@@ -51,7 +51,7 @@ test('what a team leader writes of his lots is signed by himself, within the cat
     ['a colleague’s account', /permission/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdBy: 'binh' })],
     [
       'a colleague’s name',
-      /permission/,
+      /là tên của người khác/,
       () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdByName: 'Lê Bình' }),
     ],
     // The programme adds up by the key.

@@ -101,3 +101,18 @@ test('no list of any collection is open to strangers, leavers or partners, and a
       expect(() => judge(one).checkWrites([change as never]), `${path} by ${one?.uid}`).toThrow('permissions')
   }
 })
+
+test('beside his own account nobody writes a colleague’s name, whatever he decides', async () => {
+  await withBackend(
+    {
+      'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
+      'garden_alerts/a': { status: 'pending', doiId: 'J', handledBy: 'chi', createdBy: 'chi' },
+      'cansanluong_config/doi_managers': { map: { an: ['J'] } },
+    },
+    { as: { uid: 'an', role: 'user', hoTen: 'Trần An' } },
+  )
+  const approve = (approvedByName: string) =>
+    sdk.updateDoc(doc(db, 'garden_alerts/a'), { status: 'resolved', approvedBy: 'an', approvedByName })
+  await expect(approve('Lê Bình')).rejects.toThrow('"Lê Bình" là tên của người khác')
+  await approve('Trần An')
+})

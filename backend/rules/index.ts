@@ -24,6 +24,7 @@ import { isPlainId } from '#utils/text'
 import { type Asker, isAdmin } from './people'
 import { Holdings } from './held'
 import { ofOtherKind, typedData } from './kinds'
+import { signedAs } from './names'
 import { showsForeignFile } from './own-files'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
@@ -413,7 +414,7 @@ export class Judge {
       const kind = pattern(folderOf(change.path))
       const [odd] = holdings.binned(change).flatMap((one) => ofOtherKind(pattern(folderOf(one.path)), one) ?? [])
       const faultOf = (one: Change) =>
-        odd ?? ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one) ?? this.othersMark(one)
+        odd ?? ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one) ?? this.othersMark(one) ?? this.othersName(one)
       const fault = faultOf(change)
       if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
       noted(false, fault)
@@ -439,6 +440,22 @@ export class Judge {
     })
     const isStrange = other && !isAdmin({ caller, get, may: this.may(false) })
     return isStrange ? `${other}: không phải là bạn. Tải lại trang rồi thử lại.` : undefined
+  }
+
+  /** Whatever somebody decides, makes or changes stands there under his own name. */
+  private othersName({ before, after }: Change): string | undefined {
+    const { caller, get } = this
+    if (!caller || !after) return undefined
+    // A sheet of a year is not looked through for one of its cells.
+    const changed = Object.entries(after.fields).filter(
+      ([name, value]) => !isDeepStrictEqual(value, before?.fields[name]),
+    )
+    const isNamed = changed.some(([, value]) => JSON.stringify(value).includes(caller.uid))
+    const isRenamed = changed.some(([name, value]) => /name$|_ten$/i.test(name) && 'stringValue' in value)
+    if (!isNamed && !isRenamed) return undefined
+    const [was, is] = [before?.fields ?? {}, after.fields].map(fromFields) as [Data, Data]
+    const name = signedAs({ get, earlier: this.view.earlier }, caller.uid, was, is)
+    return name && `"${name}" là tên của người khác: tải lại trang, đăng nhập lại rồi thử lại.`
   }
 
   private checkHeld(changes: Change[], holdings: Holdings) {

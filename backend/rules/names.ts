@@ -31,6 +31,23 @@ export function isNameOf(known: Known, uid: unknown, name: unknown): boolean {
   return names.includes(name) || (names.some((one) => fold(one) === fold(name)) && !isOfAnother(known, uid, name))
 }
 
+/** The names that stand beside an account: `approvedBy` and `approvedByName`, `userId` and `userName`, `tao_boi` and `tao_boi_ten`. */
+function namesBeside(uid: string, value: unknown): string[] {
+  if (!value || typeof value !== 'object') return []
+  const record = value as Data
+  return Object.entries(record).flatMap(([field, one]) => {
+    if (one !== uid) return namesBeside(uid, one)
+    const beside = [`${field}Name`, field.replace(/Id$/, 'Name'), `${field}_ten`].filter((name) => name !== field)
+    return beside.flatMap((name) => (typeof record[name] === 'string' ? record[name] : []))
+  })
+}
+/** A colleague's name that somebody writes beside his own account: lists and prints show that alone. */
+export function signedAs(known: Known, uid: string, before: Data, after: Data): string | undefined {
+  const old = new Set(namesBeside(uid, before))
+  const names = new Set(namesBeside(uid, after))
+  return [...names].find((name) => !old.has(name) && !isNameOf(known, uid, name) && isOfAnother(known, uid, name))
+}
+
 type Pair = readonly [kind: 'accounts' | 'workers', id: string, name: string]
 
 /** Of the record, and of what its maps and lists hold. */
