@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
+import { DRIVERS } from '#records/drivers'
 import { db, doc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 
@@ -67,6 +68,19 @@ test('nobody but an administrator gives more rights than his own', async () => {
   expect(await worked(tries)).toEqual(['phone', 'manager'])
   await withBackend(company, { as: leader })
   expect(await worked(tries)).toEqual(['phone'])
+})
+
+test('who signs for the latex as a driver gets a new password from administrators alone', async () => {
+  const driver = { [`${DRIVERS}/near@dorvan.example`]: { authCreated: true, uid: 'near' } }
+  const reset = () => callFunction('resetPersonnelPassword', { personnelId: 'near', newPassword: 'a new one' })
+  const start = async (as?: Person) => {
+    const { identity } = await withBackend({ ...company, ...driver }, { as })
+    await identity.createUser({ uid: 'near', email: 'near@dorvan.example', password: 'old password' })
+  }
+  await start(leader)
+  await expect(reset()).rejects.toThrow('tài xế')
+  await start()
+  await reset()
 })
 
 const lan = { username: 'Lan', hoTen: 'Lan', password: 'pass & word', role: 'user', department: 'd1', team: 't1' }

@@ -83,6 +83,7 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
       'PERMISSION_DENIED',
       'Người này giữ chức vụ quản lý hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
+  checkNoDriver(call, call.backend.identity.getUser(id)?.email ?? '', 'đặt lại mật khẩu') // some drive beside their work
   return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
 })
 

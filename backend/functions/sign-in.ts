@@ -14,10 +14,10 @@ plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
 })
 
 /** Whoever has the account of a driver's address signs for the latex. */
-export function checkNoDriver(call: Call, email: string) {
+export function checkNoDriver(call: Call, email: string, what = 'cấp tài khoản') {
   const address = email.toLowerCase()
   if (isDocumentId(address) && call.backend.documents.get(`${DRIVERS}/${address}`) && !isAdmin(asker(call)))
-    throw new FunctionError('PERMISSION_DENIED', 'Địa chỉ này là của một tài xế: nhờ quản trị viên cấp tài khoản.')
+    throw new FunctionError('PERMISSION_DENIED', `Địa chỉ này là của một tài xế: nhờ quản trị viên ${what}.`)
 }
 
 /** The identity service does not learn who makes an account for somebody else: a colleague says so here before. */
