@@ -1,4 +1,5 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
+import { Pace } from '#backend/pace'
 import { ALERTS, ALERTS_HELD, BY_ROUTE, type GardenAlert } from '#records/alerts'
 import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from './authors'
@@ -8,6 +9,8 @@ import { changed, isJustNow, isLight, mayWrite, staff } from './people'
 
 /** Letters; its photos are stored files. */
 const LARGEST = 30_000
+/** A storm brings dozens in a day; everybody's map of the garden has all that are open. */
+const AT_ONCE = 200
 /** Nobody has done so when it is reported. */
 const HANDLED = 'handledBy approvedBy resolvedBy rejectedBy primaryAssignment cooperations executor'.split(' ')
 /** Whoever assigned it judges the work: at first, that is nobody. */
@@ -20,6 +23,7 @@ const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
   [ALERTS]: {
+    pace: new Pace(AT_ONCE, 60_000),
     holds: ALERTS_HELD,
     read,
     write(ask) {

@@ -1,4 +1,5 @@
 // What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
+import { Pace } from '#backend/pace'
 import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
 import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
 import { signs } from './authors'
@@ -12,6 +13,8 @@ const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], 
 /** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
 const LONGEST_TRACK = 150_000
 const LONGEST_REPORT = 5000
+/** What a telephone brings after a week without a line; all drivers have all reports. */
+const AT_ONCE = 100
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
@@ -24,6 +27,7 @@ export const rules: Rules = {
         : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && isLight(ask, LONGEST_TRACK)),
   },
   [ROAD_REPORTS]: {
+    pace: new Pace(AT_ONCE, 5 * 60_000),
     holds: ROAD_TROUBLES,
     read,
     write(ask) {

@@ -116,3 +116,17 @@ test('beside his own account nobody writes a colleague’s name, whatever he dec
   await expect(approve('Lê Bình')).rejects.toThrow('"Lê Bình" là tên của người khác')
   await approve('Trần An')
 })
+
+test('one person does not bury the garden’s alerts: everybody has all that are open on his telephone', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'an', role: 'user' } })
+  const alert = () => ({ status: 'active', createdBy: 'an', createdAt: sdk.serverTimestamp() })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const batch = writeBatch(db)
+  for (let one = 0; one < 200; one++) batch.set(doc(db, 'garden_alerts', `a${one}`), alert())
+  await batch.commit()
+  const further = sdk.setDoc(doc(db, 'garden_alerts/further'), alert())
+  await expect(Promise.race([further, new Promise((done) => setTimeout(done, 300, 'waits'))])).resolves.toBe('waits')
+  expect(documents.get('garden_alerts/further')).toBeNull()
+  vi.setSystemTime(Date.now() + 60_000)
+  await further.finally(() => vi.useRealTimers())
+})
