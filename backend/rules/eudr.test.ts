@@ -193,6 +193,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [true, () => updateDoc(doc(db, 'eudrTollTransship/t2'), other)],
     [true, () => updateDoc(doc(db, 'eudrTollShipments/s2'), other)],
     [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))], // its truck would have brought nobody's rubber
+    [false, () => updateDoc(doc(db, 'eudrTollDeliveries/free'), { createdBy: 'clerk@x' })], // as if the company had
     [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/free'))],
   ]
   for (const [at, [allowed, attempt]] of attempts.entries())

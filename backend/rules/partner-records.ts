@@ -9,6 +9,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
 import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
+import { isStampedByCaller } from './authors'
 import type { Ask, Rule } from './index'
 import { changed, isLight, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
@@ -65,8 +66,12 @@ function staysHome(ask: Ask) {
   )
 }
 
+/** Who made a record decides what the company may do with it: a partner writes none as somebody of the company. */
 const byPartner = (ask: Ask) =>
-  !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
+  !!partnerOf(ask) &&
+  [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) &&
+  staysHome(ask) &&
+  noted(isStampedByCaller(ask), 'in the name of somebody else')
 
 /** Lists, papers and the choice of lots go by `origin`, rights by the partner's id: both say whose it is. */
 const saysWhose = (ask: Ask) => {
