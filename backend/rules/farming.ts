@@ -10,7 +10,7 @@ import {
 } from '#records/farming-calendar'
 import { faultOfReport, isByArea } from '#sanluong/farming/core/tasks'
 import { addDays, dayOf, today } from '#utils/dates'
-import { signs } from './authors'
+import { signs, signsLastChange } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { hadLotThen, lotOf } from './lot-records'
@@ -75,7 +75,8 @@ export const rules: Rules = {
   [FARMING_PLANS]: {
     read,
     write: (ask) =>
-      admin(ask) ||
-      (!!staff(ask) && onlyReports(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc) || isOfThen(ask))),
+      signsLastChange(ask) &&
+      (admin(ask) ||
+        (!!staff(ask) && onlyReports(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc) || isOfThen(ask)))),
   },
 }

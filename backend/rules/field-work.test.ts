@@ -67,6 +67,11 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /nhiều nhất 588 bao/,
       () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, bao: [5000, 0, 0, 0] }),
     ],
+    [
+      'a calendar that a colleague has changed',
+      /permission/,
+      () => updateDoc(at(calendarPath), { updatedBy: 'binh', updatedByName: 'Lê Bình' }),
+    ],
     ['2062', /Ngày bón/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ngay: '2062-12-24' })],
     [
       'a receipt of 1.500 t',
