@@ -7,8 +7,8 @@ import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { LAB_EQUIPMENT, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import {
   CHEMICALS,
@@ -22,10 +22,8 @@ import {
   RISK_ROUNDS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
-import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { ISO_NCRS } from '#records/shared-register'
-import { namesOf, unfitness } from '#chatluong/sheets/core/equipment-rules'
 import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { onWrite, type Written } from './index'
@@ -52,7 +50,7 @@ const isBinned = ({ documents }: Backend, name: string, id: string, before: Data
     .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
 
 /** `only`: of what the record said. */
-function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {
+export function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {
   const { documents } = backend
   if (!before) return
   const all = after ? lostOf(before, after) : before
@@ -120,32 +118,6 @@ for (const name of [SAMPLES, LATEX_SAMPLES])
       keep(written, name, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
   })
 
-/**
- * An instrument that is not fit, or overdue, says so on the sheet, whether the page that chose it wrote that down or not. It stays
- * said of these lots: a calibration afterwards does not change what they were tested with.
- */
-function tellUnfit({ backend: { documents }, path, before, after }: Written) {
-  const { testDate, equipAssignments: runs = [] } = (after ?? {}) as Partial<TestSheet>
-  const known = (before?.equipAssignments ?? []) as EquipmentRun[]
-  const isNew = (run: EquipmentRun) => !known.some((one) => isDeepStrictEqual(one, run))
-  const names = namesOf(runs.filter(isNew))
-  if (!names.length || !testDate) return
-  const listed = documents.list<CalibrationItem>(CALIBRATION_LIST, { where: [['tenThietBi', 'in', names]] })
-  const years = listed.map(({ data }) => Number(data.year)).filter((year) => year <= Number(today().slice(0, 4)))
-  const items = listed.flatMap(({ data }) => (Number(data.year) === Math.max(...years) ? data : []))
-  const devices = documents.list<LabDevice>(LAB_EQUIPMENT).map(({ data }) => data)
-  const found = names.map((name) => [name, unfitness(name, testDate, items, devices)]).filter(([, why]) => why)
-  const saidOf = ({ lots = [] }: EquipmentRun) =>
-    known.flatMap((one) => (one.lots?.some((lot) => lots.includes(lot)) ? Object.entries(one.warnings ?? {}) : []))
-  const told = runs.map((run) => {
-    const own = isNew(run)
-      ? [...found, ...saidOf(run)].filter(([name]) => namesOf([run]).includes(name!) && !run.warnings?.[name!])
-      : []
-    return own.length ? { ...run, warnings: { ...run.warnings, ...Object.fromEntries(own) } } : run
-  })
-  if (!isDeepStrictEqual(told, runs)) documents.update(path, { equipAssignments: told })
-}
-
 /** Days in which a sheet is mostly filled in. */
 const WORKED_ON = 3
 /** With which instruments lots were tested, buyers' auditors read; of changed readings the testers' own log tells. */
@@ -154,5 +126,4 @@ for (const name of [TESTS_SVR, TESTS_LATEX])
     if (!written.judged) return
     const isOld = String(written.before?.testDate) < addDays(today(), -WORKED_ON)
     if (isOld) keep(written, name, /^(equipAssignments|nungSessions)$/)
-    tellUnfit(written)
   })

@@ -6,6 +6,7 @@ import { TEST_CHANGES } from '#records/laboratory-audit'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
+import { addDays, showDay, today } from '#utils/dates'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const path = `${TESTS_SVR}/svr_CB_20260512`
@@ -128,6 +129,28 @@ test('what a sheet says of the instruments of published lots stays; what was lef
   await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03'], '10:00'))
   await backend.settled()
   expect(warnings()).toEqual([undefined, overdue])
+})
+
+test('a certificate that comes after the test takes back what its sheet said; one of another device does not stay', async () => {
+  const backend = await start()
+  const [device, day] = [`${LAB_EQUIPMENT}/can`, today()]
+  const [due, calibrated] = [addDays(day, -5), addDays(day, -9)]
+  const late = { warnings: { 'Cân 03': `quá hạn hiệu chuẩn từ ${showDay(due)}`, 'Lò 1': 'hỏng' } }
+  const before = { calibDate: addDays(day, -300), nextCalibDate: due }
+  const runs = [{ lots: ['92'], equipNames: ['Cân 03', 'Lò 1'], ...late }]
+  backend.documents.commit([
+    { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03' } },
+    { set: device, data: { code: 'CB-03', ...before } },
+    { update: path, data: { testDate: day, equipAssignments: runs } },
+  ])
+  const said = async (more: object) => {
+    backend.documents.update(device, more)
+    await backend.settled()
+    return backend.documents.get<TestSheet>(path)!.equipAssignments![0]!.warnings
+  }
+  expect(await said({ calibDate: calibrated, nextCalibDate: addDays(day, 350) })).toEqual({ 'Lò 1': 'hỏng' })
+  expect(await said(before)).toEqual(late.warnings)
+  expect(await said({ calibDate: addDays(day, 1), nextCalibDate: addDays(day, 360) })).toEqual(late.warnings)
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {

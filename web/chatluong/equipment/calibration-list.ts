@@ -156,8 +156,9 @@ async function importFromEquipment() {
     const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
     return equipment.filter(({ code }) => !known.has(codeKey(code)))
   }
+  const allThere = () => showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
   const { length: count } = await missing()
-  if (!count) return showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
+  if (!count) return allThere()
   const text = `Nhập ${count} thiết bị vào danh mục?`
   if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
   const by = modules.currentUser?.email ?? ''
@@ -182,8 +183,9 @@ async function importFromEquipment() {
     createdBy: by,
     updatedBy: by,
   }))
+  if (!records.length) return allThere()
   try {
-    if (records.length) await calibration.add(records)
+    await calibration.add(records)
     showToast(`Đã nhập ${records.length} thiết bị!`)
   } catch (error) {
     showToast(`Không nhập được: ${reasonOf(error)}`, 'error')

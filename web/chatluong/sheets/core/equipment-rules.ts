@@ -95,27 +95,43 @@ export function instrumentsOf(list: readonly CalibrationItem[], indicator: strin
   return instrumentsFor(list, indicator, only ? '' : kw.toLowerCase())
 }
 
+type Judge = (device: LabDevice | undefined, item: CalibrationItem) => string
+
+/** Of several instruments with one name the fit one was meant. */
+function ofNamed(name: string, list: readonly CalibrationItem[], devices: readonly LabDevice[], judge: Judge) {
+  const named = list.filter(({ tenThietBi }) => tenThietBi === name)
+  const reasons = named.map((item) => judge(listedDevice(item, devices), item))
+  return reasons.includes('') ? '' : (reasons[0] ?? '')
+}
+
+const OVERDUE = 'quá hạn hiệu chuẩn từ'
+export const saysOverdue = (warning: string) => warning.startsWith(OVERDUE)
+const lateness = (device: LabDevice | undefined, day: string) =>
+  device && isDue(device, day) ? `${OVERDUE} ${showDay(device.nextCalibDate)}` : ''
+
 /**
  * Why this instrument should not test on this day; '' where nothing speaks against it. The device's own record counts: the
  * list of the year may be older than its latest certificate.
  */
-export function unfitness(
+export const unfitness = (
   name: string,
   day: string,
   list: readonly CalibrationItem[],
   devices: readonly LabDevice[],
-): string {
-  const named = list.filter(({ tenThietBi }) => tenThietBi === name)
-  const reasons = named.map((item) => {
-    const device = listedDevice(item, devices)
-    const { ketLuan } = item
+): string =>
+  ofNamed(name, list, devices, (device, { ketLuan }) => {
     if (device?.status === 'broken') return 'hỏng'
     if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'
-    return device && isDue(device, day) ? `quá hạn hiệu chuẩn từ ${showDay(device.nextCalibDate)}` : ''
+    return lateness(device, day)
   })
-  // Several of one name: the fit one was meant.
-  return reasons.includes('') ? '' : (reasons[0] ?? '')
-}
+
+/** Was it overdue on this day, by the certificates that have come since? Whether it is broken by now says nothing of that. */
+export const overdueOn = (
+  name: string,
+  day: string,
+  list: readonly CalibrationItem[],
+  devices: readonly LabDevice[],
+): string => ofNamed(name, list, devices, (device) => lateness(device && { ...device, status: 'active' }, day))
 
 export const chosen = ({ equipFixed, equipTRO }: EquipmentRun) => equipFixed ?? equipTRO ?? {}
 export const namesOf = (runs: readonly EquipmentRun[]) =>
