@@ -1,4 +1,5 @@
 // What test sheets say of instruments that were not fit, or overdue, on the day of the test.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { LAB_EQUIPMENT, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
@@ -53,7 +54,7 @@ const COMES_WITHIN = 45
  * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
  * another device's. What the sheets said before stays in the log.
  */
-function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Written) {
+async function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Written) {
   const { documents } = backend
   const [old, device] = [before, after] as unknown as (LabDevice | null)[]
   const isSame = old?.calibDate === device?.calibDate && old?.nextCalibDate === device?.nextCalibDate
@@ -67,7 +68,8 @@ function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Written) 
   const items = listedAs(documents, [...names])
   const since = addDays(today(), -COMES_WITHIN)
   const from = device.calibDate > since ? device.calibDate : since
-  for (const name of [TESTS_SVR, TESTS_LATEX])
+  for (const name of [TESTS_SVR, TESTS_LATEX]) {
+    await breathe() // weeks of sheets: others get their answers in between
     for (const { id, path, data } of documents.list<TestSheet>(name, { where: [['testDate', '>=', from]] })) {
       const { testDate, equipAssignments: runs = [] } = data
       const told = runs.map((run) =>
@@ -80,6 +82,7 @@ function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Written) 
       const now = { ...data, equipAssignments: told }
       keep({ backend, path, id, above: {}, before: { ...data }, after: now, judged: true, by }, name, /^equipAssig/)
     }
+  }
 }
 function withOverdue(run: EquipmentRun, name: string, why: string): EquipmentRun {
   const { [name]: said, ...others } = run.warnings ?? {}
