@@ -61,19 +61,25 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
   return before ? { uValue: before.uValue } : {}
 }
 
+type Listed = Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>
+type Named = Pick<LabDevice, 'code' | 'name'>
+
 /**
- * The device that a row of a yearly list means. Its number may have changed since, or be another device's now: then its name
- * tells.
+ * The devices that a row of a yearly list may mean, the likeliest first. A number may have changed since, or be another
+ * device's now: then the name tells.
  */
-export function listedDevice<Device extends Pick<LabDevice, 'code' | 'name'>>(
-  { soHieu, tenThietBi }: Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>,
+export function listedDevices<Device extends Named>(
+  { soHieu, tenThietBi }: Listed,
   devices: readonly Device[],
-): Device | undefined {
+): Device[] {
   const key = codeKey(soHieu)
   const ofCode = key ? devices.filter(({ code }) => codeKey(code) === key) : []
   const isNamed = ({ name }: Device) => !!name && name.trim() === tenThietBi?.trim()
-  return ofCode.find(isNamed) ?? devices.find(isNamed) ?? ofCode[0]
+  const both = ofCode.filter(isNamed)
+  return both.length ? both : [...devices.filter(isNamed), ...ofCode]
 }
+export const listedDevice = <Device extends Named>(row: Listed, devices: readonly Device[]): Device | undefined =>
+  listedDevices(row, devices)[0]
 
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)
 

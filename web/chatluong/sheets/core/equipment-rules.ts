@@ -3,7 +3,7 @@
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
-import { _tbKetLuan, isDue, listedDevice } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, isDue, listedDevices } from '#chatluong/equipment/core/devices'
 import { showDay } from '#utils/dates'
 
 export interface TimedStep {
@@ -97,10 +97,13 @@ export function instrumentsOf(list: readonly CalibrationItem[], indicator: strin
 
 type Judge = (device: LabDevice | undefined, item: CalibrationItem) => string
 
-/** Of several instruments with one name the fit one was meant. */
+/** Of several instruments with one name the fit one was meant; a row that may mean two devices makes none of them fit. */
 function ofNamed(name: string, list: readonly CalibrationItem[], devices: readonly LabDevice[], judge: Judge) {
   const named = list.filter(({ tenThietBi }) => tenThietBi === name)
-  const reasons = named.map((item) => judge(listedDevice(item, devices), item))
+  const reasons = named.map((item) => {
+    const meant = listedDevices(item, devices)
+    return (meant.length ? meant : [undefined]).map((device) => judge(device, item)).find((why) => !!why) ?? ''
+  })
   return reasons.includes('') ? '' : (reasons[0] ?? '')
 }
 

@@ -106,6 +106,9 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   const renumbered = device('M9', { name: 'Lò 1', nextCalibDate: '2026-12-31' })
   for (const more of [[], [device('M2', { name: 'Lò 2' })]])
     expect(unfitness('Lò 1', '2027-01-01', known, [renumbered, ...more])).toBe('quá hạn hiệu chuẩn từ 31/12/2026')
+  // Nor does its name, given to another one.
+  const swapped = [device('M2', { name: 'Lò cũ', status: 'broken' }), device('M5', { name: 'Lò 1' })]
+  expect(unfitness('Lò 1', '2027-01-01', known, swapped)).toBe('hỏng')
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
