@@ -7,6 +7,7 @@ import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#
 import {
   copyOfArea,
   correctionsOf,
+  dueBy,
   effectiveRange,
   figure,
   hasEnded,
@@ -47,6 +48,8 @@ function progress({ dongDo, ts }: EnvSheet, day: string) {
   return { done: count >= (ts.soLanNgay || 1), text: ts.soLanNgay ? `${count}/${ts.soLanNgay} lần` : `${count} lần` }
 }
 
+const asDue = (sheet: EnvSheet) => dueBy(sheet, _tbTim(sheet.ts.thietBiId)?.nextCalibDate)
+
 function notes(sheet: EnvSheet) {
   const missing = shortDays(sheet)
   return missing.length
@@ -72,13 +75,13 @@ export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
   create: () => createSheet(),
   subject: ['Khu vực', ({ ts }) => ts.tenKhuVuc],
   startOf,
-  hasEnded: (sheet, day) => hasEnded(sheet, day) || isFollowed(sheet, sheets.rows),
-  periodOf,
+  hasEnded: (sheet, day) => hasEnded(asDue(sheet), day) || isFollowed(sheet, sheets.rows),
+  periodOf: (sheet) => periodOf(asDue(sheet)),
   progress,
   warnings,
   headOf,
   momentOf,
-  refusalOf,
+  refusalOf: (sheet, reading) => refusalOf(asDue(sheet), reading),
   judged,
   slotOf: ({ buoi }) => MT_BUOI[buoi] ?? buoi,
   columns: (sheet) => [

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { EnvArea, EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
   copyOfArea,
+  dueBy,
   effectiveRange,
   hasEnded,
   judged,
@@ -85,6 +86,10 @@ test('what a sheet takes', () => {
     if (refusal) expect(refusalOf(sheet, one)?.[0]).toContain(refusal)
     else expect(refusalOf(sheet, one)).toBeUndefined()
   }
+  // Its instrument turned out to be due earlier; and was calibrated anew.
+  const fine = reading('2026-06-04', '1', 30, { xuLy: 'Bật máy lạnh' })
+  expect(refusalOf(dueBy(sheet, '2026-06-03'), fine)?.[0]).toContain('quá hiệu lực')
+  expect(refusalOf(dueBy(sheet, '2030-06-03'), fine)).toBeUndefined()
 })
 
 test('a sheet that gave way to another instrument ends with its last reading', () => {

@@ -146,6 +146,13 @@ export const startOf = ({ ngayBatDau, ky }: EnvSheet) => ngayBatDau || (ky ? `${
 export const endOf = ({ ts, ky }: EnvSheet) => ts.hanHC || (ky ? lastDay(ky) : '')
 export const hasEnded = (sheet: EnvSheet, today: string) => !!endOf(sheet) && endOf(sheet) < today
 
+/**
+ * The sheet by the day on which its instrument is due now: the certificate may have been corrected since it began, or gone to
+ * the device that it was for. A later day is that of a new calibration, and of the next sheet.
+ */
+export const dueBy = (sheet: EnvSheet, due = ''): EnvSheet =>
+  due && due < (sheet.ts.hanHC || '') ? { ...sheet, ts: { ...sheet.ts, hanHC: due } } : sheet
+
 const conditionsOf = (ts: EnvSheet['ts']) => JSON.stringify([ts.thietBiId || '', ts.hanHC || '', limitsOf(ts)])
 /**
  * Is the room measured by another instrument by now, or one that was calibrated anew, or judged by other limits? An open sheet
