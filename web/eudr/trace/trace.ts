@@ -1,6 +1,7 @@
 // The trace: from a code on a label back to the garden. The same module serves the tab of the company's people and the
 // public page that buyers and inspectors open; the server decides what each of them may see.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { functionsAddress } from '#utils/functions'
@@ -65,8 +66,12 @@ async function ask(asked: Asked) {
 async function drawCode({ code, kind }: TraceAnswer) {
   state.qr = ''
   if (kind !== 'found' || !code) return
-  const drawn = import('qrcode').then(({ toDataURL }) => toDataURL(traceAddress(code), { margin: 1, width: 480 }))
-  state.qr = await drawn.catch(() => '') // the answer counts without it, too
+  // As lines: to fill a picture point by point takes a phone a tenth of a second.
+  const drawn = import('qrcode').then(({ toString }) => toString(traceAddress(code), { type: 'svg', margin: 1 }))
+  state.qr = await drawn.then(
+    (lines) => `data:image/svg+xml,${encodeURIComponent(lines)}`,
+    () => '', // the answer counts without it, too
+  )
 }
 
 async function printCode(code: string) {
@@ -110,9 +115,12 @@ export function traceView() {
   return html`<div class="row g-2">
     <div class="col-12 col-lg-7" id="traceResult">${resultView(answer, (lot) => EudrTrace.traceLotId(lot))}</div>
     <div class="col-12 col-lg-5 d-grid gap-2 align-content-start">
-      ${mapPanel(answer.plots)} ${codePanel(answer)}
-      <div id="traceReception">${receptionPanel(answer.points)}</div>
-      <div id="traceDocuments">${documentPanel(answer.documents)}</div>
+      ${behind(
+        () =>
+          html`${mapPanel(answer.plots)} ${codePanel(answer)}
+            <div id="traceReception">${receptionPanel(answer.points)}</div>
+            <div id="traceDocuments">${documentPanel(answer.documents)}</div>`,
+      )}
     </div>
   </div>`
 }
