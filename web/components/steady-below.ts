@@ -27,7 +27,9 @@ function follow(top: number) {
 }
 
 function settle() {
-  if (place) place.style.minHeight = ''
+  if (!place?.style.minHeight) return
+  place.style.minHeight = ''
+  height = undefined
 }
 
 /** What stands in the element with this id when the page opens is no news: it counts from its second size on. */
