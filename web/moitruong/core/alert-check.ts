@@ -25,7 +25,9 @@ const iso = (ts: string) => new Date(tsMs(ts)).toISOString()
 /** `fresh`: all readings since the last check, in the order of their times. */
 export function checkStation(before: StationState, fresh: readonly RawReading[], judge: Judge, now = rightNow()) {
   const found: Finding[] = []
-  const water = { ...before.water }
+  // Nobody knows what ran out while the station was silent: what it exceeds now is told anew.
+  const isBack = !!fresh[0] && tsMs(fresh[0].ts) - tsMs(before.to) > SILENT * 60_000
+  const water = isBack ? {} : { ...before.water }
   const fault = new Set(before.fault)
   for (const p of PARAM_KEYS) {
     const sent = fresh.flatMap(({ ts, [p]: v }) => (v === null || v === undefined || v === '' ? [] : [{ ts, v }]))
