@@ -118,7 +118,7 @@ export async function fileDocument(document: IsoDocument, to: string) {
   await batch.commit()
 }
 
-const gone = new Set(['merged', 'obsolete', 'expired'])
+const gone = new Set(['obsolete', 'expired'])
 /** The documents of a branch, drafts too, that lie in no folder, by the first letters of their codes. */
 export function unfiled({ level, deptKey }: Branch) {
   known()
@@ -127,7 +127,7 @@ export function unfiled({ level, deptKey }: Branch) {
     const here = branch.level === level && branch.deptKey === deptKey && hasFolders(level)
     const folder = folderOf(document.folderId)
     const isFree = !folder || !liesIn(document, folder)
-    return here && !gone.has(document.status ?? '') && isFree && mayFile(document)
+    return here && !document.revisionOfDocId && !gone.has(document.status ?? '') && isFree && mayFile(document)
   }
   return byPrefix(allDocs.filter(free))
 }

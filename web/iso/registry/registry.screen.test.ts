@@ -36,7 +36,7 @@ test('folders hold documents that the tree does not show, and never lie in thems
     'isoFolders/b': folder('Năm 2026', { parentId: 'a' }),
     'isoFolders/c': folder('Cũ'),
     'isoDocuments/draft': { ...plan, status: 'draft', folderId: 'c' },
-    'isoDocuments/merged': { ...plan, status: 'merged', folderId: 'b' },
+    'isoDocuments/revision': { ...plan, status: 'draft', revisionOfDocId: 'one', folderId: 'b' },
     'isoDocuments/moved': { ...plan, department: 'hc', folderId: 'b' }, // where nobody of `kt` can take it out
     'isoDocuments/one': plan,
   })

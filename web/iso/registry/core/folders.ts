@@ -68,11 +68,13 @@ export function nameProblem(branch: readonly IsoFolder[], parentId: string, name
 }
 
 /**
- * A merged revision lives on in its document, which has a folder of its own. A document that went to another department has left
- * the folder: those who arrange it neither see the document there nor may take it out.
+ * A revision goes with its document, which has a folder of its own and may be moved meanwhile. A document that went to another
+ * department has left the folder: those who arrange it neither see the document there nor may take it out.
  */
-export const liesIn = ({ folderId, status, department }: Partial<IsoDocument>, { id, level, deptKey }: IsoFolder) =>
-  folderId === id && status !== 'merged' && deptKeyOf(Number(level), department) === deptKey
+export const liesIn = (
+  { folderId, revisionOfDocId, department }: Partial<IsoDocument>,
+  { id, level, deptKey }: IsoFolder,
+) => folderId === id && !revisionOfDocId && deptKeyOf(Number(level), department) === deptKey
 
 // ---- folders by code
 
