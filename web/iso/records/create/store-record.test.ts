@@ -62,6 +62,19 @@ test('a proposed code that a colleague used meanwhile gives way to the next one;
   expect(draft.code.slice(-3)).toBe('002')
 })
 
+test('records that two people made under one code without a line get two, and the trail says so', async () => {
+  const { documents } = await start('user')
+  const file = () => new File(['%PDF'], 'a.pdf', { type: 'application/pdf' })
+  const make = (code: string) => storeRecord({ ...about, code, file: file(), isConfidential: false })
+  for (const code of ['BM-05_202612_002', 'BM-05_202612_002', 'Sổ tay', 'Sổ tay']) await make(code)
+  const codes = documents.list<IsoRecord>('isoRecords').map(({ data }) => data.recordCode)
+  expect(codes).toHaveLength(4)
+  expect(new Set(codes)).toEqual(new Set(['BM-05_202612_002', 'BM-05_202612_003', 'Sổ tay']))
+  expect(documents.list('isoRecordAuditSteps').map(({ data }) => data.comment)).toEqual([
+    'Mã BM-05_202612_002 đã có hồ sơ khác dùng: hồ sơ này mang mã BM-05_202612_003',
+  ])
+})
+
 test('two people work on a template, and nothing of either is lost', async () => {
   const field = (name: string, label = name) => ({ name, label, type: 'text' as const })
   const shown: IsoRecordTemplate = { id: 't', name: 'Mẫu', documentId: 'd', fields: [field('a'), field('b')] }
