@@ -107,6 +107,18 @@ test('a document that comes back in an earlier state has no approval or signatur
   expect(documents.get('isoNCRs/n')).toEqual(ncr)
 }, 15_000)
 
+test('a deleted document comes back out of force when another one has got its code since', async () => {
+  publish(admin)
+  const procedure = { docCode: 'HD-KT-01', status: 'active', currentVersion: '00' }
+  const { documents } = await withBackend({ 'isoDocuments/old': procedure, 'isoDocuments/kept': { docCode: 'TT-01' } })
+  const data = await backup()
+  documents.delete('isoDocuments/old')
+  documents.set('isoDocuments/new', procedure)
+  for (let time = 0; time < 2; time++) await Promise.all([restore(data), agree(Promise.resolve(), 1, 'Đóng')])
+  expect(documents.get('isoDocuments/old')).toMatchObject({ docCode: 'HD-KT-01', status: 'expired' })
+  expect(documents.get('isoDocuments/new')).toMatchObject({ status: 'active' })
+}, 30_000)
+
 test('what cannot come back is counted and does not hold up the rest; no id leads to another place', async () => {
   publish(admin)
   const { documents } = await withBackend({ 'isoApprovalSteps/old': { comment: 'x' } })

@@ -1,8 +1,9 @@
 // A copy of all data of the management system in one file, and the way back. Stored files are not in it, only their places.
-import { showConfirm } from '#components/dialog'
+import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { STATUS_LABELS } from '#iso/constants'
+import { codeOf } from '#iso/documents/core/codes'
 import { ROUND_FIELDS } from '#iso/documents/core/signatures'
 import { VERSION_FILES } from '#iso/documents/core/workflow'
 import { noteStep } from '#iso/documents/history'
@@ -193,6 +194,18 @@ function comesBack(stored: Partial<State> | undefined, fields: Partial<State>, i
   return !isSame && `${stateOf(stored)} → ${stateOf(fields)}`
 }
 
+/** What was deleted or withdrawn does not come into force beside a document that has got its code since. The codes by their ids. */
+function replacedSince(stored: Map<string, object>, entries: unknown) {
+  const inForce = new Set(
+    [...stored.values()].flatMap((one: Partial<IsoDocument>) => (one.status === 'active' ? [codeOf(one.docCode)] : [])),
+  )
+  const stands = (id: string) => (stored.get(id) as Partial<IsoDocument> | undefined)?.status === 'active'
+  const isReplaced = (one: Entry | null) =>
+    !!one?.docCode && one.status === 'active' && !stands(one._id) && inForce.has(codeOf(one.docCode))
+  const found = Array.isArray(entries) ? (entries as (Entry | null)[]).filter(isReplaced) : []
+  return new Map(found.map((one) => [one!._id, codeOf(one!.docCode)]))
+}
+
 /** Adds and overwrites field by field; no document is deleted. */
 export async function restoreIsoData(data: Backup | null) {
   if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
@@ -227,6 +240,7 @@ export async function restoreIsoData(data: Backup | null) {
   } catch (error) {
     return showToast(`Chưa phục hồi gì, không đọc được dữ liệu hiện tại: ${reasonOf(error)}`, 'error')
   }
+  const replaced = replacedSince(before[ISO_DOCUMENTS]!, data[ISO_DOCUMENTS])
   const of = showDayTime(data._meta.createdAt) || '?'
   let [restored, failures] = [0, 0]
   const notes: string[] = []
@@ -245,7 +259,8 @@ export async function restoreIsoData(data: Backup | null) {
       const { _id: id, ...fields } = entry
       try {
         if (!isId(id)) throw new Error('Mã bản ghi không hợp lệ')
-        all.push({ id, fields: decoded(fields) as object })
+        const isReplaced = name === ISO_DOCUMENTS && replaced.has(id)
+        all.push({ id, fields: { ...(decoded(fields) as object), ...(isReplaced && { status: 'expired' }) } })
       } catch (error) {
         fail(id, error)
       }
@@ -273,6 +288,10 @@ export async function restoreIsoData(data: Backup | null) {
     `✅ Phục hồi xong: ${restored} thành công, ${failures} lỗi${where}. Đang tải lại trang...`,
     failures ? 'warning' : 'success',
   )
+  if (replaced.size)
+    await showAlert(
+      `Mã ${[...replaced.values()].join(', ')} đã có tài liệu khác đang hiệu lực: bản phục hồi nằm trong Lưu trữ.`,
+    )
   setTimeout(() => location.reload(), 3000)
 }
 
