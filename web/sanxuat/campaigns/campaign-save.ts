@@ -207,6 +207,23 @@ function takeBack(): string[] {
   })
 }
 
+/** Two people copied the same sheet of paper: one oven takes in one trolley at a time, so it is the one that is stored. */
+function dropTwice(): string[] {
+  const mine = draft()
+  return campaignLines().flatMap((line) => {
+    const rows = trolleyRows(line)
+    return rows.flatMap(({ stored, entry, owner, place, timeIn }) => {
+      const there =
+        !stored && entry !== null && rows.find((one) => one.stored && one.owner === owner && one.entry === entry)
+      if (!there) return []
+      mine.added = mine.added.filter((one) => one.place !== place)
+      mine.owners.delete(place)
+      typed().dropRow(place)
+      return `Thùng vào lò ${timeIn} đã có người ghi (#${there.trolleyNo}), nên không ghi lần nữa.`
+    })
+  })
+}
+
 /** Trolleys that go, or move, may have been packed on another machine since the lot book was read: those come back. */
 async function packedMeanwhile(): Promise<string> {
   const mine = draft()
@@ -293,7 +310,7 @@ export async function saveCampaigns(): Promise<void> {
   const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {
     takeOthers()
-    returned.push(...takeBack())
+    returned.push(...takeBack(), ...dropTwice())
     leave(problems().map((what) => `Chưa lưu: ${what}.`))
     if (troubles().length) return say('', 'error')
     const sent = sheet.changes()

@@ -159,6 +159,14 @@ test('trolleys of all compartments push each other; what another machine enters 
   draft().added.length = 0
   drawNow()
 
+  // Two people copied the same paper.
+  addTrolley('MT1')
+  type(entry(-1), '193015')
+  await saveCampaigns()
+  expect(troubles()).toEqual(['Thùng vào lò 19:30:15 đã có người ghi (#2), nên không ghi lần nữa.'])
+  expect([draft().added.length, stored('now').length]).toEqual([0, 3])
+  drawNow()
+
   // A colleague has corrected the same entry.
   const corrected = (timeIn: string) =>
     documents
