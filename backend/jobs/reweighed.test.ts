@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { importHarvest } from './harvest'
+import type { WorkbookDay } from '#records/latex-workbook'
 import { db, doc, updateDoc } from '#utils/db'
 
 test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
@@ -66,6 +67,20 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   expect(documents.get('eudrBlending/tank')).toMatchObject({ ...gardens, allocations })
   const row = { xe: '1-12A', nhan: 9, wex: { id: 'a', soXe: '1-12A', ngay: next }, ...gardens }
   expect(documents.get(`latexLyTamNgay/A2_${day}`)).toMatchObject({ xe: { x: row } })
+
+  // The book has no DRC until the ticket does; what the crew measured itself stays.
+  expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBeUndefined()
+  documents.update('harvestData/a', { drc: 0 })
+  for (const [drc, then] of [
+    [29.5, 29.5],
+    [31, 31],
+  ]) {
+    documents.update('harvestData/a', { drc })
+    expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBe(then)
+  }
+  documents.update(`latexLyTamNgay/A2_${day}`, { 'xe.x.drc': 30.2 })
+  documents.update('harvestData/a', { drc: 30 })
+  expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBe(30.2)
 
   // Its next load comes on the day that it leaves.
   documents.set('wexTickets/next', { ...documents.get('wexTickets/t'), soCt: '8', muNuoc: 5000 })

@@ -1,12 +1,14 @@
 // Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
+import { joinPath } from '#backend/documents/values'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
-import { linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
+import { centrifugeDays, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
 import { aggregate, AROUND } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { addDays, isDay } from '#utils/dates'
@@ -30,11 +32,23 @@ const truckOf = (documents: Documents) => (truck: string) => {
   return record ? truckIn(record) : undefined
 }
 
+/** The centrifuge's book took the DRC from the ticket, which often had none yet; what somebody has typed there stays. */
+function tellBookOfDrc(documents: Documents, id: string, was: ReturnType<typeof truckIn>, drc: number) {
+  if (!drc || drc === was.drc || !isDay(was.importDate)) return
+  for (const path of centrifugeDays([was.importDate]).map((day) => `${WORKBOOK_DAYS}/A2_${day}`)) {
+    const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
+    const taken = rows.filter(([, row]) => row.wex?.id === id && (Number(row.drc) || 0) === was.drc)
+    if (taken.length)
+      documents.update(path, Object.fromEntries(taken.map(([key]) => [joinPath(['xe', key, 'drc']), drc])))
+  }
+}
+
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
   if (!was || !is?.muNuoc || !isDay(is.importDate)) return
   const isNamedAnew = named.some((name) => before![name] !== after![name])
   if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
+  tellBookOfDrc(documents, id, was, is.drc)
   if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
