@@ -273,6 +273,17 @@ test('troughs get other numbers: their weights stay, whichever end is typed firs
   retype(0, '10')
   expect(weights().map(([, kg]) => kg)).toEqual([1950, 2000, 1850])
   expect(number('phMuong_2')).toBe(5.4)
+
+  // Typed in the rows, they stay when a weight is corrected, also after the batch was stored.
+  fill({ muongNo_1: '20', muongNo_2: '21', muongNo_3: '25' })
+  fill({ paramKLBotDayHo: '50' })
+  expect(weights().map(([trough]) => trough)).toEqual([20, 21, 25])
+  loadMuongData(
+    [13, 14].map((muong) => ({ muong })),
+    [{ from: 1, to: 2 }],
+  )
+  fill({ paramSoMuong: '2', paramKLBotDayHo: '60' })
+  expect(weights().map(([trough]) => trough)).toEqual([13, 14])
   modules.closeBatchModal!()
 })
 

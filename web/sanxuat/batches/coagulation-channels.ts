@@ -230,7 +230,10 @@ export const collectMuongData = (): Trough[] =>
 
 export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]) {
   const troughs = Array.isArray(channels) ? (channels as Trough[]) : []
-  const given = ranges?.length ? ranges : troughRanges(troughs.map(({ muong }) => Number(muong)))
+  const numbers = troughs.map(({ muong }) => Number(muong))
+  // Numbers could be typed past the ranges: the rows say which troughs were filled.
+  const isMeant = !!ranges?.length && (!troughs.length || rangeNumbers(ranges).join() === numbers.join())
+  const given = isMeant ? ranges : troughRanges(numbers)
   if (troughs.length && !positive('paramSoMuong')) put('paramSoMuong', troughs.length)
   const [{ from, to } = { from: 0, to: 0 }] = given
   const auto = given.length === 1 && from === 1 && to === wanted()
@@ -469,6 +472,14 @@ follow({
   paramNongDoAxit: calcAxitDungDich,
   paramKLAxit: calcAxitDungDich,
   boSungKL: calcBoSung,
+  /** Else the next change of a weight would number the rows by the ranges again. */
+  'muongNo_*'() {
+    const ranges = troughRanges(collectMuongData().map(({ muong }) => muong!))
+    putList(
+      'ranges',
+      ranges.map(({ from, to }): TypedRange => ({ from: String(from), to: String(to) })),
+    )
+  },
   'klTuoi_*'(row) {
     if (row === rowCount()) put('boSungKLGoc', round(positive(`klTuoi_${row}`) - positive('boSungKL'), 2) || '')
     calcKLQuyKho(row)
