@@ -4,7 +4,7 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { filledTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { filledTrolleys, recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
@@ -112,7 +112,7 @@ export function keepsPackedSheet(ask: Ask): boolean {
 }
 
 /** Sheets whose ovens took over trolleys of this one: without it these would count for another tank's trough. */
-function takenOver({ id, doc, find }: Ask): Data[] {
+function takenOver({ id, doc, find }: Pick<Ask, 'id' | 'doc' | 'find'>): Data[] {
   const ofItsDays = ['date', 'shiftStartDate'].flatMap((name) =>
     doc?.[name] ? live(find(LINE_RECORDS, name, '==', doc[name])) : [],
   )
@@ -121,6 +121,55 @@ function takenOver({ id, doc, find }: Ask): Data[] {
       ({ transferred, fromRecordId }) => transferred && fromRecordId === id,
     ),
   )
+}
+
+/** Trolleys of a sheet's crumb that an oven has got: its own, and in `sheet` of another line those that it took over. */
+function driedOf(from: string, crumbed: LineRecord, id: string, sheet: LineRecord) {
+  const loads = recordLoads(crumbed)
+  return dryingTrolleys(sheet)
+    .filter(({ transferred, fromRecordId, timeIn }) => (transferred ? fromRecordId === from : id === from && !!timeIn))
+    .map(({ trolleyNo, timeIn, muongNos }) => ({
+      name: [sheet.productionLine, Number(trolleyNo)].join('|'),
+      // One that stays over night stands on two sheets.
+      once: [sheet.productionLine, Number(trolleyNo), timeIn].join('|'),
+      troughs: (muongNos?.length ? muongNos : (loads.get(Number(trolleyNo))?.troughs ?? [])).map(Number),
+    }))
+}
+
+/**
+ * A trolley is dried in one oven: while one line takes it over, its own may enter it, too, and its rubber would count twice. Only
+ * their number is known, for what is taken over gets a number of the other oven.
+ */
+export function driesOnce({ id, doc, next, after, find }: Ask): boolean {
+  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
+  if (!late || late.deletedAt || isCampaign(late)) return true
+  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
+  const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
+  for (const from of new Set([id, ...lenders])) {
+    const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
+    if (!source) continue
+    const known = new Set(was ? driedOf(from, source, id, was).map(({ name }) => name) : [])
+    const fresh = driedOf(from, source, id, is).filter(({ name }) => !known.has(name))
+    if (!fresh.length) continue
+    const takers = takenOver({ id: from, doc: source as unknown as Data, find }) as unknown as LineRecord[]
+    if (from === id && !takers.length) continue
+    const inOvens = [
+      ...driedOf(from, source, id, is),
+      ...(from === id ? [] : driedOf(from, source, from, source)),
+      ...takers.flatMap((sheet) => driedOf(from, source, sheet.id, sheet)),
+    ]
+    const dried = [...new Map(inOvens.map((one) => [one.once, one])).values()]
+    const filled = [...recordLoads(source).values()]
+    for (const trough of new Set(fresh.flatMap(({ troughs }) => troughs))) {
+      const count = (list: readonly { troughs: number[] }[]) =>
+        list.filter(({ troughs }) => troughs.includes(trough)).length
+      insist(
+        !count(filled) || count(dried) <= count(filled),
+        `Thùng của mương ${trough} (phiếu ${named([{ ...source }], 'recordCode', 'recordNo')}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`,
+      )
+    }
+  }
+  return true
 }
 
 /** Lots and their labels name the trolleys that their bales came from: another one would get the number of one that went. */

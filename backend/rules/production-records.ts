@@ -37,7 +37,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
-import { live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
+import { driesOnce, live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
 import { isMadeOfItsLatex, rubberIn, rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
@@ -355,7 +355,8 @@ const line = record(
     rollsOnce(ask) &&
     keepsUsedTroughs(ask) &&
     keepsPackedSheet(ask) &&
-    keepsPackedTrolleys(ask),
+    keepsPackedTrolleys(ask) &&
+    driesOnce(ask),
 )
 
 /** Kept beside the records, and never deleted by those who enter them. */
