@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { type Dialog, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { type PlainColumn } from '#components/plain-table'
 import { failure, redraw, typed } from '#components/screens'
@@ -25,11 +25,12 @@ import {
   saving,
 } from './toll-parts'
 import { openPoints } from './partner-points'
-import { newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
+import { declaredBefore, newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
 import type { PartnerPlot } from '#records/plots'
 import { RECEIPT_HELD, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { whenSent } from '#utils/line'
+import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
@@ -243,7 +244,13 @@ export function openModal(id?: string) {
       receipt?.id,
       receipt,
     )
-    if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
+    const isMoved = !!receipt && String(receipt.plotCodes) !== String(plotCodes)
+    const declared = isMoved && !modules.eudrIsPartner ? await declaredBefore(partner, receipt.id).catch(() => '') : ''
+    if (declared)
+      await showAlert(
+        `Đã lưu phiếu nhập. Mủ của phiếu này đã vào ${declared}: lô đó vẫn khai lô vườn cũ. Muốn khai lại: rút tờ khai, “Cập nhật lô nguồn” ở lô, rồi lập tờ khai mới.`,
+      )
+    else if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
     else showToast(`Chưa gửi được: phiếu được giữ trên máy và gửi ${whenSent()}.`, 'warning')
     return true
   }

@@ -1,5 +1,6 @@
 // What people change in the flow of a partner's rubber, and what must hold before it is stored.
-import { BLENDING, type BlendingTank } from '#records/blending'
+import { BLENDING, type Tank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import {
   CATEGORY,
   type CompanyVehicle,
@@ -22,12 +23,14 @@ import {
   totalKg,
 } from '#eudr/toll/core/toll-flow'
 import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
+import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
 import { setDoc } from '#utils/db'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { firstSettled } from '#utils/settled-now'
 import { refuseUnread } from '#utils/unread'
 import { whenSaved } from '#utils/when-saved'
 
@@ -115,6 +118,17 @@ export async function saveReceipt(
       ...followers(partner, moved),
     ]
   })
+}
+
+/** Lots of this rubber that have left or were declared go on naming the gardens that it had before. '' for none. */
+export async function declaredBefore(partner: string, receiptId: string): Promise<string> {
+  const trips = carriers(partner, receiptId).flatMap(({ id }) => reloaded(partner, id)?.id ?? [])
+  const bins = trips.length ? await compartmentsOf(partner, trips) : []
+  const lots = await Promise.all(
+    bins.map(({ id }) => FirestoreService.getDocs(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })),
+  )
+  const held = await firstSettled(lotSettled, lots.flat() as unknown as FinishedLot[])
+  return held ? `lô ${held.record.code} (${held.by})` : ''
 }
 
 export const removeReceipt = (partner: string, id: string) =>
@@ -239,27 +253,27 @@ export async function saveTransshipment(
   return data
 }
 
-/** The compartments of the factory that took in a vehicle of this transshipment. */
-async function compartmentsOf(partner: string, id: string) {
+/** The compartments of the factory that took in a vehicle of these transshipments. */
+async function compartmentsOf(partner: string, trips: readonly string[]) {
   const tanks = await FirestoreService.getDocs(BLENDING, {
     where: [['tollPartnerId', '==', partner]],
     source: 'server',
   })
-  return (tanks as unknown as BlendingTank[])
-    .filter(
-      ({ deletedAt, fills }) =>
-        !deletedAt && fills?.some(({ shipmentRefs }) => shipmentRefs?.some((ref) => ref.startsWith(`${id}#`))),
-    )
-    .map(({ code }) => code ?? '?')
+  return (tanks as unknown as Tank[]).filter(
+    ({ deletedAt, fills }) =>
+      !deletedAt && fills?.some(({ shipmentRefs }) => shipmentRefs?.some((ref) => trips.includes(ref.split('#')[0]!))),
+  )
 }
 
 export const removeTransshipment = (partner: string, id: string) =>
   saveBy(partner, async () => {
     const accepted = EudrTollDelivery.getTransshipById(id)?.outputs.some(isAccepted)
     if (accepted && modules.eudrIsPartner) throw new Error('Nhà máy đã nghiệm thu xe của chuyến này, không xóa được')
-    const used = await compartmentsOf(partner, id)
+    const used = await compartmentsOf(partner, [id])
     if (used.length)
-      throw new Error(`Xe của chuyến này đã nhập vào ngăn ${used.join(', ')}. Xóa đợt nhập ở ngăn trước.`)
+      throw new Error(
+        `Xe của chuyến này đã nhập vào ngăn ${used.map(({ code }) => code ?? '?').join(', ')}. Xóa đợt nhập ở ngăn trước.`,
+      )
     return [{ type: 'delete', collection: TOLL_TRANSSHIPMENTS, docId: id }]
   })
 
