@@ -1,7 +1,7 @@
 // The garden plots that goods name: of the company, put together at most once a minute, and of its partners.
 import { type CatalogLot, type CatalogUnit, codesOfLot } from '#eudr/plots/lot-matching'
 import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
-import { gardenSearch } from '#eudr/plots/plot-search'
+import { gardenSearch, piecesFound } from '#eudr/plots/plot-search'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
@@ -40,7 +40,10 @@ export function companyPlots(documents: Documents) {
   const pieces = piecesBy(plots, ({ id }) => id)
   const search = gardenSearch(plots, lots, units)
   const codes = new Set(lots.flatMap(codesOfLot).map(normCode))
-  const find: Find = (code) => pieces.get(search(code)?.id ?? '')
+  const find: Find = (code) => {
+    const found = search(code)
+    return found && piecesFound(pieces, found)
+  }
   garden = { of: documents, until: Date.now() + KEEP, find, isLot: (code) => codes.has(normCode(code)), overrides }
   return garden
 }

@@ -5,6 +5,7 @@ import {
   byLotCode,
   type CatalogLot,
   type CatalogUnit,
+  certificateOf,
   codeOfLot,
   farmLotKey,
   farmOfUnit,
@@ -47,7 +48,11 @@ export function plotSearch(
   function onGround(code: string) {
     const lot = known.exact(code) ?? known.loose(code)
     const there = lot && grounds.get(keyOf(lot))
-    return there && (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
+    const plot = there && (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
+    const planted = lot && Number(yearOfLot(lot))
+    if (!plot || !planted || planted === plot.year) return plot
+    // Replanted since: the goods come from the trees that stood there before.
+    return { ...plot, code: codeOfLot(lot), year: planted, certificate: certificateOf(lot) || undefined }
   }
 
   return (wanted) => {
@@ -67,6 +72,12 @@ export function plotSearch(
       first(onGround)
     )
   }
+}
+
+/** All pieces of the lot that a search has found, as that describes it. `lots`: the pieces by the plots' ids. */
+export function piecesFound(lots: ReadonlyMap<string, Plot[]>, found: Plot | undefined): Plot[] {
+  const pieces = (found && lots.get(found.id)) ?? []
+  return pieces.includes(found!) ? pieces : pieces.map(({ geometry }) => ({ ...found!, geometry }))
 }
 
 /** In the company's garden, with the catalog that its plots were made with. */

@@ -4,7 +4,7 @@ import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#r
 import type { PlotOverride } from '#records/plots'
 import { type CatalogLot, farmLotKey } from './lot-matching'
 import { gardenPlots, overrideKey } from './plot-records'
-import { plotSearch } from './plot-search'
+import { piecesFound, plotSearch } from './plot-search'
 import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { shapesOf } from './core/screening'
@@ -88,7 +88,9 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
   expect([pointIn(lots), pointIn(gone)]).toEqual([[['VA1012022', 'Tổ 5']], [['VA1012022', '']]])
 
   const earlier = plotSearch(plots, lots, ({ ten_lo }) => farmLotKey('VELOA', ten_lo))
-  expect(earlier('VA72005')?.id).toBe('VA-7-2019') // what grows there now
+  // The ground is that of now, and its rubber came from the trees that stood there before.
+  const felled = { id: 'VA-7-2019', code: 'VA72005', year: 2005, certificate: 'CS', geometry: plots[2]!.geometry }
+  expect(piecesFound(new Map([['VA-7-2019', [plots[2]!]]]), earlier('VA72005'))).toMatchObject([felled])
 })
 
 test('a verdict holds for the outline that was screened; corrections go before it', () => {

@@ -18,7 +18,7 @@ import { EudrCompliance } from '#eudr/compliance'
 import type { CatalogLot, CatalogUnit } from './lot-matching'
 import type {} from '#eudr/page'
 import { classify, finished, partnerPlots, plotMaker } from './plot-records'
-import { gardenSearch, plotSearch } from './plot-search'
+import { gardenSearch, piecesFound, plotSearch } from './plot-search'
 
 /** What the store holds now; refilled, never replaced. */
 const plots: Plot[] = []
@@ -203,7 +203,7 @@ export const EudrPlots = {
     if (from.partial) throw new Error('Chưa đọc được kết quả sàng lọc mất rừng. Kiểm tra mạng rồi thử lại.')
     const lots = new Map<string, Plot[]>()
     for (const plot of from.plots) lots.set(plot.id, [...(lots.get(plot.id) ?? []), plot])
-    return (code) => lots.get(from.search(code)?.id ?? '') ?? []
+    return (code) => piecesFound(lots, from.search(code))
   },
 
   getStats(): PlotStats {
