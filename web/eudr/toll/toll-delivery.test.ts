@@ -71,6 +71,9 @@ test('what was weighed in at a point that was deleted, or before there were any,
     freshKg: 90,
     receptionPointName: 'Cũ',
   })
+  // Receipt and truck were written down at the wrong point.
+  await saveReceipt('p1', receipt('2026-05-01', 100, 'GC-001'), 'a')
+  expect(shipments.find(({ vehicleNo }) => vehicleNo === '61C-1')).toMatchObject({ receptionPointId: 'd1' })
 })
 
 test('from the receipt to the factory nothing that later steps rest on is lost', async () => {

@@ -95,14 +95,16 @@ export async function saveReceipt(
     const before = stored(EudrTollDelivery.getById(id))
     tellOfOthers(shown, before, ['ngay', 'subtype', 'receptionPointId', 'phase', 'freshKg', 'plotCodes'])
     const trucks = carriers(partner, id)
+    const { receptionPointId, receptionPointName } = fields
+    const isMoved = !!before.receptionPointId && receptionPointId !== before.receptionPointId
     if (trucks.length) {
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
       if (fields.freshKg < taken - 0.005)
         throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
+      if (fields.subtype !== before.subtype) throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ')
       // One that was weighed in before the partner had points is given its own.
-      const point = before.receptionPointId || fields.receptionPointId
-      if (fields.subtype !== before.subtype || fields.receptionPointId !== point)
-        throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ và điểm tiếp nhận')
+      if (isMoved && trucks.some(({ receiptRefs }) => receiptRefs.some((one) => one !== id)))
+        throw new Error('Xe chở phiếu này còn chở phiếu khác của điểm cũ: không đổi được điểm tiếp nhận')
     }
     const { plotCodes } = fields
     const now = receipts.map((one) => (one.id === id ? { ...one, plotCodes } : one))
@@ -113,7 +115,8 @@ export async function saveReceipt(
         type: 'update',
         collection: TOLL_SHIPMENTS,
         docId,
-        data: { plotCodes },
+        // A truck loads at one point.
+        data: { plotCodes, ...(isMoved && { receptionPointId, receptionPointName }) },
       })),
       ...followers(partner, moved),
     ]
