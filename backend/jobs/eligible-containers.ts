@@ -7,9 +7,12 @@ import { all, one } from '#backend/trace/records'
 import { speaksFor } from '#backend/trace/source'
 import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
 import { type Order, ORDERS } from '#records/orders'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from './index'
 
@@ -65,7 +68,22 @@ onWrite(CONTAINERS, ({ backend, id, before, after, judged }) => {
   const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
   // The back end itself moves containers with their delivery.
   if ((!judged && was?.orderId === is?.orderId) || isDeepStrictEqual(told(was), told(is))) return undefined
-  return Promise.all([is && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
+  // Goods that have left were judged then: a seal that is written down later says nothing of their gardens.
+  const stays = was?.compliance && is && hasLeft(was) && hasLeft(is) && isDeepStrictEqual(was.lotIds, is.lotIds)
+  if (stays) backend.documents.update(`${CONTAINERS}/${id}`, { compliance: was.compliance })
+  return Promise.all([is && !stays && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
+})
+
+const gardens = [GARDEN_MAP, GARDEN_SCREENING]
+const ofPartners = [PARTNER_PLOTS, PARTNER_SCREENING]
+/** Plots fail the screening or are cleared, and boundaries change, while goods wait: whoever ships them goes by the mark. */
+onWrite(APP_SETTINGS, ({ backend, id }) => {
+  if (!gardens.includes(id) && !ofPartners.some((prefix) => id.startsWith(prefix))) return undefined
+  const waiting = all<Container>(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
+  return judgeAll(
+    backend,
+    waiting.map((one) => one.id),
+  )
 })
 
 onWrite(ORDERS, ({ backend, id, before, after, judged }) =>
