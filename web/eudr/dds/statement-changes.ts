@@ -63,9 +63,10 @@ Khai theo số liệu hiện nay?`
   return found.length && !(await showConfirm(question)) ? undefined : (now ?? {})
 }
 
-/** A delivery that was declared takes no more containers: who files it early is told. */
+/** A delivery that was declared takes no more containers: who files it early is told, and whose delivery was called off. */
 function stillToPack({ diId }: Statement) {
-  const planned = instructionBook.byId(diId)?.soCont ?? 0
+  const { soCont: planned = 0, status } = instructionBook.byId(diId) ?? {}
+  if (status === 'cancelled') return '\n\n⚠ Chỉ thị giao hàng của tờ khai này đã hủy.'
   const packed = containersNow({ diId }).length
   return diId && packed < planned
     ? `\n\n⚠ Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`

@@ -76,9 +76,8 @@ function instructions() {
       one.product,
       `${containersNow({ diId: one.id }).length} cont`,
     ]
-    return [
-      { value: one.id, label: label.filter(Boolean).join(' · ') + (madeFor(one.id).length ? ' — ĐÃ CÓ DDS' : '') },
-    ]
+    const marks = [one.status === 'cancelled' && ' — ĐÃ HỦY', madeFor(one.id).length && ' — ĐÃ CÓ DDS'].filter(Boolean)
+    return [{ value: one.id, label: label.filter(Boolean).join(' · ') + marks.join('') }]
   })
 }
 
