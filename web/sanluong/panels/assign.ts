@@ -22,7 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { formerLine, holdsOn, isUsedOn, joinedId } from './core/former-line'
+import { formerLine, holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { isVacant } from './core/panel-code'
 import { readWhole } from '#utils/whole-collection'
@@ -172,7 +172,7 @@ function prepared(entry: NewAssignment, known: Line[]) {
     if (entry.before) remember(to, entry.before, known, end, reason)
     if (!idnhanvien) return null
     if (kept.length) return kept.at(-1)!.id
-    const id = joinedId(phanCaoId, phien, idnhanvien, tuNgay)
+    const id = lineId(known, phanCaoId, phien, idnhanvien, tuNgay)
     const line = {
       phanCaoId,
       phien,
@@ -353,7 +353,7 @@ export const SanluongAssign = {
           updatedAt: now(),
         })
       for (const { destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs)
-        open(change, joinedId(destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
+        open(change, lineId(there, destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
           phanCaoId: destPhanCaoId,
           phien: destPhien,
           idnhanvien,

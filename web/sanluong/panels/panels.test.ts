@@ -108,6 +108,21 @@ test('the day of a hand-over is put right, and the ledger follows; so is the fir
   await correctDay('VA1_A01__2026-06-01', '2026-05-25')
   expect([panel(id)?.ngay_hethieuluc, panel('VA1_A01__2026-06-01')?.ngay_hieuluc]).toEqual(['2026-05-24', '2026-05-25'])
   expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-04-20–2026-05-24', 'CN2 J.2 2026-05-25–'])
+
+  // Two tappers change for some days and back: his first days stay, also when he comes back on the day that was corrected.
+  const other = 'VA1_B01__2026-03-01'
+  await changePanel(other, { ...change, session: 'B', worker: 'CN2', from: '2026-05-10' })
+  await correctDay(other, '2026-05-01')
+  for (const [worker, from] of [
+    ['CN1', '2026-05-05'],
+    ['CN2', '2026-05-10'],
+  ] as const)
+    await changePanel(other, { ...change, session: 'B', worker, from })
+  expect(ledger('VA1_B01').slice(1)).toEqual([
+    'CN2 J.1 2026-05-01–2026-05-04',
+    'CN1 J.1 2026-05-05–2026-05-09',
+    'CN2 J.1 2026-05-10–',
+  ])
 })
 
 test('hand-overs in the last days before a new plan leave its tappers their days', async () => {

@@ -6,6 +6,19 @@ import { heldSince } from './hand-over-day'
 
 export const joinedId = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
 
+/** A line whose first day was corrected keeps the id of its former day: whoever comes back on that day gets another one. */
+export function lineId(
+  known: readonly (Pick<AssignmentLine, 'tuNgay'> & { id: string })[],
+  panel: string,
+  session: string,
+  worker: string,
+  day: string,
+) {
+  let id = joinedId(panel, session, worker, day)
+  while (known.some((line) => line.id === id && line.tuNgay !== day)) id = joinedId(id, 'lai')
+  return id
+}
+
 /** The line with its id; nothing where the ledger knows of it, or the panel of nobody. */
 export function formerLine(
   panel: Panel,
