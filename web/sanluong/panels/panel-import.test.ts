@@ -9,7 +9,8 @@ import { genMaPhanCao } from './core/panel-code'
 import { _pciPlan } from './core/panel-plan'
 import { _pcImpCol, readPanelSheet } from './core/panel-sheet'
 import { SanluongAssign } from './assign'
-import { ALLDOIS, LOS, refill, TOS, WORKERS } from '#sanluong/page'
+import { ALLDOIS, LOS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
+import { createPanels } from './panels'
 import { pastImports, planUndo, prepareImport, readPanels, runImport, runUndo } from './panel-import'
 
 const HEADS = [
@@ -219,6 +220,19 @@ test('each row becomes one kind of change; a row dated back is refused', async (
   // A file dated back stops what is tapped today, and leaves its history.
   const old = _pciPlan([{ ...rows[0]!, ngay: start }], points, { file: rows.slice(0, 1), periods })
   expect(old.items.find(({ ma }) => ma === 'JA1_A08')).toMatchObject({ D: now, huy: false })
+})
+
+test('a lot whose code was corrected keeps its panels, in the next file too', async () => {
+  const running = panel('JA1_A01')
+  await withBackend({ 'cansanluong_phancao/a': running })
+  refill(LOS, [{ id: 'JA9', idvc_danhmuc_lo: 'JA9', maCu: ['JA1'], ten_lo: '9', idphongban: 'J', idbophan: 'J.1' }])
+  refill(PCS, [{ ...running, id: 'a' }])
+  const { by } = (await plan([line({ lo: 'JA9', ma: 'JA1_A01' }), line({ lo: 'JA9', stt: 2, cn: 'CN2' })])).plan
+  expect([by.giu, by.moi, by.ngung].map((items) => items.map(({ ma }) => ma))).toEqual([['JA1_A01'], ['JA9_A02'], []])
+  const again = { team: 'J', point: 'J.1', lot: 'JA9', kind: 'chinh' as const, ordinal: 1, sessions: ['A'], worker: '' }
+  const twice = createPanels({ ...again, from: now, hectares: 1, trees: 100 })
+  await expect(twice, 'the same trees once more').rejects.toThrow('"JA1_A01" đã tồn tại')
+  refill(PCS, [])
 })
 
 test('a workbook of hundreds of rows is imported and undone, and the catalog is the same, record by record', async () => {

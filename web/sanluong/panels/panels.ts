@@ -24,6 +24,7 @@ import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { workerName, workerOf } from '#sanluong/core/names'
 import {
   _pcDateStr,
@@ -40,7 +41,7 @@ import {
 } from './core/panel-code'
 import { handOverFault, heldSince, takenLater } from './core/hand-over-day'
 import { sourceOf } from './core/panel-import-changes'
-import { PCS, unread, type Row } from '#sanluong/page'
+import { LOS, PCS, unread, type Row } from '#sanluong/page'
 
 type Period = Row<Panel>
 
@@ -154,10 +155,14 @@ export async function createPanels(entry: PanelEntry) {
       from,
     ),
   )
-  for (const { idvc_phancao: ma, idphiencao: phien = '', nhom = '' } of panels) {
-    const conflict = findPcConflict({ ma, malo: lot, phien, nhom, worker, ngayHL: from }, _pcAllPeriods(), workerName)
-    if (conflict) refuse(conflict)
-  }
+  // Panels keep the code that their lot had when they were made.
+  const names = [lot, ...(lotsByKey(LOS).get(_loKeyOf(lot))?.maCu ?? [])]
+  for (const { idphiencao: phien = '', nhom = '' } of panels)
+    for (const malo of names) {
+      const ma = genMaPhanCao(malo, kind === 'phu', phien, ordinal)
+      const conflict = findPcConflict({ ma, malo, phien, nhom, worker, ngayHL: from }, _pcAllPeriods(), workerName)
+      if (conflict) refuse(conflict)
+    }
   const lines = worker ? await Promise.all(panels.map((panel) => ledgerLine(panel, from))) : []
   await runTransaction(db, async (transaction) => {
     for (const panel of panels) await mustBeFree(transaction, panel.idvc_phancao, from)

@@ -2,7 +2,7 @@
 import type { Lot } from '#records/lots'
 import { type Panel, PANELS } from '#records/panels'
 import type { Worker } from '#records/workers'
-import { LOS, PHIEN_SET, type Row } from '#sanluong/page'
+import { LOS, PCS, PHIEN_SET, type Row } from '#sanluong/page'
 import { addDays, isDay, showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { belowHeading } from '#utils/excel'
@@ -147,6 +147,7 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
   const findLot = lotFinder()
   const team = remembered((name) => _findDoiId(name))
   const point = remembered(_findToId)
+  const running = new Map(PCS.map((panel) => [panelKey(panel.idvc_phancao), panel.idvc_danhmuc_lo ?? '']))
   const codes = new Map<string, number>()
   const mains = new Map<string, string>()
   const now = today()
@@ -176,7 +177,10 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
           ? `Nhiều lô cùng tên "${written}": ghi mã lô thay cho tên`
           : `Lô "${written}" không có trong danh mục lô`,
     )
-    const { idvc_danhmuc_lo: loCode = '', idphongban: doiId = '', idbophan: toId = '' } = lot ?? {}
+    const { idphongban: doiId = '', idbophan: toId = '' } = lot ?? {}
+    // Panels keep their code, and the lot's in it, when the lot's own is corrected.
+    const former = running.get(panelKey(code))
+    const loCode = (lot && former && findLot(former, '', '').lot === lot ? former : lot?.idvc_danhmuc_lo) ?? ''
     const inFile = lot && point(text(cells.to), doiId)
     should(!inFile || inFile === toId, `File ghi ${toName(inFile)}, lô thuộc ${toName(toId) || NO_POINT}`)
 
