@@ -4,10 +4,11 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { LAB_EQUIPMENT, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import type { LabDevice } from '#records/laboratory-devices'
+import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
+import { hasFailed } from '#chatluong/equipment/core/control-plan'
 import { listedDevice } from '#chatluong/equipment/core/devices'
-import { namesOf, overdueOn, saysOverdue, unfitness } from '#chatluong/sheets/core/equipment-rules'
+import { namesOf, overdueOn, saysOverdue, UNFIT, unfitness } from '#chatluong/sheets/core/equipment-rules'
 import { addDays, today } from '#utils/dates'
 import { onWrite, type Written } from './index'
 import { keep } from './laboratory-evidence'
@@ -52,9 +53,9 @@ const COMES_WITHIN = 45
 
 /**
  * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
- * another device's. What the sheets said before stays in the log.
+ * another device's. Nor had it failed then. What the sheets said before stays in the log.
  */
-async function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Written) {
+async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
   const { documents } = backend
   const [old, device] = [before, after] as unknown as (LabDevice | null)[]
   const isSame = old?.calibDate === device?.calibDate && old?.nextCalibDate === device?.nextCalibDate
@@ -66,6 +67,11 @@ async function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Wri
   )
   if (!names.size) return
   const items = listedAs(documents, [...names])
+  const records = documents.list<DeviceRecord>(EQUIPMENT_RECORDS, { where: [['equipId', '==', deviceId]] })
+  const failedBy = (day: string) => hasFailed(records.flatMap(({ data }) => (data.ngay <= day ? data : [])))
+  const isFitAgain = !!old.khongDat && !device.khongDat
+  const mayGo = (said: string | undefined, day: string) =>
+    !said || saysOverdue(said) || (isFitAgain && said === UNFIT && !failedBy(day))
   const since = addDays(today(), -COMES_WITHIN)
   const from = device.calibDate > since ? device.calibDate : since
   for (const name of [TESTS_SVR, TESTS_LATEX]) {
@@ -74,8 +80,8 @@ async function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Wri
       const { testDate, equipAssignments: runs = [] } = data
       const told = runs.map((run) =>
         namesOf([run])
-          .filter((one) => names.has(one))
-          .reduce((now, one) => withOverdue(now, one, overdueOn(one, testDate, items, devices)), run),
+          .filter((one) => names.has(one) && mayGo(run.warnings?.[one], testDate))
+          .reduce((now, one) => withWarning(now, one, overdueOn(one, testDate, items, devices)), run),
       )
       if (isDeepStrictEqual(told, runs)) continue
       documents.update(path, { equipAssignments: told })
@@ -84,16 +90,14 @@ async function tellOverdueAnew({ backend, id: deviceId, before, after, by }: Wri
     }
   }
 }
-function withOverdue(run: EquipmentRun, name: string, why: string): EquipmentRun {
-  const { [name]: said, ...others } = run.warnings ?? {}
-  if (said && !saysOverdue(said)) return run
-  const { warnings: _before, ...rest } = run
+function withWarning({ warnings: before, ...run }: EquipmentRun, name: string, why: string): EquipmentRun {
+  const { [name]: _said, ...others } = before ?? {}
   const warnings = why ? { ...others, [name]: why } : others
-  return Object.keys(warnings).length ? { ...rest, warnings } : rest
+  return Object.keys(warnings).length ? { ...run, warnings } : run
 }
 
 for (const name of [TESTS_SVR, TESTS_LATEX])
   onWrite(name, (written) => {
     if (written.judged) tellUnfit(written)
   })
-onWrite(LAB_EQUIPMENT, tellOverdueAnew)
+onWrite(LAB_EQUIPMENT, tellAnew)

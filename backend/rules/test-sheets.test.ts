@@ -4,6 +4,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { addDays, showDay, today } from '#utils/dates'
@@ -151,6 +152,23 @@ test('a certificate that comes after the test takes back what its sheet said; on
   expect(await said({ calibDate: calibrated, nextCalibDate: addDays(day, 350) })).toEqual({ 'Lò 1': 'hỏng' })
   expect(await said(before)).toEqual(late.warnings)
   expect(await said({ calibDate: addDays(day, 1), nextCalibDate: addDays(day, 360) })).toEqual(late.warnings)
+
+  // A certificate of another device said that it had failed; its own check of the day before did, too.
+  const failed = [{ ...runs[0], warnings: { 'Cân 03': 'không phù hợp' } }]
+  const fit = { khongDat: false, calibDate: calibrated, nextCalibDate: addDays(day, 350) }
+  for (const [found, left] of [
+    ['Đạt', undefined],
+    ['Không đạt', failed[0]!.warnings],
+  ] as const) {
+    const check = { equipId: 'can', loai: 'kiemtra', ngay: addDays(day, -1), ketQua: found }
+    backend.documents.commit([
+      { set: `${EQUIPMENT_RECORDS}/check`, data: check },
+      { update: path, data: { equipAssignments: failed } },
+      { update: device, data: { khongDat: true, calibDate: day } },
+    ])
+    await backend.settled()
+    expect(await said(fit)).toEqual(left)
+  }
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {

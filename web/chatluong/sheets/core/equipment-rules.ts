@@ -107,6 +107,7 @@ function ofNamed(name: string, list: readonly CalibrationItem[], devices: readon
   return reasons.includes('') ? '' : (reasons[0] ?? '')
 }
 
+export const UNFIT = 'không phù hợp'
 const OVERDUE = 'quá hạn hiệu chuẩn từ'
 export const saysOverdue = (warning: string) => warning.startsWith(OVERDUE)
 const lateness = (device: LabDevice | undefined, day: string) =>
@@ -124,7 +125,7 @@ export const unfitness = (
 ): string =>
   ofNamed(name, list, devices, (device, { ketLuan }) => {
     if (device?.status === 'broken') return 'hỏng'
-    if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'
+    if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return UNFIT
     return lateness(device, day)
   })
 
