@@ -97,14 +97,22 @@ export function instrumentsOf(list: readonly CalibrationItem[], indicator: strin
 
 type Judge = (device: LabDevice | undefined, item: CalibrationItem) => string
 
-/** Of several instruments with one name the fit one was meant; a row that may mean two devices makes none of them fit. */
+/** Of several instruments with one name the fit one was meant. */
+const likeliest = (reasons: readonly string[]) => (reasons.includes('') ? '' : (reasons[0] ?? ''))
+
 function ofNamed(name: string, list: readonly CalibrationItem[], devices: readonly LabDevice[], judge: Judge) {
   const named = list.filter(({ tenThietBi }) => tenThietBi === name)
-  const reasons = named.map((item) => {
-    const meant = listedDevices(item, devices)
-    return (meant.length ? meant : [undefined]).map((device) => judge(device, item)).find((why) => !!why) ?? ''
-  })
-  return reasons.includes('') ? '' : (reasons[0] ?? '')
+  return likeliest(
+    named.map((item) => {
+      const meant = listedDevices(item, devices)
+      if (!meant.length) return judge(undefined, item)
+      // The name may be another one's by now: the device that has the number must be fit, too.
+      const [own, others] = [true, false].map((isOwn) =>
+        meant.filter((device) => (device.name?.trim() === name.trim()) === isOwn).map((device) => judge(device, item)),
+      )
+      return likeliest(own!) || likeliest(others!)
+    }),
+  )
 }
 
 export const UNFIT = 'không phù hợp'

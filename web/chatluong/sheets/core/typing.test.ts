@@ -109,6 +109,9 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   // Nor does its name, given to another one.
   const swapped = [device('M2', { name: 'Lò cũ', status: 'broken' }), device('M5', { name: 'Lò 1' })]
   expect(unfitness('Lò 1', '2027-01-01', known, swapped)).toBe('hỏng')
+  // The new one has the name of the old one, and a number of its own.
+  const scrapped = device('M2 cũ', { name: 'Lò 1', status: 'broken' })
+  expect(unfitness('Lò 1', '2027-01-01', known, [scrapped, device('M7', { name: 'Lò 1' })])).toBe('')
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
