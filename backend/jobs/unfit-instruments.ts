@@ -7,7 +7,7 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { hasFailed } from '#chatluong/equipment/core/control-plan'
-import { listedDevice } from '#chatluong/equipment/core/devices'
+import { listedAmong } from '#chatluong/equipment/core/devices'
 import { namesOf, overdueOn, saysOverdue, UNFIT, unfitness } from '#chatluong/sheets/core/equipment-rules'
 import { addDays, today } from '#utils/dates'
 import { onWrite, type Written } from './index'
@@ -62,9 +62,8 @@ async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
   if (!old || !device?.calibDate || isSame) return
   const devices = devicesOf(documents)
   const rows = documents.list<CalibrationItem>(CALIBRATION_LIST).map(({ data }) => data)
-  const names = new Set(
-    rows.flatMap((row) => (listedDevice(row, devices)?.id === deviceId ? (row.tenThietBi ?? []) : [])),
-  )
+  const meantBy = listedAmong(devices)
+  const names = new Set(rows.flatMap((row) => (meantBy(row)[0]?.id === deviceId ? (row.tenThietBi ?? []) : [])))
   if (!names.size) return
   const items = listedAs(documents, [...names])
   const records = documents.list<DeviceRecord>(EQUIPMENT_RECORDS, { where: [['equipId', '==', deviceId]] })

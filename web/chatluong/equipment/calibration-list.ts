@@ -8,7 +8,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
-import { _tbKetLuan, listedDevice } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, listedAmong } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
 import { getFormTemplateCode, getTemplateField } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
@@ -84,7 +84,7 @@ export function view() {
 function conclusion(item: CalibrationItem) {
   const { ketLuan, year } = item
   if (!ketLuan) return nothing
-  const device = year === thisYear() ? listedDevice(item, equipment) : undefined
+  const device = year === thisYear() ? listedAmong(equipment)(item)[0] : undefined
   const now = device && _tbKetLuan(device)
   return html`<span class=${ketLuan === 'PH' ? 'k-st ok' : 'k-st bad'}>${ketLuan}</span>${
       now && now !== ketLuan ? html`<div class="text-danger">⚠ sổ thiết bị: ${now}</div>` : nothing

@@ -4,7 +4,7 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { codeKey } from '#utils/text'
-import { listedDevice } from './core/devices'
+import { listedAmong } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
 import { equipment, refill } from '#chatluong/frame/page'
 
@@ -35,11 +35,18 @@ export function followYear() {
  */
 export function offeredInstruments(): CalibrationItem[] {
   const earlier = calibration.rows.filter((one) => +one.year < year).sort((a, b) => +b.year - +a.year || byNumber(a, b))
+  const meant = listedAmong(equipment)
   /** By the device, which may have got another number since. */
-  const keyOf = (item: CalibrationItem) => listedDevice(item, equipment)?.id ?? codeKey(item.soHieu)
+  const keyOf = (item: CalibrationItem) => meant(item)[0]?.id ?? codeKey(item.soHieu)
   // Rows copied from the register say nothing of tests, perhaps for years.
-  const known = earlier.filter(({ chiTieuSD }) => chiTieuSD).map((one) => [keyOf(one), one.chiTieuSD] as const)
-  const testsOf = (item: CalibrationItem) => known.find(([key]) => key && key === keyOf(item))?.[1]
+  let known: Map<string, CalibrationItem['chiTieuSD']> | undefined
+  function testsOf(item: CalibrationItem) {
+    known ??= new Map(
+      earlier.flatMap((one) => (one.chiTieuSD ? [[keyOf(one), one.chiTieuSD] as const] : [])).reverse(), // the latest holds
+    )
+    const key = keyOf(item)
+    return key ? known.get(key) : undefined
+  }
   const last = earlier
     .filter((one) => +one.year === +earlier[0]!.year)
     .map((one) => ({ ...one, chiTieuSD: one.chiTieuSD ?? testsOf(one) }))

@@ -1,6 +1,7 @@
 // The laboratory's measuring devices: fit or not, due or not, and the order in which they are listed.
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { Conformity, DeviceRecord, DeviceRecordKind, DeviceStatus, LabDevice } from '#records/laboratory-devices'
+import { groupsBy } from '#utils/groups'
 import { codeKey, compareText } from '#utils/text'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 
@@ -61,25 +62,21 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
   return before ? { uValue: before.uValue } : {}
 }
 
-type Listed = Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>
-type Named = Pick<LabDevice, 'code' | 'name'>
-
 /**
- * The devices that a row of a yearly list may mean, the likeliest first. A number may have changed since, or be another
+ * Finds the devices that a row of a yearly list may mean, the likeliest first. A number may have changed since, or be another
  * device's now: then the name tells.
  */
-export function listedDevices<Device extends Named>(
-  { soHieu, tenThietBi }: Listed,
-  devices: readonly Device[],
-): Device[] {
-  const key = codeKey(soHieu)
-  const ofCode = key ? devices.filter(({ code }) => codeKey(code) === key) : []
-  const isNamed = ({ name }: Device) => !!name && name.trim() === tenThietBi?.trim()
-  const both = ofCode.filter(isNamed)
-  return both.length ? both : [...devices.filter(isNamed), ...ofCode]
+export function listedAmong<Device extends Pick<LabDevice, 'code' | 'name'>>(devices: readonly Device[]) {
+  const byCode = groupsBy(({ code }: Device) => codeKey(code))
+  const byName = groupsBy(({ name }: Device) => name?.trim())
+  for (const device of devices) for (const one of [byCode, byName]) one.add(device)
+  return ({ soHieu, tenThietBi }: Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>): Device[] => {
+    const ofCode = byCode.groups.get(codeKey(soHieu)) ?? []
+    const named = byName.groups.get(tenThietBi?.trim() ?? '') ?? []
+    const both = ofCode.filter((one) => named.includes(one))
+    return both.length ? both : [...named, ...ofCode]
+  }
 }
-export const listedDevice = <Device extends Named>(row: Listed, devices: readonly Device[]): Device | undefined =>
-  listedDevices(row, devices)[0]
 
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)
 

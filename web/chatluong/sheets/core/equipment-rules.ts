@@ -3,7 +3,7 @@
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
-import { _tbKetLuan, isDue, listedDevices } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, isDue, listedAmong } from '#chatluong/equipment/core/devices'
 import { showDay } from '#utils/dates'
 
 export interface TimedStep {
@@ -102,9 +102,10 @@ const likeliest = (reasons: readonly string[]) => (reasons.includes('') ? '' : (
 
 function ofNamed(name: string, list: readonly CalibrationItem[], devices: readonly LabDevice[], judge: Judge) {
   const named = list.filter(({ tenThietBi }) => tenThietBi === name)
+  const meantBy = listedAmong(devices)
   return likeliest(
     named.map((item) => {
-      const meant = listedDevices(item, devices)
+      const meant = meantBy(item)
       if (!meant.length) return judge(undefined, item)
       // The name may be another one's by now: the device that has the number must be fit, too.
       const [own, others] = [true, false].map((isOwn) =>
