@@ -16,7 +16,7 @@ import type {
 } from '#records/laboratory-registers'
 import type { FollowedRecord } from '#records/next-steps'
 import { corrections, evaluations } from '#chatluong/assurance/assurance-books'
-import { refill } from '#chatluong/frame/page'
+import { equipment, refill } from '#chatluong/frame/page'
 import { trainings } from '#chatluong/people/people-books'
 import type { FoundAction } from '#chatluong/registers/complaints/complaint-actions'
 import { kiemHDKP } from '#chatluong/registers/complaints/complaint-steps'
@@ -160,6 +160,12 @@ test('environment sheets: quarters are checked once for all, a new exceedance as
   expect(Object.keys(list(moitruong, ended))).toEqual(
     'nguong thietbi ghinhan _cho kt3t_2026Q1 kt3t_2026Q2 ky_luu phieumoi'.split(' '),
   )
+  // The old hygrometer was scrapped, and a new one has its number.
+  const scrapped = { id: 'x', code: 'NA-1 cũ', status: 'broken' }
+  refill(equipment, [scrapped, { id: 'y', code: 'NA-1' }] as typeof equipment)
+  expect(list(moitruong, sheet('c')).thietbi).toMatch(/^thieu: NA-1 cũ: hỏng/)
+  expect(list(moitruong, ended).thietbi).toMatch(/^xong/)
+  refill(equipment, [])
 })
 
 test.each([

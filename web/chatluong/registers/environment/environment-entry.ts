@@ -15,6 +15,7 @@ import {
 import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
+import { outOfUse } from './environment-store'
 import { userName } from '#utils/current-user'
 import { thisMoment, timeNow, today } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
@@ -36,7 +37,9 @@ function preview(sheet: EnvSheet, row: EnvReading) {
   const limits = limitsOf(ts)
   const reading = { ...row, ...quyDoi(sheet, row) }
   const reasons = violations(reading, ts)
+  const stopped = outOfUse(sheet)
   return html`<div role="status">
+    ${stopped && html`<div class="alert alert-danger py-2 mb-2">⚠ ${stopped}</div>`}
     ${quantities.map((one) => {
       const { name, unit, key, read, correction, min, max } = one
       if (reading[read] === null) return nothing

@@ -14,7 +14,7 @@ import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { areas, sheets as book } from './environment-store'
+import { areas, outOfUse, sheets as book } from './environment-store'
 
 const THU_TUC = 'TT-QLCL-06/08'
 const OUTSIDE = 'có lần vượt ngưỡng'
@@ -78,6 +78,8 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
       kiem() {
         if (!ts.thietBiId)
           return missing('khuvuc', 'Phiếu chưa có thiết bị theo dõi — chọn nhiệt ẩm kế cho khu vực rồi lập phiếu mới.')
+        const stopped = !hasEnded(sheet) && outOfUse(sheet)
+        if (stopped) return missing('khuvuc', stopped)
         const device = tenMay(ts.thietBiId) || 'Nhiệt ẩm kế'
         return ts.hanHC
           ? done(`${device} · hiệu lực đến ${showDay(ts.hanHC)}`)
