@@ -221,13 +221,21 @@ export function openArea(id?: string) {
           showToast(wrong, 'warning')
           return false
         }
-        // Its readings would be those of both rooms.
         const { thietBiId: device } = row
-        const other =
-          device && device !== was?.thietBiId && !row.ngungTheoDoi
-            ? areas.rows.find((one) => one.id !== id && one.thietBiId === device && !one.ngungTheoDoi)
-            : undefined
-        if (other && !(await askOnce([`${tenMay(device)} đang đo ở khu vực ${other.ten}.`], row))) return false
+        const isOther = !!device && device !== was?.thietBiId && !row.ngungTheoDoi
+        // Its readings would be those of both rooms.
+        const room = isOther && areas.rows.find((one) => one.id !== id && one.thietBiId === device && !one.ngungTheoDoi)
+        const certified = quantities.flatMap(({ correction, u }) => [correction, u])
+        const isKept =
+          isOther &&
+          !!was?.thietBiId &&
+          certified.some((field) => row[field]) &&
+          certified.every((field) => row[field] === was[field])
+        const questions = [
+          room && `${tenMay(device)} đang đo ở khu vực ${room.ten}.`,
+          isKept && `Số hiệu chính và U vẫn là của ${tenMay(was.thietBiId) || 'máy trước'}.`,
+        ].filter((text) => !!text) as string[]
+        if (questions.length && !(await askOnce(questions, row))) return false
         try {
           const { sent } = await areas.save(row, was)
           showToast(sent ? 'Đã lưu khu vực' : `Đã lưu khu vực — trên máy này, sẽ gửi ${whenSent()}`)
