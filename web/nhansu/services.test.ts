@@ -7,7 +7,7 @@ import { auth } from '#utils/backend'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
-import { whatStays } from './what-stays'
+import { formerNumber, whatStays } from './what-stays'
 
 const admin = { id: 'tester', uid: 'tester', role: 'admin' as const }
 beforeEach(() => {
@@ -166,8 +166,11 @@ test('who lets somebody leave reads what that person has in hand elsewhere', asy
     'isoDocuments/b': { owner: 'an', status: 'expired' },
     'giamsatBienBan/m': { toTruongUid: 'an', trangThai: 'nhap' },
     'nhienLieuVi/an': { the: ['A02168'] },
+    'cansanluong_workers/CN00002': { idnhanvien: 'CN00002', ten_nhanvien: 'An' },
   })
-  const told = await whatStays({ id: 'an', hoTen: 'An' }, [])
-  expect(told.match(/\d+ (tài liệu|biên bản)|A02168/g)).toEqual(['A02168', '1 tài liệu', '1 biên bản'])
+  const told = await whatStays({ id: 'an', hoTen: 'An', employeeCode: 'cn00002' }, [])
+  const all = ['A02168', 'CN00002', '1 tài liệu', '1 biên bản']
+  expect(told.match(/\d+ (tài liệu|biên bản)|A02168|CN00002/g)).toEqual(all)
+  expect(await formerNumber({ hoTen: 'Bình', employeeCode: 'CN00002' })).toBe('') // it was another one's by mistake
   expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toBe('') // who moves keeps them
 })

@@ -1,11 +1,15 @@
 // What somebody keeps who goes to another department, or leaves: whoever moves him hears what others have to change.
 import type { Team } from '#records/departments'
+import { COL } from '#records/garden'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import type { Personnel } from '#records/personnel'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { hasLeft, type Worker } from '#records/workers'
 import { applications } from '#utils/applications'
 import { userName } from '#utils/current-user'
-import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { today } from '#utils/dates'
+import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { documentId, fold } from '#utils/text'
 import type { Row } from './core/people'
 import { NhansuServices } from './services'
 
@@ -32,6 +36,23 @@ async function heldBy(uid: string) {
   return { documents, minutes }
 }
 
+/** His number among the gardens' workers, where he works on until somebody notes it there, too. */
+async function workerCode({ employeeCode, code = '', ...person }: Personnel) {
+  const number = (employeeCode || code).trim().toUpperCase()
+  if (!number) return ''
+  const worker = (await getDoc(doc(db, COL.workers, documentId(number)))).data() as Worker | undefined
+  const isHis = !!worker && !hasLeft(worker, today()) && fold(worker.ten_nhanvien) === fold(userName(person))
+  return isHis ? number : ''
+}
+
+/** An account is its worker's by the number alone: with another one he stands twice in the attendance. Empty for most. */
+export async function formerNumber(person: Personnel) {
+  const number = await workerCode(person).catch(() => '')
+  return number
+    ? `${userName(person)} vẫn là công nhân ${number} ở Sản lượng vườn, và có hai dòng khi điểm danh. Trả lại mã cũ ở đây, rồi bấm “Đổi mã” ở danh sách công nhân: mã ở đây tự đổi theo.`
+    : ''
+}
+
 /** Empty for most. `department`: the new one, none for somebody who leaves. */
 export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team>[], department?: string) {
   const led = teams.filter((team) => team.managerId === person.id && team.department !== department)
@@ -39,11 +60,14 @@ export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team
   const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
   const cards = department === undefined ? await NhansuServices.fuelCardsOf(person.id).catch(() => []) : []
   const held = department === undefined ? await heldBy(person.id) : undefined
+  const worker = department === undefined ? await workerCode(person).catch(() => '') : ''
   const kept = [
     led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
     apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
     charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
     cards.length && `thẻ nhiên liệu ${cards.join(', ')}, còn đổ được: thu thẻ, gỡ khỏi ví ở trang Nhiên liệu`,
+    worker &&
+      `tên công nhân ${worker} ở Sản lượng vườn, với phần cạo của mình: nếu nghỉ hẳn, ghi ngày nghỉ việc cả ở đó`,
     held?.documents && `chủ trì ${held.documents} tài liệu ISO: quản trị ISO giao người khác`,
     held?.minutes && `tổ trưởng của ${held.minutes} biên bản giám sát chưa xong: quản trị viên chọn tổ trưởng khác`,
   ].filter(Boolean)

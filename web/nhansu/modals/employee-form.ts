@@ -9,7 +9,7 @@ import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { whatStays } from '#nhansu/what-stays'
+import { formerNumber, whatStays } from '#nhansu/what-stays'
 import {
   type GlobalRole,
   isEmployed,
@@ -283,6 +283,10 @@ async function save(
     if (saved && (hasLeft || 'department' in changed)) {
       const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : changed.department)
       if (kept) NhansuState.toast(kept, 'warning', 0)
+    }
+    if (saved && 'employeeCode' in changed && !hasLeft) {
+      const twice = await formerNumber(person)
+      if (twice) NhansuState.toast(twice, 'warning', 0)
     }
     return saved
   }
