@@ -77,8 +77,9 @@ export function openRoleModal(appId: string, id?: string) {
       done: 'Đã lưu vai trò',
       // Rights are given by whoever sees all of them.
       allow({ permissions = [] }) {
-        if (JSON.stringify(permissions) !== JSON.stringify(shown!.permissions))
-          throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
+        if (JSON.stringify(permissions) === JSON.stringify(shown!.permissions)) return
+        void refresh() // else the form would open with the old ones again
+        throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
       },
     })
     await logAudit(stored ? 'UPDATE_ROLE' : 'CREATE_ROLE', appId, { roleId, roleName })
