@@ -62,6 +62,22 @@ test('a truck that two share goes back to the other one', async () => {
   expect(signer('12')).toBe('Bình')
 })
 
+test('a former driver who gets an account later does not take back the truck of who drives it now', async () => {
+  const now = { email: 'taixe.b@test.example', hoTen: 'Bình', vehicles: ['10A'], authCreated: true }
+  const { documents } = await withBackend({
+    [`driverProfiles/${email}`]: { email, hoTen: 'Lái', vehicles: ['10A', '12A'] },
+    [`driverProfiles/${now.email}`]: now,
+    'categoryVehicles/10A': { vehicleNo: '10A', driverEmail: now.email, driverName: 'Bình' },
+    'categoryVehicles/12': { vehicleNo: '12A' },
+  })
+  await Promise.all([loadDrivers(), loadVehicles(true)])
+  await grantAccount(
+    drivers.find((one) => one.email === email)!,
+    'first one',
+  )
+  expect(['10A', '12'].map((id) => documents.get(`categoryVehicles/${id}`)?.driverName)).toEqual(['Bình', 'Lái'])
+})
+
 test('the drivers’ accounts are the administrators’ alone', async () => {
   const profile = { [`driverProfiles/${email}`]: { email } }
   await withBackend(profile, { as: { uid: 'u', role: 'user' } })

@@ -99,11 +99,24 @@ export const saveDriver = (driver: Driver) => {
   )
 }
 
-/** Account, profile and vehicles. */
+/** Of his vehicles those that another driver signs for by now: the fleet sheet may have given them to him since. */
+export const heldByOthers = ({ email, vehicles: codes = [] }: Driver) =>
+  codes.flatMap((code) => {
+    const signer = vehicleOf(code)?.driverEmail
+    const other = signer !== email && drivers.find((one) => one.email === signer && one.authCreated)
+    return other && other.vehicles?.some((one) => codeOf(one) === codeOf(code)) ? { code, other } : []
+  })
+
+/** Account, profile and the vehicles that are nobody else's. */
 export async function grantAccount(driver: Driver, password: string) {
   const made = await callFunction<{ existed: boolean }>('gnxCapTaiKhoan', { email: driver.email, password })
   const batch = writeBatch(db)
-  handOver(batch, driver, driver.vehicles ?? [])
+  const others = heldByOthers(driver).map(({ code }) => code)
+  handOver(
+    batch,
+    driver,
+    (driver.vehicles ?? []).filter((code) => !others.includes(code)),
+  )
   await batch.commit()
   driver.authCreated = true
   return made

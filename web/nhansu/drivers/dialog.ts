@@ -15,6 +15,7 @@ import {
   changePassword,
   drivers,
   grantAccount,
+  heldByOthers,
   LEAST,
   loadDrivers,
   loadVehicles,
@@ -146,6 +147,7 @@ async function addDriver() {
     const driver: Driver = { email, hoTen: name, vehicles: code ? [code] : [], source: 'them-tay' }
     await saveDriver(driver)
     const { existed } = await grantAccount(driver, password)
+    if (code) await saveVehiclesOf(driver, [code])
     await Promise.all([loadDrivers(), loadVehicles(true)])
     show('')
     toast(`${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã tạo tài khoản'} ${email}${code ? ` + xe ${code}` : ''}`)
@@ -159,12 +161,23 @@ async function addDriver() {
 
 // ---- accounts
 
+/** Vehicles that stay with who signs for them; '' for most. */
+function notMoved(some: readonly Driver[]) {
+  const left = some.flatMap(heldByOthers).map(({ code, other }) => `${code} (${other.hoTen || other.email})`)
+  return left.length ? `. Xe đã giao người khác, giữ nguyên: ${left.join(', ')}` : ''
+}
+
 async function grantOne(driver: Driver) {
   try {
     const password = await readyPassword()
     if (!password) return
+    await loadVehicles(true)
     const { existed } = await grantAccount(driver, password)
-    toast(`${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã cấp'} ${driver.email} + chuyển xe`)
+    const left = notMoved([driver])
+    toast(
+      `${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã cấp'} ${driver.email} + chuyển xe${left}`,
+      left ? 'warning' : 'success',
+    )
   } catch (error) {
     console.error('[drivers]', error)
     toast(`Lỗi: ${shortError(error)}`, 'error')
@@ -177,6 +190,12 @@ async function grantAll() {
   if (!waiting.length) return toast('Mọi tài xế đã có tài khoản', 'info')
   const password = await readyPassword()
   if (!password) return
+  try {
+    await loadVehicles(true)
+  } catch (error) {
+    return toast(`Lỗi: ${shortError(error)}`, 'error')
+  }
+  const left = notMoved(waiting)
   const failures: string[] = []
   for (const [at, driver] of waiting.entries()) {
     say(`Đang cấp ${at + 1}/${waiting.length}…`)
@@ -188,8 +207,8 @@ async function grantAll() {
   }
   say('')
   const done = waiting.length - failures.length
-  if (failures.length) toast(`Cấp được ${done}, lỗi: ${failures.join(' | ')}`, 'error')
-  else toast(`Đã cấp ${done} tài khoản + chuyển xe`)
+  if (failures.length) toast(`Cấp được ${done}, lỗi: ${failures.join(' | ')}${left}`, 'error')
+  else toast(`Đã cấp ${done} tài khoản + chuyển xe${left}`, left ? 'warning' : 'success')
 }
 
 async function changePasswords() {
