@@ -160,7 +160,7 @@ async function loadList() {
   const uncover = UI.showLoading('Đang tải danh sách nhân sự...', 'personnelTableContainer')
   try {
     list = await readPeople()
-    filtered = list
+    choose()
     say('personnelStatTotal', list.length)
     say('personnelStatActive', list.filter(({ disabled }) => disabled !== true).length)
     say('personnelStatAdmin', list.filter(({ role }) => role === 'admin').length)
@@ -233,7 +233,8 @@ function draw() {
   }
 }
 
-function filter() {
+/** What the search and the filters choose, also after the list was read again. */
+function choose() {
   const search = valueOf('personnelSearch').toLowerCase()
   const [department, role, status] = ['Dept', 'Role', 'Status'].map((name) => valueOf(`personnel${name}Filter`))
   filtered = list.filter((person) => {
@@ -245,6 +246,10 @@ function filter() {
       (!status || (status === 'inactive') === (person.disabled === true))
     )
   })
+}
+
+function filter() {
+  choose()
   page = 1
   draw()
 }
