@@ -110,7 +110,9 @@ export function openAssign(userId?: string, appOf = '') {
 
   const people = () => {
     const found = page.users.filter((user) =>
-      state.search ? matches(state.search, user.hoTen, user.username, user.email) : chosen.has(user.id),
+      state.search
+        ? matches(state.search, user.hoTen, user.employeeCode, user.username, user.email)
+        : chosen.has(user.id),
     )
     return html`<fieldset>
       <legend class="h6">1. Người dùng <span class="k-st info">${chosen.size}</span></legend>

@@ -34,6 +34,7 @@ import type { Unit } from '#records/units'
 import { userName as myName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 import { readMany } from '#utils/whole-collection'
 import { buildRightsMap, mayUse, positionsOf, type RightsMap } from './core/rights-map'
 
@@ -121,6 +122,7 @@ export async function loadAll() {
       )
       .sort(byName)
     const held = new Map(users.map((user) => [user.id, positionsOf(user, [])]))
+    called = toldApart<Personnel>(users, (one) => ({ name: plainName(one), code: one.employeeCode || one.username }))
     Object.assign(page, {
       state: 'ready',
       users,
@@ -168,7 +170,10 @@ export const appChoices = () => applications.map(({ id, icon, name }) => ({ valu
 export const rolesOf = (appId: string) => page.definitions.filter((one) => one.appId === appId)
 export const roleName = (appId: string, role: string) =>
   rolesOf(appId).find(({ roleId }) => roleId === role)?.roleName || role
-export const userName = (user: Personnel | undefined) => user?.hoTen || user?.name || user?.username || ''
+const plainName = (user: Personnel) => user.hoTen || user.name || user.username || ''
+let called = plainName
+/** With his number where somebody else has the same name: rights must not go to the other one. */
+export const userName = (user: Personnel | undefined) => (user ? called(user) : '')
 export const userById = (id: string | undefined) => page.users.find((one) => one.id === id)
 export const deptName = (id: string | undefined) => {
   const found = page.departments.find((one) => one.id === id)
