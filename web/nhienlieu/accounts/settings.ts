@@ -12,6 +12,7 @@ import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fu
 import { askBeforeLeaving } from '#utils/leaving'
 import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { readAmount, round } from '#utils/numbers'
@@ -111,7 +112,11 @@ export async function luuThietLap() {
 }
 
 function people(list: List, id: string, label: string, hint: string) {
-  const nameOf = (uid: string) => dsNhanSu.find((one) => one.id === uid)?.hoTen ?? uid
+  const called = toldApart(dsNhanSu, ({ hoTen, maNV }) => ({ name: hoTen, code: maNV }))
+  const nameOf = (uid: string) => {
+    const person = dsNhanSu.find((one) => one.id === uid)
+    return person ? called(person) : uid
+  }
   const chon = (person: Colleague, input: HTMLInputElement) => {
     lists[list] = [...new Set([...lists[list], person.id])]
     input.value = ''

@@ -14,6 +14,7 @@ import {
 } from '#records/fuel'
 import { addDays, instantOf } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
+import { toldApart } from '#utils/namesakes'
 
 export const TEN_KIEU: Record<EntryKind, string> = {
   cap: 'Cấp nhiên liệu',
@@ -147,3 +148,9 @@ export const firstStart = (stored: string | null | undefined, today: string) => 
 
 /** What two people did to one list of ids: the stored one with what this person added and took away. */
 export const mergedIds = (versions: Versions<readonly string[]>) => merge(versions) as string[]
+
+/** The same wallets, with the number beside the names that two holders have: litres must not go to the other one. */
+export function toldHolders<Wallet extends FuelWallet>(wallets: readonly Wallet[]): Wallet[] {
+  const called = toldApart(wallets, ({ hoTen = '', maNV }) => ({ name: hoTen, code: maNV }))
+  return wallets.map((wallet) => ({ ...wallet, hoTen: called(wallet) }))
+}

@@ -12,6 +12,7 @@ import { compareText, fold } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
 import { ddmmyy } from '#nhienlieu/core/format'
 import { type FillRow, gomLuot, ngayThieuLuot } from '#nhienlieu/core/fills'
+import { toldHolders } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { loaiTheoCot, trongKy } from '#nhienlieu/station/charts'
 import { detail } from '#nhienlieu/station/load'
@@ -26,7 +27,12 @@ function fillsOf(days: readonly FuelDay[]) {
   const of = [days, page.dsVi, page.tomTat, page.boSung]
   if (made && of.every((one, at) => one === made!.of[at])) return made
   const columns = loaiTheoCot(days)
-  const known = { cards: dsTheDayDu(), holderThen: holderFinder(page.dsVi), typeName: tenLoaiTheoId, columns }
+  const known = {
+    cards: dsTheDayDu(),
+    holderThen: holderFinder(toldHolders(page.dsVi)),
+    typeName: tenLoaiTheoId,
+    columns,
+  }
   const rows = gomLuot(days, known).map((row) => ({
     ...row,
     words: fold([row.nguoi, row.bienSo, row.taiXe, row.soNB, row.the].join(' ')),

@@ -7,6 +7,7 @@ import { readNumber, round } from '#utils/numbers'
 import { readMany } from '#utils/whole-collection'
 import { dayRecords, page, type Period, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { chuoiDu, tongKhoang } from '#nhienlieu/core/period'
+import { toldHolders } from '#nhienlieu/core/wallets'
 import { docDsVi } from '#nhienlieu/wallets/load'
 import { _soKho } from './stock'
 
@@ -17,7 +18,8 @@ async function payersOf({ tu, den }: Period) {
     ['ngay', '<=', den],
   ])
   const paid = entries.filter(({ data }) => data.kieu === 'do' && !data.daHoan)
-  return new Map(paid.map(({ data }) => [data.luot, data.hoTen]))
+  const names = new Map(toldHolders(page.dsVi).map(({ id, hoTen }) => [id, hoTen]))
+  return new Map(paid.map(({ data }) => [data.luot, names.get(data.uid) ?? data.hoTen]))
 }
 
 export async function xuatExcel() {
@@ -28,7 +30,7 @@ export async function xuatExcel() {
   const { tu, den } = page.khoang
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`
   const cards = new Map((page.tomTat.dsThe ?? []).map((card) => [card.rfid, card]))
-  const holderThen = holderFinder(page.dsVi)
+  const holderThen = holderFinder(toldHolders(page.dsVi))
   const payers = xemTatCa ? await payersOf(page.khoang) : new Map<string, string>()
   const series = page.tomTat.chuoi ?? []
   const sum = tongKhoang(series, tu, den)

@@ -12,6 +12,7 @@ import { showDayTime } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
+import { toldHolders } from '#nhienlieu/core/wallets'
 import { forgetMessages } from '#components/toast'
 import { goiCF, page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
@@ -25,7 +26,7 @@ const stationCard = (code: string) => page.tomTat.dsThe?.find(({ rfid }) => rfid
 const knownCards = () => [...(page.tomTat.dsThe ?? []).map(({ rfid }) => rfid), ...page.choGan.map(({ the }) => the)]
 /** Whose wallet holds the card, apart from this one. */
 const otherHolder = (code: string, uid: string | undefined) =>
-  page.dsVi.find(({ id, the = [] }) => id !== uid && the.includes(code))
+  toldHolders(page.dsVi).find(({ id, the = [] }) => id !== uid && the.includes(code))
 
 function nhanThe(code: string, uid: string | undefined) {
   const card = stationCard(code)

@@ -4,7 +4,7 @@ import { capped, unroll } from '#components/unroll'
 import type { LedgerEntry } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
-import { TEN_KIEU } from '#nhienlieu/core/wallets'
+import { TEN_KIEU, toldHolders } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { soDu, thayDoi } from './marks'
 
@@ -55,7 +55,8 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
   const { anNguoi, huy, gioiHan = 500, gon } = options
   const shown = entries.slice(0, gioiHan)
   const buttons = huy && page.quyen.quanLy
-  if (gon)
+  if (gon) {
+    const names = new Map(toldHolders(page.dsVi).map(({ id, hoTen }) => [id, hoTen]))
     return html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack m-0">
         <thead>
@@ -75,7 +76,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
               html`<tr class=${crossed(one)}>
                 <td>${gioPhutNgay(one.luc)}</td>
                 <td class="k-wrap">
-                  <b>${one.hoTen}</b>
+                  <b>${names.get(one.uid) ?? one.hoTen}</b>
                   <small class="d-block text-secondary">${dots(tenLoai(one), one.canCu, one.ghiChu)}</small>
                 </td>
                 <td>${tenKieu(one)} ${one.daHoan ? undone('đã huỷ') : nothing}</td>
@@ -86,6 +87,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
         </tbody>
       </table>
     </div>`
+  }
   return html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack m-0">
         <thead>
