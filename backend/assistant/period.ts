@@ -1,5 +1,5 @@
 // The days that a question means: "hôm qua", "7 ngày qua", "tháng 11", "từ 3/12 đến 9/12".
-import { addDays, addMonths, isDay, monthRange, today, weekStart } from '#utils/dates'
+import { addDays, addMonths, daysBetween, isDay, monthRange, today, weekStart } from '#utils/dates'
 import { fold } from '#utils/text'
 
 export interface Period {
@@ -66,10 +66,13 @@ export function periodIn(question: string, now = today()): Period | undefined {
 
 function namedIn(text: string, now: string): Period | undefined {
   const one = (day: string) => ({ tu: day, den: day })
-  const days = [...text.matchAll(/\b(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d{2}))?\b/g)]
-    .map((found) => dayIn(found, now))
-    .filter(Boolean)
-    .sort()
+  const written = [...text.matchAll(/\b(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d{2}))?\b/g)]
+  const days = written.map((found) => dayIn(found, now)).filter(Boolean)
+  // Over New Year "30/12 đến 2/1" may end in some days, not a year ago.
+  const end = days.at(-1)
+  if (end && !written.at(-1)![3] && daysBetween(end, days[0]!) > 183)
+    days[days.length - 1] = `${Number(end.slice(0, 4)) + 1}${end.slice(4)}`
+  days.sort()
   if (days.length) return { tu: days[0]!, den: days.at(-1)! }
   if (/hom kia/.test(text)) return one(addDays(now, -2))
   if (/(hom|dem) qua/.test(text)) return one(addDays(now, -1))
