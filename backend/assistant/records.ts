@@ -70,6 +70,8 @@ export interface StoredTerm {
 export interface StoredWork extends Omit<WorkItem, 'id' | 'suaDuoc' | 'soNgay'> {
   /** The team that has to correct the data, by its code, or the factory. */
   maDonVi: string
+  /** The day of its newest wrong record. */
+  denNgay?: string
 }
 
 const work: Declaration<StoredWork> = {

@@ -57,8 +57,10 @@ function findings(
   return [...units].flatMap(([unit, of]) => {
     const unitName = nameOf(unit)
     if (!unitName) return []
-    const [since] = of.flatMap(({ day }) => day || []).sort()
-    return { kind, unit, unitName, title, lines: of.map(({ line }) => line), since, mostly: mostlyAt(of), window }
+    const days = of.flatMap(({ day }) => day || []).sort()
+    const [since, until] = [days[0], days.at(-1)]
+    const lines = of.map(({ line }) => line)
+    return { kind, unit, unitName, title, lines, since, until, mostly: mostlyAt(of), window }
   })
 }
 

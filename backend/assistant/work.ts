@@ -5,7 +5,7 @@ import type { Operation } from '#backend/documents/admin'
 import { ASSISTANT_WORK, type StoredWork, workOf } from './records'
 import { isFactory } from '#records/factories'
 import { kindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
-import { daysBetween, today } from '#utils/dates'
+import { daysBetween, timeNow, today } from '#utils/dates'
 import type { Asking } from './access'
 
 /** What a scan says of one unit. */
@@ -18,6 +18,8 @@ export interface Finding {
   lines: string[]
   /** The day of the oldest wrong record. */
   since?: string
+  /** Of the newest one. */
+  until?: string
   /** Where most of them lie. */
   mostly?: string
   /** How many days the scan looks back. */
@@ -61,7 +63,7 @@ export function reportFixed(who: Asking, id: string) {
   if (!who.writes || !isOwn(who, item.maDonVi))
     throw new FunctionError('PERMISSION_DENIED', 'Chỉ đơn vị phụ trách được báo đã xử lý.')
   if (item.trangThai === 'mo')
-    documents.update(path, { trangThai: 'bao', xuLy: { boi: who.ten, luc: new Date().toISOString() } })
+    documents.update(path, { trangThai: 'bao', xuLy: { boi: who.ten, luc: `${today()} ${timeNow()}` } })
 }
 
 /**
@@ -72,10 +74,12 @@ export function storeFindings({ documents }: Backend, kinds: readonly string[], 
   const stored = new Map(documents.list<StoredWork>(ASSISTANT_WORK).map((one) => [one.id, one]))
   const operations: Operation[] = []
   const found = new Set<string>()
-  for (const { kind, unit, unitName, title, lines, since, mostly, window } of findings) {
+  for (const { kind, unit, unitName, title, lines, since, until, mostly, window } of findings) {
     const id = `${kind}|${unit}`
     found.add(id)
-    const before = stored.get(id)?.data
+    const last = stored.get(id)?.data
+    // All that stood in it was corrected: what went wrong on later days is new work, and not left lying.
+    const before = since && last?.denNgay && since > last.denNgay ? undefined : last
     const again = before?.trangThai === 'bao'
     const moLai = (before?.moLai ?? 0) + (again ? 1 : 0)
     const item: StoredWork = {
@@ -87,6 +91,7 @@ export function storeFindings({ documents }: Backend, kinds: readonly string[], 
       moTu: before?.moTu ?? today(),
       chiTiet: lines.slice(0, LINES),
       ...(since && { tuNgay: since }),
+      ...(until && { denNgay: until }),
       ...(mostly && { noiBat: mostly }),
       ...(window && { khungNgay: window }),
       ...(moLai && { moLai }),

@@ -142,6 +142,16 @@ test('work items go to their unit, and open again when the data is still wrong',
   expect((await list())[0]).toMatchObject({ moLai: 1 })
   scan()
   expect(backend.documents.list<StoredWork>('hoiAIViec')).toEqual([])
+
+  // A team corrects each day on the next one: no morning tells its leaders that it has left the work lying.
+  const wrongOn = (since: string, until = since) =>
+    storeFindings(backend, ['tsc_sai'], [{ kind: 'tsc_sai', unit: 'V', unitName: 'V', title: '', lines: ['a'], since, until }]) // prettier-ignore
+  wrongOn('2026-12-30', '2026-12-31')
+  await hoi({ viec: { lenh: 'xong', id: 'tsc_sai|V' } })
+  wrongOn('2026-12-31')
+  expect((await list())[0]).toMatchObject({ trangThai: 'mo', moLai: 1 })
+  wrongOn('2027-01-01')
+  expect((await list())[0]).not.toHaveProperty('moLai')
 })
 
 test('an older entry that lacks something stops nobody', async () => {
