@@ -101,6 +101,13 @@ onChanged('outbox', ({ arrived }) => {
 export async function submitOrder() {
   if (ordering.sending) return
   if (!cart.length) return showToast('error', 'Giỏ hàng trống')
+  if (!ordering.sessionId) {
+    // One that was opened since could not be chosen: opened anew, the page would have an empty cart.
+    ordering.sending = true
+    await loadSessions()
+    ordering.sending = false
+    redraw()
+  }
   if (!ordering.sessionId) return showToast('error', 'Vui lòng chọn đợt đăng ký')
   const lines = cart.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
   const text = `${lines}\n\nSau khi gửi, app mở GIẤY ĐỀ NGHỊ để lưu PDF và trình ký số trên eOffice.`
