@@ -10,6 +10,8 @@ export interface StationState {
   to: string
   /** What was violated then; `fault`: sensors that sent nonsense. */
   water?: Partial<Record<ParamKey, 'exceed' | 'prealarm'>>
+  /** When that was measured last. */
+  seen?: Partial<Record<ParamKey, string>>
   fault?: ParamKey[]
   silent?: boolean
 }
@@ -25,11 +27,12 @@ const iso = (ts: string) => new Date(tsMs(ts)).toISOString()
 /** `fresh`: all readings since the last check, in the order of their times. */
 export function checkStation(before: StationState, fresh: readonly RawReading[], judge: Judge, now = rightNow()) {
   const found: Finding[] = []
-  // Nobody knows what ran out while the station was silent: what it exceeds now is told anew.
-  const isBack = !!fresh[0] && tsMs(fresh[0].ts) - tsMs(before.to) > SILENT * 60_000
-  const water = isBack ? {} : { ...before.water }
+  const water = { ...before.water }
+  const seen: StationState['seen'] = {}
   const fault = new Set(before.fault)
   for (const p of PARAM_KEYS) {
+    const last = before.seen?.[p] ?? before.to
+    if (water[p]) seen[p] = last
     const sent = fresh.flatMap(({ ts, [p]: v }) => (v === null || v === undefined || v === '' ? [] : [{ ts, v }]))
     if (!sent.length) continue
     const { label } = PARAMS[p]
@@ -51,7 +54,8 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
     const bad = measured.find(({ v }) => judge.evalParam(p, v) === 'bad')
     const hit = bad ?? measured.find(({ v }) => judge.preAlarm(p, v))
     const kind = bad ? 'exceed' : 'prealarm'
-    const was = water[p]
+    // Nobody knows what ran out while the sensor was silent: what it finds after that is told anew.
+    const was = tsMs(measured[0]!.ts) - tsMs(last) > SILENT * 60_000 ? undefined : water[p]
     if (hit && rank[kind] > (was ? rank[was] : 0)) {
       const { min, max } = judge.THRESHOLDS[p]!
       const under = !!bad && min !== null && hit.v < min
@@ -68,8 +72,8 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
         since: iso(hit.ts),
       })
     }
-    if (hit) water[p] = kind
-    else delete water[p]
+    if (hit) [water[p], seen[p]] = [kind, measured.at(-1)!.ts]
+    else for (const known of [water, seen]) delete known[p]
   }
   const to = fresh.at(-1)?.ts ?? before.to
   const minutes = Math.floor((now - tsMs(to)) / 60_000)
@@ -82,7 +86,7 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
       message: `Trạm không gửi số liệu đã ${durText(minutes)}`,
       since: new Date(now).toISOString(),
     })
-  const state: StationState = { to, water, fault: [...fault], silent }
+  const state: StationState = { to, water, seen, fault: [...fault], silent }
   return { state, found }
 }
 

@@ -144,10 +144,14 @@ test('the check reports a change for the worse, and what lasts only once', () =>
   expect([60, 61].map((minutes) => silent(minutes).found.map(({ value }) => value))).toEqual([[], [61]])
   expect(checkStation(silent(61).state, [], judge, tsMs(`${day} 15:00`)).found).toEqual([])
 
-  // Told and dealt with before the silence: the station comes back with dirty water.
+  // Dealt with before its sensor fell silent for two hours, and exceeded again after that.
+  const known = { to: `${day} 11:15`, water: { COD: 'exceed' as const } }
+  const silence = Array.from({ length: 8 }, (_, at) => ({ t: '', ts: `${day} ${clock(690 + at * 15)}`, pH: 7 }))
   const back = { t: '13:16', ts: `${day} 13:16`, COD: 120 }
-  const again = checkStation({ ...silent(61).state, water: { COD: 'exceed' } }, [back], judge, tsMs(back.ts))
-  expect(again.found.map(({ kind, value }) => [kind, value])).toEqual([['exceed', 120]])
+  for (const readings of [[back], [...silence, back]])
+    expect(checkSince(known, readings, judge, tsMs(back.ts)).found.map(({ kind, value }) => [kind, value])).toEqual([
+      ['exceed', 120],
+    ])
 
   // A day that a broken line held up has two exceedances, and ends clean.
   const held = ([['00:10', 110], ['03:00', 50], ['15:00', 120], ['15:40', 130], ['23:00', 50]] as const).map(
