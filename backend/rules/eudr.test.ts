@@ -138,6 +138,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       'eudrTollShipments/s': { plotCodes: ['x'], receiptRefs: ['r'], ...own },
       'eudrTollShipments/s2': { plotCodes: ['x'], receiptRefs: ['r2'], ...own },
       'eudrTollTransship/t': { plotCodes: ['x'], inputShipmentIds: ['s'], outputs: [{ weighedKg: 5 }], ...own },
+      'eudrTollStock/p1': { saves: 1, createdBy: 'clerk@x', ...own },
       'eudrTollTransship/t2': { plotCodes: ['x'], inputShipmentIds: ['s2'], outputs: [{ vehicleNo: 'a' }], ...own },
     },
     { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
@@ -195,6 +196,8 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))], // its truck would have brought nobody's rubber
     [false, () => updateDoc(doc(db, 'eudrTollDeliveries/free'), { createdBy: 'clerk@x' })], // as if the company had
     [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/free'))],
+    // The company counted a save, or made a package, before: both are written anew.
+    [true, () => setDoc(doc(db, 'eudrTollStock/p1'), { saves: 2, createdBy: 'an', ...own })],
   ]
   for (const [at, [allowed, attempt]] of attempts.entries())
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])

@@ -66,12 +66,8 @@ function staysHome(ask: Ask) {
   )
 }
 
-/** Who made a record decides what the company may do with it: a partner writes none as somebody of the company. */
 const byPartner = (ask: Ask) =>
-  !!partnerOf(ask) &&
-  [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) &&
-  staysHome(ask) &&
-  noted(isStampedByCaller(ask), 'in the name of somebody else')
+  !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
 
 /** Lists, papers and the choice of lots go by `origin`, rights by the partner's id: both say whose it is. */
 const saysWhose = (ask: Ask) => {
@@ -104,7 +100,10 @@ const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedA
 export const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
 /** Letters: each list in a record is looked through before it is stored. */
 const LARGEST = 150_000
-/** Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. */
+/**
+ * Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. Who made
+ * one decides that: a partner writes none as somebody of the company.
+ */
 export const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
   shared(
     (ask) =>
@@ -113,5 +112,8 @@ export const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => b
       ((!!ask.next && changed(ask).every((field) => own.test(field))) ||
         isEntrusted(ask) ||
         insist(!isByPartner(ask), OF_PARTNER)),
-    (ask) => isLight(ask, LARGEST) && (!partner || partner(ask)),
+    (ask) =>
+      isLight(ask, LARGEST) &&
+      noted(isStampedByCaller(ask), 'in the name of somebody else') &&
+      (!partner || partner(ask)),
   )
