@@ -19,6 +19,7 @@ import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
 import { byText, matches } from '#utils/text'
 import { getAllInWorkflow, getMyProcessed, waitingFor } from './core/queues'
+import { isAsShown } from './core/signatures'
 import { mayTake } from './core/workflow'
 import { openCreateDocModal } from '#iso/editor/editor'
 import { renderWorkflowActions, renderWorkflowRoles } from './step-actions'
@@ -37,7 +38,9 @@ function turnTo(key: typeof shown) {
   shown = key
   redraw()
 }
-const _wfSel = new Set<string>()
+/** As they were when they were ticked: what comes back with another file has to be read anew. */
+const _wfSel = new Map<string, IsoDocument>()
+const isTicked = (doc: IsoDocument) => _wfSel.has(doc.id) && isAsShown(_wfSel.get(doc.id)!, doc)
 let approver = ''
 let running = ''
 
@@ -45,19 +48,30 @@ let running = ''
 const bulkOf = (doc: IsoDocument): Bulk | undefined =>
   (['review_pass', 'approve'] as const).find((step) => mayTake(step, doc, actor()) && !signerOf(doc, step))
 
+const ticked = () => [..._wfSel.keys()].map(docOf).filter((doc): doc is IsoDocument => !!doc && isTicked(doc))
+const rows = () => {
+  const search = typed('searchWorkflow')
+  return views[shown]().filter(({ docCode, title }) => matches(search, docCode, title))
+}
+
 /** One after the other; what fails is counted, and the others go on. */
 export async function wfBulkRun(step: Bulk) {
-  const ids = [..._wfSel].filter((id) => docOf(id) && bulkOf(docOf(id)!) === step)
+  const documents = ticked().filter((doc) => bulkOf(doc) === step)
+  const ids = documents.map(({ id }) => id)
   if (!ids.length || running) return
   if (step === 'review_pass' && !approver) return showToast('Chọn người phê duyệt cho cả lô', 'error')
   const label = step === 'approve' ? 'PHÊ DUYỆT & BAN HÀNH' : 'xác nhận xem xét ĐẠT và gửi phê duyệt'
   const title = `Bạn sắp ${label} cho ${ids.length} tài liệu.`
-  if (!(await ask({ title, text: 'Tiếp tục?' }))) return
+  const listed = new Set(rows())
+  const hidden = documents.filter((doc) => !listed.has(doc)).map(({ docCode, title: name }) => `• ${docCode} — ${name}`)
+  const also = hidden.length ? `Gồm cả tài liệu đã chọn mà danh sách không hiện:\n${hidden.join('\n')}\n\n` : ''
+  if (!(await ask({ title, text: `${also}Tiếp tục?` }))) return
   const failed: string[] = []
-  for (const [at, id] of ids.entries()) {
+  for (const [at, document] of documents.entries()) {
+    const { id } = document
     running = `⏳ Đang xử lý ${at + 1}/${ids.length}...`
     redraw()
-    await takeStep(id, step, { to: step === 'approve' ? '' : approver, shown: docOf(id) }).catch((error: Error) =>
+    await takeStep(id, step, { to: step === 'approve' ? '' : approver, shown: document }).catch((error: Error) =>
       failed.push(`${docOf(id)?.docCode ?? id}: ${error.message}`),
     )
   }
@@ -69,7 +83,7 @@ export async function wfBulkRun(step: Bulk) {
 }
 
 function bulkBar() {
-  const chosen = [..._wfSel].map(docOf).filter((doc) => doc && bulkOf(doc)) as IsoDocument[]
+  const chosen = ticked().filter(bulkOf)
   if (!chosen.length && !running) return nothing
   const count = (step: Bulk) => chosen.filter((doc) => bulkOf(doc) === step).length
   const button = (step: Bulk, label: string) =>
@@ -114,9 +128,10 @@ function row(doc: IsoDocument) {
                 class="form-check-input flex-shrink-0 mt-0 me-2"
                 type="checkbox"
                 aria-label="Chọn ${doc.docCode}"
-                .checked=${live(_wfSel.has(doc.id))}
-                @change=${() => {
-                  if (!_wfSel.delete(doc.id)) _wfSel.add(doc.id)
+                .checked=${live(isTicked(doc))}
+                @change=${({ target }: Event) => {
+                  if ((target as HTMLInputElement).checked) _wfSel.set(doc.id, doc)
+                  else _wfSel.delete(doc.id)
                   redraw()
                 }}
               />`
@@ -135,13 +150,10 @@ function row(doc: IsoDocument) {
 }
 
 function list() {
-  const search = typed('searchWorkflow')
-  const rows = views[shown]()
-    .filter(({ docCode, title }) => matches(search, docCode, title))
-    .sort(byText(({ docCode = '' }) => docCode))
+  const found = rows().sort(byText(({ docCode = '' }) => docCode))
   return html`<div class="card">
     ${
-      rows.length
+      found.length
         ? html`<div class="k-scroll">
             <table class="table table-hover k-table k-stack tbl">
               <thead>
@@ -154,7 +166,7 @@ function list() {
                 </tr>
               </thead>
               <tbody>
-                ${capped(rows, Infinity, 5, row, undefined, ({ id }) => id)}
+                ${capped(found, Infinity, 5, row, undefined, ({ id }) => id)}
               </tbody>
             </table>
           </div>`
