@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { show } from '#components/screens'
 import { allDocs, loaded } from '#iso/page'
@@ -21,6 +21,11 @@ test('many are issued as they were when they were ticked; the question names tho
   )
   allDocs.splice(0, Infinity, ...waiting)
   loaded.add('docs')
+  onTestFinished(() => {
+    allDocs.length = 0
+    loaded.delete('docs')
+    document.body.innerHTML = ''
+  })
   document.body.innerHTML = '<div id="workflow"></div>'
   show('workflow', view)
   const boxes = () => document.querySelectorAll<HTMLElement>('[type=checkbox]')
