@@ -148,7 +148,8 @@ export function driesOnce({ id, doc, next, after, find }: Ask): boolean {
   for (const from of new Set([id, ...lenders])) {
     const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
     if (!source) continue
-    const known = new Set(was ? driedOf(from, source, id, was).map(({ name }) => name) : [])
+    // Out of the bin it comes beside what was entered meanwhile.
+    const known = new Set(was && !was.deletedAt ? driedOf(from, source, id, was).map(({ name }) => name) : [])
     const fresh = driedOf(from, source, id, is).filter(({ name }) => !known.has(name))
     if (!fresh.length) continue
     const takers = takenOver({ id: from, doc: source as unknown as Data, find }) as unknown as LineRecord[]

@@ -193,6 +193,14 @@ test('a trolley is dried in one oven, whichever line enters it first', async () 
   await expect(dry('a', own)).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
   await dry('b', [{ ...taken, timeOut: '19:40' }])
 
+  // Deleted, its trolley is free for the other oven; then it cannot come back.
+  const bin = (deletedAt: string | null) => updateDoc(doc(db, LINE_RECORDS, 'b'), { deletedAt })
+  await bin('now')
+  await dry('a', own)
+  await expect(bin(null)).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
+  await dry('a', own.slice(1))
+  await bin(null)
+
   const back = writeBatch(db)
   back.update(doc(db, LINE_RECORDS, 'b'), { [ovenList]: [] })
   back.update(doc(db, LINE_RECORDS, 'a'), { [ovenList]: own })
