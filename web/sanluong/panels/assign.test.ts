@@ -35,7 +35,8 @@ async function company(documents: Record<string, object> = {}) {
 }
 
 test('lines follow each other: the same worker keeps the line, a new place or worker opens another', async () => {
-  const { ledger } = await company()
+  const stopped = panel('P9', { ...held, ngay_hieuluc: '2026-01-05', ngay_hethieuluc: '2026-08-31' }) // nobody taps it now
+  const { ledger } = await company({ 'cansanluong_phancao/stopped': stopped })
   expect([await SanluongAssign.seedCurrent(), await SanluongAssign.seedCurrent()]).toEqual([1, 1])
   const entry = { phanCaoId: 'P1', phien: 'A', idnhanvien: 'CN1', toId: 'J.1', tuNgay: '2026-10-01' }
   expect(await SanluongAssign.openAssignment(entry)).toBe('P1__A')

@@ -469,8 +469,9 @@ export const SanluongAssign = {
       known.set(key, [...(known.get(key) ?? []), line])
     }
     const current = new Map<string, { panel: Panel; since: string }>()
+    const isUsed = isUsedOn(today())
     for (const panel of panels) {
-      if (!panel.idnhanvien || panel.la_archived) continue
+      if (!panel.idnhanvien || panel.la_archived || !isUsed(panel)) continue
       const key = joinedId(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
       const since = dayOf(panel.ngay_hieuluc)
       const kept = current.get(key)
