@@ -12,6 +12,7 @@ import { getPlots, generation, isUnread, LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { codeOf, lotsOnMap, slStatusKey, unmatchedPlots } from './map-plots'
 
 interface Figures {
@@ -25,8 +26,8 @@ interface Figures {
 export function figures(plots: Plot[]): Figures {
   const onMap = lotsOnMap(plots)
   if (!onMap.length) {
-    const tapped = new Set(PCS.map((panel) => panel.idvc_danhmuc_lo))
-    const active = LOS.filter((lot) => tapped.has(lot.idvc_danhmuc_lo)).length
+    const tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
+    const active = LOS.filter((lot) => tapped.has(lotKeyNow(lot.idvc_danhmuc_lo))).length
     const hectares = LOS.reduce((sum, lot) => sum + (Number(lot.dienTich) || 0), 0)
     return { lots: LOS.length, hectares, active, ktcb: LOS.length - active, unknown: 0 }
   }

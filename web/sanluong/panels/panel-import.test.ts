@@ -10,6 +10,7 @@ import { _pciPlan } from './core/panel-plan'
 import { _pcImpCol, readPanelSheet } from './core/panel-sheet'
 import { SanluongAssign } from './assign'
 import { ALLDOIS, LOS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
+import { chosenPanels, units } from './panel-list'
 import { createPanels } from './panels'
 import { pastImports, planUndo, prepareImport, readPanels, runImport, runUndo } from './panel-import'
 
@@ -232,6 +233,10 @@ test('a lot whose code was corrected keeps its panels, in the next file too', as
   const again = { team: 'J', point: 'J.1', lot: 'JA9', kind: 'chinh' as const, ordinal: 1, sessions: ['A'], worker: '' }
   const twice = createPanels({ ...again, from: now, hectares: 1, trees: 100 })
   await expect(twice, 'the same trees once more').rejects.toThrow('"JA1_A01" đã tồn tại')
+  publish({ CAN_VIEW_ALL: true })
+  units.set({ lot: 'JA9' })
+  expect(chosenPanels(), 'on the list of its lot').toHaveLength(1)
+  publish({ CAN_VIEW_ALL: undefined })
   refill(PCS, [])
 })
 

@@ -9,6 +9,7 @@ import { belowHeading } from '#utils/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { _findDoiId, _findToId, doiName, toName, workerOf } from '#sanluong/core/names'
 import { _impDate, genMaPhanCao, lotPart, panelKey } from './panel-code'
 
@@ -180,7 +181,8 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     const { idphongban: doiId = '', idbophan: toId = '' } = lot ?? {}
     // Panels keep their code, and the lot's in it, when the lot's own is corrected.
     const former = running.get(panelKey(code))
-    const loCode = (lot && former && findLot(former, '', '').lot === lot ? former : lot?.idvc_danhmuc_lo) ?? ''
+    const loNow = lot?.idvc_danhmuc_lo ?? ''
+    const loCode = former && lotKeyNow(former) === _loKeyOf(loNow) ? former : loNow
     const inFile = lot && point(text(cells.to), doiId)
     should(!inFile || inFile === toId, `File ghi ${toName(inFile)}, lô thuộc ${toName(toId) || NO_POINT}`)
 
