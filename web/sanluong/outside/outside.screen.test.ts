@@ -100,7 +100,13 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
   })
   again.close()
 
-  // Last month is paid after the garden has gone on to somebody else.
+  // Last month is paid after the garden has gone on to somebody else. A lot whose code was corrected since stays in it.
+  const corrected = { ...lots[1]!, idvc_danhmuc_lo: 'J9', maCu: ['J2'] }
+  backend.documents.commit([{ delete: 'cansanluong_lo/J2' }, { set: 'cansanluong_lo/J9', data: corrected }])
+  refill(LOS, [
+    { ...lots[0]!, id: 'J1' },
+    { ...corrected, id: 'J9' },
+  ])
   backend.documents.update('cansanluong_vuon_ngoai/VĐ4', { nguoiNhanKhoan: 'Võ Hải', ghiChu: 'Gần suối' })
   await SanluongVuonNgoai.nap()
   const handedOn = SanluongVuonNgoai.moSua('VĐ4')!
@@ -112,6 +118,7 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
   yes()!.click()
   await saved
   expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({
+    lo: ['J1', 'J9'],
     nguoiNhanKhoan: 'Lê Bình',
     ghiChu: `Gần suối; Võ Hải nhận khoán đến ${showDay(today())}`,
   })
