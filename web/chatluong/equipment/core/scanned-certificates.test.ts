@@ -46,6 +46,7 @@ test('only the very code assigns; near ones are offered', () => {
   expect(nearDevices('P2', devices)).toEqual([])
   expect(deviceOf({ idCode: 'po 02 UPPER' }, devices)?.device.id).toBe('b')
   expect(deviceOf({ serial: 'sn-991' }, devices)?.device.id).toBe('b')
+  expect(deviceOf({ idCode: 'CB-01', serial: 'sn-991' }, devices)?.device.id).toBe('b') // it was CB-01 when it was calibrated
   const label = ({ code, name }: (typeof devices)[number]) => `${code} — ${name}`
   expect(['cb01', 'cân', 'Máy ép', 'CB-02 — Cân 02'].map((text) => deviceByText(text, devices, label)?.id)).toEqual([
     'c',

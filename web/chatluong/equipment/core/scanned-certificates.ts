@@ -141,14 +141,19 @@ export function nearDevices<One extends Device>(idCode: string | undefined, devi
     .slice(0, 2)
 }
 
-/** The device that carries the certificate's own code, or else its serial number and no other does. */
+/**
+ * The device that carries the certificate's own code, or its serial number and no other does. Where these are two devices, the
+ * code has gone to another one since: the serial number stays.
+ */
 export function deviceOf<One extends Device>({ idCode, serial }: ReadCertificate, devices: readonly One[]) {
   const full = codeForm(idCode)
   const byCode = full && devices.find(({ code }) => [full, full.replace(parts, '')].includes(codeForm(code)))
-  if (byCode) return { device: byCode, how: 'khớp mã trên giấy' }
   const own = textForm(serial)
   const bySerial = own.length > 3 ? devices.filter((one) => textForm(one.serial) === own) : []
-  return bySerial.length === 1 ? { device: bySerial[0]!, how: 'khớp số sê-ri' } : undefined
+  const [device] = bySerial.length === 1 ? bySerial : []
+  if (!byCode || !device || device === byCode)
+    return byCode ? { device: byCode, how: 'khớp mã trên giấy' } : device && { device, how: 'khớp số sê-ri' }
+  return { device, how: `khớp số sê-ri; mã ${idCode} nay là của máy khác` }
 }
 
 /** What somebody typed to find a device: its label, its code, its name, or a part that only one label has. */
