@@ -6,6 +6,7 @@ import { redraw, typed } from '#components/screens'
 import {
   _permDept,
   _permName,
+  numberOf,
   _permPos,
   _permUsers,
   loadPermMeta,
@@ -59,7 +60,9 @@ export async function openGrants({ id, title, list, load, again = false }: Grant
 export function grantees(id: string, most: number, holds: (user: PermUser) => boolean) {
   const search = typed(`${id}Search`)
   const users = search
-    ? _permUsers.filter((user) => matches(search, _permName(user), user.id, _permPos(user))).slice(0, most)
+    ? _permUsers
+        .filter((user) => matches(search, _permName(user), numberOf(user), user.id, _permPos(user)))
+        .slice(0, most)
     : _permUsers.filter(holds)
   return { search, users: users.sort(byText(_permName)) }
 }

@@ -3,6 +3,7 @@ import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
+import { toldApart } from '#utils/namesakes'
 
 export type PermUser = Personnel & { id: string }
 
@@ -53,6 +54,7 @@ export async function loadPermUsers({ again = true } = {}) {
   if (!again && _permUsers.length) return
   const people = await CatalogCache.list<PermUser>(db, PERSONNEL)
   _permUsers.splice(0, _permUsers.length, ...people)
+  called = toldApart(_permUsers, (user) => ({ name: _permName(user), code: numberOf(user) || user.username }))
 }
 
 const placeOf = ({ position, department, assignments = [] }: Personnel) => {
@@ -61,6 +63,10 @@ const placeOf = ({ position, department, assignments = [] }: Personnel) => {
 }
 
 export const _permName = ({ hoTen, name, username, id }: PermUser) => hoTen || name || username || id
+export const numberOf = ({ employeeCode, code }: PermUser) => employeeCode || code
+let called = _permName
+/** For lists from which people are chosen: with his number where somebody else has the same name. */
+export const chosenName = (user: PermUser) => called(user)
 export const _permPos = (user: PermUser) => _posMap[placeOf(user).position] ?? placeOf(user).position
 export const _permDept = (user: PermUser) => _deptMap[placeOf(user).department] ?? placeOf(user).department
 export const departmentOf = (user: PermUser) => placeOf(user).department

@@ -12,6 +12,7 @@ import { DOIS, TOS } from '#sanluong/page'
 import {
   _permDept,
   _permName,
+  chosenName,
   _permPos,
   _permUsers,
   canHandle,
@@ -26,7 +27,7 @@ import { byText } from '#utils/text'
 const HEAD_LEVEL = 3
 const STAFF_LEVELS = [5, 6]
 
-const named = (user: PermUser) => `${_permName(user)} — ${_permPos(user) || 'chưa rõ chức vụ'}`
+const named = (user: PermUser) => `${chosenName(user)} — ${_permPos(user) || 'chưa rõ chức vụ'}`
 const people = (test: (user: PermUser) => boolean) =>
   _permUsers.filter((user) => canHandle(user) && test(user)).sort(byText(_permName))
 const head = (id: string) => {

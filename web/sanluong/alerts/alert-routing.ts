@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
 import { inVain } from '#records/personnel'
 import { SanluongAlerts } from './alerts'
-import { _permName, _permPos, _permUsers, canHandle, loadPermMeta, loadPermUsers } from '#sanluong/people'
+import { chosenName, _permName, _permPos, _permUsers, canHandle, loadPermMeta, loadPermUsers } from '#sanluong/people'
 import { _isAdminRole } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -23,7 +23,7 @@ function _alPersonOptions(savedId = '', savedName = '') {
   const active = _permUsers.filter(canHandle)
   const board = active.filter((user) => isDirector(_permPos(user)))
   const people = (board.length ? board : active).sort(byText(_permName))
-  const options = people.map((user) => ({ value: user.id, label: `${_permName(user)} — ${_permPos(user)}` }))
+  const options = people.map((user) => ({ value: user.id, label: `${chosenName(user)} — ${_permPos(user)}` }))
   const chosen = savedId || (people.find((user) => _permName(user) === savedName)?.id ?? '')
   if ((savedId || savedName) && !people.some(({ id }) => id === chosen))
     options.push({

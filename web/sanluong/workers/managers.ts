@@ -10,7 +10,7 @@ import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isSXDoi } from '#sanluong/core/names'
 import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
-import { _permName } from '#sanluong/people'
+import { chosenName } from '#sanluong/people'
 import { _canGrantTeams, _doiManagers, _toManagers } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
@@ -112,7 +112,7 @@ function list(grants: Grants) {
     (user) => user.id,
     (user) =>
       html`<fieldset class="border-top pt-2 mb-3">
-        <legend class="fs-6 mb-1"><b>${_permName(user)}</b> <span class="text-secondary">${about(user)}</span></legend>
+        <legend class="fs-6 mb-1"><b>${chosenName(user)}</b> <span class="text-secondary">${about(user)}</span></legend>
         ${offered.map(
           ({ label, boxes }) =>
             html`<div class="d-flex flex-wrap column-gap-3">

@@ -10,7 +10,7 @@ import type { HrAccess, HrGrant } from '#records/garden'
 import { auditEntry } from '#sanluong/audit'
 import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { DOIS } from '#sanluong/page'
-import { _permName, type PermUser } from '#sanluong/people'
+import { chosenName, type PermUser } from '#sanluong/people'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -129,7 +129,7 @@ function controls(uid: string, grant: HrGrant) {
 }
 
 function person(user: PermUser) {
-  const name = html`<b>${_permName(user)}</b> <span class="text-secondary">${about(user)}</span>`
+  const name = html`<b>${chosenName(user)}</b> <span class="text-secondary">${about(user)}</span>`
   if (user.role?.toLowerCase() === 'admin')
     return html`<div class="border-top py-2">${name} <span class="k-st ok">· luôn full quyền (admin)</span></div>`
   const grant = _hrGrants[user.id]
