@@ -274,6 +274,17 @@ test('a merged department leaves no position, team, computer or open check-in be
   expect(placeOf('itamDevices/b')).toBe('new')
 })
 
+test('who comes back after his department was merged gets one of today with his first day', async () => {
+  const { documents } = await withBackend({
+    'categoryDepartments/now': { name: 'Phòng Kế toán' },
+    'categoryPersonnel/x': { hoTen: 'Hùng', department: 'merged', status: 'resigned', disabled: true },
+  })
+  const back = (more: Data) => updateDoc(doc(db, 'categoryPersonnel/x'), { status: 'active', disabled: false, ...more })
+  await expect(back({})).rejects.toThrow('Phòng ban cũ')
+  await back({ department: 'now' })
+  expect(documents.get('categoryPersonnel/x')).toMatchObject({ department: 'now', status: 'active' })
+})
+
 test('older records that name their department or position belong there like all others', async () => {
   const old = (place: Data) => ({ hoTen: 'Điểu Krứt', ...place })
   const backend = await withBackend({

@@ -50,6 +50,13 @@ function isWritable(ask: Ask) {
       .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
     insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
   }
+  // Departments are merged while somebody is away: in the former one nobody would find him, nor look after him.
+  const { department = '' } = next
+  const comesBack = !!ask.doc && isEmployed(next) && !isEmployed(ask.doc as Personnel)
+  insist(
+    !comesBack || !department || (!department.includes('/') && !!ask.get(`${DEPARTMENTS}/${department}`)),
+    'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.',
+  )
   // Lists and colleagues name people by these, too.
   for (const field of ['username', 'email'] as const) {
     const name = names.includes(field) && ask.next?.[field]
