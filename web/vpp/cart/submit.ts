@@ -71,12 +71,14 @@ function orderOfCart(): SentOrder {
   return { id: again ? draft!.id : newCode(), order, form, ...(again && { again }) }
 }
 
-async function renameCart() {
+/** Under the names that the catalogue has by now: others are refused. */
+export async function renameCart() {
   await loadProducts()
   for (const line of cart) {
     const product = allProducts.find(({ id }) => id === line.productId)
     if (product) Object.assign(line, { name: product.name, unit: product.unit })
   }
+  redraw()
 }
 
 /** Windows that were opened for the letters of orders on their way. */
