@@ -103,7 +103,7 @@ onChanged('outbox', ({ arrived }) => {
 export async function submitOrder() {
   if (ordering.sending) return
   if (!cart.length) return showToast('error', 'Giỏ hàng trống')
-  if (!ordering.sessionId) {
+  if (!ordering.sessionId && !lineIsAway()) {
     // One that was opened since could not be chosen: opened anew, the page would have an empty cart.
     ordering.sending = true
     await loadSessions()
