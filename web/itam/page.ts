@@ -31,6 +31,9 @@ export const page = {
   volume: false,
 }
 
+/** Before, figures and reports would say that the company has no computers. */
+export const isListed = () => page.state === 'ready' || page.devices.length > 0
+
 export const deviceById = (id: string) => page.devices.find((one) => one.id === id)
 export const deviceName = ({ displayName, windowsHostname }: ItDevice) => displayName || windowsHostname || ''
 

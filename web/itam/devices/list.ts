@@ -21,6 +21,7 @@ import {
   isTwin,
   page,
   subscribeDevices,
+  isListed,
 } from '#itam/page'
 import { showDayTime, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
@@ -139,7 +140,7 @@ export const stat = (shown: readonly Device[]) => {
       { label: 'Chưa gán đơn vị', value: count(({ departmentId }) => !departmentId) },
     ],
     'Số liệu',
-    { read: page.state === 'ready' || page.devices.length > 0 },
+    { read: isListed() },
   )
 }
 

@@ -2,8 +2,9 @@
 import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/menu'
+import { showToast } from '#components/toast'
 import { exportExcel } from '#itam/devices/list'
-import { page } from '#itam/page'
+import { isListed, page } from '#itam/page'
 import { later, publish } from '#utils/modules'
 
 const detail = () => import('#itam/detail/detail')
@@ -26,11 +27,15 @@ const parts = {
 publish(parts)
 export const { loadCfgState } = parts
 
+/** For what speaks of all computers. */
+const withList = (work: () => unknown) => () =>
+  isListed() ? work() : showToast('Danh sách máy chưa tải xong — thử lại sau giây lát.', 'warning')
+
 function toggleActionsMenu(event: Event) {
   openMenu(event, [
-    { label: '📄 Báo cáo tháng (PDF)', run: () => parts.generatePdfReport() },
-    { label: '📝 Báo cáo tháng (Word)', run: () => parts.generateWordReport() },
-    { label: '📥 Danh sách đang xem (Excel)', run: exportExcel },
+    { label: '📄 Báo cáo tháng (PDF)', run: withList(parts.generatePdfReport) },
+    { label: '📝 Báo cáo tháng (Word)', run: withList(parts.generateWordReport) },
+    { label: '📥 Danh sách đang xem (Excel)', run: withList(exportExcel) },
   ])
 }
 
@@ -41,10 +46,10 @@ const open = 'btn btn-outline-secondary active'
 export const toolbar = () =>
   html`<div class="k-bar" role="toolbar" aria-label="Công cụ">
     <span data-itam-perm="dashboard:view" hidden>
-      ${busyButton('📊 Điều hành', () => parts.toggleExec(), { look: page.panel === 'exec' ? open : look, busy: 'Đang mở…' })}
+      ${busyButton('📊 Điều hành', withList(parts.toggleExec), { look: page.panel === 'exec' ? open : look, busy: 'Đang mở…' })}
     </span>
     <span data-itam-perm="dashboard:view" hidden>
-      ${busyButton('🐧 Chuyển Linux', () => parts.toggleLinux(), { look: page.panel === 'linux' ? open : look, busy: 'Đang mở…' })}
+      ${busyButton('🐧 Chuyển Linux', withList(parts.toggleLinux), { look: page.panel === 'linux' ? open : look, busy: 'Đang mở…' })}
     </span>
     <span data-itam-perm="device:view" hidden>
       ${busyButton('💿 Phần mềm', () => parts.openSoftwareInventory(), { look, busy: 'Đang mở…' })}
@@ -60,7 +65,7 @@ export const toolbar = () =>
       📤 Báo cáo ▾
     </button>
     <span data-itam-perm="device:assign" hidden>
-      ${busyButton('🔗 Khớp đơn vị', () => parts.matchDepartments(), { look, busy: 'Đang khớp…' })}
+      ${busyButton('🔗 Khớp đơn vị', withList(parts.matchDepartments), { look, busy: 'Đang khớp…' })}
     </span>
     <span data-itam-perm="settings:manage" hidden>
       ${busyButton('⚙️ Cấu hình', () => parts.openSettings(), { look, busy: 'Đang mở…' })}
