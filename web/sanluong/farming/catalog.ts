@@ -13,6 +13,7 @@ import {
   type FarmingTemplate,
 } from '#records/farming-calendar'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keyNow } from '#sanluong/lots/lot-codes'
 import { selectField, textField } from '#sanluong/minutes/form-parts'
 import { LOS } from '#sanluong/page'
 import { today } from '#utils/dates'
@@ -41,13 +42,15 @@ export async function sinhKeHoach() {
   if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
   const question = `Sinh kế hoạch nông vụ ${nam} cho ${LOS.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
   if (!(await showConfirm(question))) return
-  const planned = new Set(held.plans.map(({ loKey }) => loKey))
+  // A lot whose code was corrected keeps its plan, and the work reported in it, under the former one.
+  const planned = new Map(held.plans.map((plan) => [keyNow(plan.loKey), plan]))
   const work = LOS.flatMap((lot) => {
     const loCode = String(lot.idvc_danhmuc_lo || lot.id)
     const lotKey = _loKeyOf(loCode)
     const fresh = held.templates.flatMap((template) => tasksOf(template, lot, nam))
     const { idphongban = '', idbophan = '' } = lot
-    const head = { nam, loCode, loKey: lotKey, idphongban, idbophan, vc: gardenOf(lot) }
+    const known = planned.get(lotKey) ?? { loCode, loKey: lotKey }
+    const head = { nam, loCode: known.loCode, loKey: known.loKey, idphongban, idbophan, vc: gardenOf(lot) }
     return lotKey && (fresh.length || planned.has(lotKey)) ? [{ head, fresh }] : []
   })
   const sum = { lots: 0, them: 0, bo: 0, giu: 0 }

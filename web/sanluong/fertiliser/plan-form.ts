@@ -440,7 +440,7 @@ export async function taoTuDanhMuc() {
   if (_chanGhi() || !mayWriteSome()) return
   const { nam } = year
   const ofTeam = shown.doi ? ` của đội ${shown.doi}` : ''
-  const known = new Set(year.plans.map(({ loKey }) => loKey))
+  const known = new Set(year.plans.map(({ loKey }) => keyNow(loKey)))
   const lots = new Map(
     LOS.filter((lot) => {
       const team = codeOf(lot.idphongban)
