@@ -112,7 +112,8 @@ export async function gui(): Promise<void> {
     )
   const kind = filter.kind
   const figures = storedValues()
-  const others = held.minutes.filter((one) => one.id !== mine.first?.id && one.loKey === lot.loKey)
+  const keys = [lot.loKey, ...(lot.formerKeys ?? [])]
+  const others = held.minutes.filter((one) => one.id !== mine.first?.id && keys.includes(one.loKey))
   const twin = others.find(
     (one) =>
       one.loaiNV === kind &&

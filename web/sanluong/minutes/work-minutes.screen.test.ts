@@ -4,6 +4,7 @@ import { drawNow } from '#components/screens'
 import { VISITS } from '#records/lot-visits'
 import { SanluongNVGS } from './work-minutes'
 import { load } from './work-state'
+import { CatalogCache } from '#utils/catalog-cache'
 import { addDays, today } from '#utils/dates'
 import { Permissions } from '#utils/permissions'
 
@@ -82,4 +83,18 @@ test('the last work on a lot counts for the team that had it then, also when the
   expect(documents.list(VISITS).map(({ data }) => data)).toMatchObject([
     { idphongban: 'DV.VA', idbophan: 'P1', doi: 'Veloa' },
   ])
+
+  // The same work again, after the lot's code was corrected.
+  const corrected = { idvc_danhmuc_lo: 'VA1.12011', maCu: ['VA1.12010'], idphongban: 'DV.SV', dienTich: 10 }
+  documents.commit([{ delete: 'cansanluong_lo/VA1.12010' }, { set: 'cansanluong_lo/VA1.12011', data: corrected }])
+  await CatalogCache.forget('cansanluong_lo')
+  await load()
+  SanluongNVGS.xoaForm()
+  choose('nvgsDoi', 'DV.VA')
+  choose('nvgsLo', 'VA1.12011')
+  choose('nvgsNgay', addDays(today(), -3))
+  type('nvgsF_hinhThuc', 'Vun gốc')
+  type('nvgsF_dt', '8')
+  void SanluongNVGS.gui()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Đã có biên bản làm cỏ lô VA1.12011'))
 })

@@ -29,6 +29,8 @@ export interface WorkLot {
   loaiVuon: string
   idphongban: string
   idbophan: string
+  /** Of the codes that it had before a correction: older minutes have these. */
+  formerKeys?: readonly string[]
   /** Only minutes know it. */
   gone?: true
   /** The last day on which this team had it; none: it has it now. */
@@ -54,6 +56,7 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   return {
     loCode,
     loKey: _loKeyOf(loCode),
+    formerKeys: lot.maCu?.map(_loKeyOf),
     ten_lo: lot.ten_lo ?? '',
     dienTich: Number(lot.dienTich) || 0,
     namTrong: String(lot.namTrong ?? ''),
