@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
 import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING } from '#records/blending'
 import { HARVEST } from '#records/harvest'
@@ -7,7 +8,7 @@ import { type Cycle, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-work
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { TabLyTam } from '#sanxuat/lytam/workbook'
 import { moHo } from './ho'
-import { placeOf } from './may'
+import { placeOf, view } from './may'
 import { moXe } from './xe'
 import { freeOf, typedBefore } from './xe-wex'
 
@@ -125,4 +126,24 @@ test('the place of a cycle in a list that another shift changed', () => {
   expect(placeOf([b!, c!], [a!, b!], 1)).toBe(0) // the first was removed, and another one came
   expect(placeOf([a!, c!], [a!, b!], 1)).toBe(-1) // the same of this one
   expect(placeOf([a!, { ...b!, kt: '10:00' }], [a!, b!], 1)).toBe(1) // its end was typed meanwhile
+})
+
+test('a time that is typed while a colleague takes out an earlier cycle stays with its own', async () => {
+  const [a, b, c]: Cycle[] = [
+    { bd: '06:00', kt: '08:00' },
+    { bd: '08:30', kt: null },
+    { bd: '23:00', kt: null },
+  ]
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, may: { 3: { cyc: [a, b, c] } } } })
+  await openDay(day)
+  document.body.innerHTML = '<div id="book"></div>'
+  show('book', view)
+  drawNow()
+  const cell = document.getElementById('may3-1-kt') as HTMLInputElement
+  cell.focus()
+  cell.value = '11:00'
+  documents.update(path, { 'may.3.cyc': [b, c] })
+  await vi.waitFor(() => expect(TabLyTam._doc.may![3]!.cyc).toHaveLength(2))
+  cell.dispatchEvent(new Event('change', { bubbles: true }))
+  await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.may![3]!.cyc).toEqual([{ ...b, kt: '11:00' }, c]))
 })

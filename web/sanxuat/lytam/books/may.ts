@@ -100,7 +100,12 @@ const card = (machine: string) => {
         >${n ? `HĐ ${gioTuPhut(hd)} · VS ${gioTuPhut(vs)}` : 'chưa chạy'}</span
       >
     </div>
-    <div class="card-body d-grid gap-2" style="align-content:start" @keydown=${keys}>
+    <div
+      class="card-body d-grid gap-2"
+      style="align-content:start"
+      @keydown=${keys}
+      @focusin=${() => (begun = { machine, day: TabLyTam._ngay, cycles: cyclesOf(machine) })}
+    >
       ${cycles.map(
         (_, at) =>
           html`<div class="d-flex align-items-center gap-2">
@@ -259,8 +264,17 @@ onDrawn(() => {
   goTo(start as HTMLInputElement)
 })
 
-const _mayDoi = (machine: string, at: number, field: keyof Cycle, time: string) =>
-  change(machine, at, { [field]: time || null })
+/** The cycles that somebody saw when he went into a cell: with one that a colleague takes out meanwhile, others move up. */
+let begun: { machine: string; day: string; cycles: readonly Cycle[] } | undefined
+
+function _mayDoi(machine: string, at: number, field: keyof Cycle, time: string) {
+  const now = cyclesOf(machine)
+  const isFewer = begun?.machine === machine && begun.day === TabLyTam._ngay && now.length < begun.cycles.length
+  const place = isFewer ? placeOf(now, begun!.cycles, at) : at
+  if (now[place]) return change(machine, place, { [field]: time || null })
+  toast(`Chu kỳ ${at + 1} của máy ${machine} vừa được người khác xoá: chưa ghi ${time}.`, 'error')
+  return redraw()
+}
 
 async function _mayXoaCK(machine: string, at: number) {
   const { bd, kt } = cyclesOf(machine)[at] ?? {}
