@@ -62,7 +62,7 @@ test('a result by which latex may not leave comes into its lot by itself', async
 })
 
 test('a sample that was written down for the wrong tank takes its results along', async () => {
-  const [number, day] = ['LTX261226-183', '2026-12-26']
+  const [number, day] = ['LTX261226-183', addDays(today(), -3)]
   const tank = (bon: number) => ({
     code: `${bon}.1`,
     nam: 2026,
@@ -80,6 +80,14 @@ test('a sample that was written down for the wrong tank takes its results along'
   const drcOf = (bon: number) => exportCheck(documents.get<StorageLot>(`latexLyTamLo/A2_2026_B0${bon}_1`)!)?.test.drc
   documents.set('qualityTestsLatex/drc', { indicator: 'DRC', testDate: day, rows: [{ lot: number, result: 58.33 }] })
   expect([5, 6].map(drcOf)).toEqual([undefined, 58.33])
+  documents.update('qualityLatexSamples/a', { batchNM: '5.1' })
+  expect([5, 6].map(drcOf)).toEqual([58.33, 60.3])
+
+  // Latex that has left by it keeps it; the rest goes by its own tests, until the sample is found to be its own after all.
+  documents.update('latexLyTamLo/A2_2026_B05_1', { xuat: { slip: { ngay: addDays(today(), -1), kg: 5 } } })
+  documents.update('qualityLatexSamples/a', { batchNM: '6.1' })
+  expect([5, 6].map(drcOf)).toEqual([undefined, 58.33])
+  expect(Object.values(documents.get<StorageLot>('latexLyTamLo/A2_2026_B05_1')!.kn!)).toMatchObject([{ drc: 58.33 }])
   documents.update('qualityLatexSamples/a', { batchNM: '5.1' })
   expect([5, 6].map(drcOf)).toEqual([58.33, 60.3])
 })

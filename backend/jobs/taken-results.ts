@@ -1,5 +1,6 @@
 // What the quality laboratory corrects reaches the storage lots that have taken its results over: by them latex leaves. A result
 // by which it may not leave comes into its lot by itself.
+import { isDeepStrictEqual } from 'node:util'
 import { tankOf } from '#backend/rules/issued-certificates'
 import { failedIn, limitsOf } from '#backend/rules/latex-results'
 import { reader } from '#backend/rules/reader'
@@ -85,10 +86,17 @@ onWrite(LATEX_SAMPLES, ({ backend, before, after }) => {
   const from = reader(backend.documents)
   const lot = tankOf(from, was)
   if (lot?.id === tankOf(from, is)?.id) return
-  const others = resultsOf(lot ?? {}).filter(isTakenFrom(is.batchPKN))
-  // By a result by which latex has left that stays.
-  const gone = others.filter((one) => !resultHeld(lot!, one, today())).map(({ id }) => id)
-  const kept = Object.entries(lot?.kn ?? {}).filter(([id]) => !gone.includes(id))
-  if (gone.length) backend.documents.update(`${STORAGE_LOTS}/${lot!.id}`, { kn: Object.fromEntries(kept) })
+  const isTaken = isTakenFrom(is.batchPKN)
+  const tell = (tank: typeof lot, change: (id: string, result: LotResult) => LotResult | undefined) => {
+    const kn = Object.entries(tank?.kn ?? {}).flatMap(([id, result]) => {
+      const now = isTaken({ ...result, id }) ? change(id, result) : result
+      return now ? [[id, now]] : []
+    })
+    if (!isDeepStrictEqual(Object.fromEntries(kn), tank?.kn ?? {}))
+      backend.documents.update(`${STORAGE_LOTS}/${tank!.id}`, { kn: Object.fromEntries(kn) })
+  }
+  // By a result by which latex has left that stays, for what has left alone.
+  tell(lot, (_, result) => (resultHeld(lot!, result, today()) ? { ...result, cuaLoKhac: true } : undefined))
+  tell(tankOf(from, is), (_, { cuaLoKhac: _mark, ...result }) => result)
   follow(backend, is.batchPKN, '', null)
 })

@@ -19,7 +19,20 @@ import { lotAfter } from './latex-rows'
 import { changed } from './people'
 import { insist, noted } from './refusal'
 
-export const RESULT = ['ngay', 'soCC', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot'] as const
+export const RESULT = [
+  'ngay',
+  'soCC',
+  'drc',
+  'tsc',
+  'nh3',
+  'ph',
+  'vfa',
+  'mg',
+  'koh',
+  'mst',
+  'nhot',
+  'cuaLoKhac',
+] as const
 
 /** By these latex leaves, or stays. */
 export function limitsOf(get: Ask['get'], { loai }: Pick<StorageLot, 'loai'>): LimitSet {

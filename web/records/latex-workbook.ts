@@ -245,6 +245,8 @@ export interface LotResult extends Written, Indicators {
   /** Results that a laboratory sent. */
   pkn?: Text
   nguon?: Text
+  /** Its sample was another lot's, found out when latex had left by it: it stays, and says nothing of the rest. */
+  cuaLoKhac?: boolean
 }
 export interface Adjustment extends Written {
   ngay: string

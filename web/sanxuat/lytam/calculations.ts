@@ -329,11 +329,13 @@ export const resultsOf = ({ kn }: Pick<StorageLot, 'kn'>): StoredResult[] =>
     .map(([id, result]) => ({ ...result, id }))
     .sort((a, b) => compare(b.ngay, a.ngay) || compare(b.suaLuc, a.suaLuc) || compare(b.id, a.id))
 const compare = (a = '', b = '') => (a < b ? -1 : +(a > b))
+/** Those of its own latex. */
+const ownResults = (lot: Pick<StorageLot, 'kn'>) => resultsOf(lot).filter(({ cuaLoKhac }) => !cuaLoKhac)
 
 const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).some((key) => so(result[key]) !== null)
 
 /** The latest test that measured something. */
-const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
+const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => ownResults(lot).find(measured) ?? null
 
 /** '' for a lot that does not say when its first latex came. */
 export const firstDayOf = ({ ngayBatDau, nhap }: Pick<StorageLot, 'ngayBatDau' | 'nhap'>) =>
@@ -360,7 +362,7 @@ export function hasJoined(lot: Filling, { id = '', ngay, pkn }: Pick<StoredResul
  * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.
  */
 export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limits: LimitSet = conditionOf(lot.loai)) {
-  const tests = resultsOf(lot).map((test) => ({
+  const tests = ownResults(lot).map((test) => ({
     test,
     values: { ...test, non: nonRubber(test) } as Indicators,
     isOld: hasJoined(lot, test),
@@ -389,7 +391,7 @@ export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limi
 
 /** DRC by the latest test, else by the fills; null when neither is known. */
 export function drcLo(lot: Pick<StorageLot, 'kn' | 'nhap'>, last?: string): Amount {
-  const tested = resultsOf(lot).find(({ ngay, drc }) => so(drc) !== null && until(ngay, last))
+  const tested = ownResults(lot).find(({ ngay, drc }) => so(drc) !== null && until(ngay, last))
   if (tested) return so(tested.drc)
   const fills = Object.entries(lot.nhap ?? {}).flatMap(([day, { kg, drc }]) =>
     until(day, last) && kg > 0 && so(drc) !== null ? [{ kg, drc: so(drc)! }] : [],

@@ -78,7 +78,9 @@ function testLine(lot: StorageLot, result: StoredResult) {
       judged(cot(so(values[key]), LE_CT[key]), limits[key] ? datCT(values[key], limits[key]) : null, TEN_CT[key]),
     )}
     <td data-label=${result.nguoiTest ? 'KN viên' : nothing}>${result.nguoiTest}</td>
-    <td class="k-wrap">${result.ghiChu}</td>
+    <td class="k-wrap">
+      ${result.ghiChu} ${result.cuaLoKhac ? 'Mẫu của lô khác: không tính cho mủ còn lại.' : nothing}
+    </td>
     <td class="k-end k-acts text-nowrap text-end" data-write>${rowActions(lot.id, result.id, 'moKN', 'xoaKN')}</td>
   </tr>`
 }
