@@ -87,6 +87,21 @@ test('who moves or leaves frees the panels of that day, not those of the past', 
   expect(store.get('cansanluong_workers/w1')).toMatchObject({ ngay_nghi_viec: '2026-10-09' })
 })
 
+test('who was moved to another team by mistake gets back what nobody has got since', async () => {
+  const { store, ledger } = await company({
+    'cansanluong_phancao/p3': panel('P3', { ...held, ngay_hieuluc: '2026-09-01' }),
+  })
+  await SanluongAssign.seedCurrent()
+  const move = { idnhanvien: 'CN1', tenNhanVien: 'Lê Thị Mủ', workerDocId: 'w1', loai: 'doi', takeBack: true } as const
+  await SanluongAssign.transferWorker({ ...move, denDoi: 'K', denTo: 'K.1', ngayHieuLuc: '2026-10-01' })
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject({ trongChoPhan: true })
+  store.update('cansanluong_phancao/p3', { idnhanvien: 'CN2', trongChoPhan: false })
+  await SanluongAssign.transferWorker({ ...move, denDoi: 'J', denTo: 'J.1', ngayHieuLuc: '2026-10-03' })
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject({ ...held, assignedAt: '2026-10-03' })
+  expect(ledger()).toEqual(['CN1 2026-09-01–2026-09-30', 'CN1 2026-10-03–'])
+  expect(store.get('cansanluong_phancao/p3')).toMatchObject({ idnhanvien: 'CN2' })
+})
+
 test('who follows his panels to another reception point keeps them', async () => {
   const next = panel('P1', { ...held, ngay_hieuluc: '2026-10-01', idbophan: 'J.2' })
   const { store, ledger } = await company({ 'cansanluong_phancao/next': next })

@@ -24,7 +24,7 @@ import {
 import { publish } from '#utils/modules'
 import { formerLine, holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
-import { isVacant } from './core/panel-code'
+import { isVacant, sessionOf } from './core/panel-code'
 import { readWhole } from '#utils/whole-collection'
 
 export interface NewAssignment {
@@ -68,6 +68,8 @@ export interface Transfer extends Move {
   ghiChu?: string
   /** False: the worker's panels stay with the worker. */
   freePhanCao?: boolean
+  /** The worker gets back what `leftAt` finds at the new point. */
+  takeBack?: boolean
 }
 export interface PairedTransfer extends Move {
   doiId: string
@@ -191,6 +193,30 @@ function prepared(entry: NewAssignment, known: Line[]) {
   }
 }
 
+const tapperOf = ({ idnhanvien, tenNhanVien = '' }: Move, day: string) => ({
+  idnhanvien,
+  ten_congnhan: tenNhanVien,
+  trongChoPhan: deleteField(),
+  assignedAt: day,
+  updatedAt: now(),
+})
+
+/** What the worker's transfers emptied, with the day since when. */
+export async function leftBy(worker: string): Promise<ReadonlyMap<string, string>> {
+  const lines = await history('idnhanvien', worker)
+  const moved = lines.filter(({ lyDo, denNgay }) => !!denNgay && lyDo.startsWith('luanchuyen'))
+  return new Map(moved.map(({ phanCaoId, denNgay }) => [phanCaoId, addDays(denNgay!, 1)]))
+}
+
+/** Panels at a reception point that the worker's transfers emptied, and nobody has got since. */
+export async function leftAt(worker: string, point: string) {
+  const left = await leftBy(worker)
+  const codes = [...left.keys()].slice(-30) // as many as one question may name
+  const panels = codes.length && point ? await find<Panel>(COL.phancao, 'idvc_phancao', codes) : []
+  const isLeft = (panel: Panel) => !!panel.freedAt && left.get(panel.idvc_phancao) === panel.freedAt
+  return panels.filter((panel) => panel.idbophan === point && !panel.la_archived && isVacant(panel) && isLeft(panel))
+}
+
 const history = async (field: 'idnhanvien' | 'phanCaoId', value: string) =>
   (await linesOf(field, value)).sort((one, other) => (one.tuNgay < other.tuNgay ? -1 : 1))
 
@@ -260,6 +286,7 @@ export const SanluongAssign = {
       linesOf('idnhanvien', idnhanvien),
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
     ])
+    const own = move.takeBack ? await leftAt(idnhanvien, denTo ?? '') : []
     const kept = alreadyAt(held, denTo)
     const panels = held.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
     const known = ledger.filter(({ phanCaoId }) => !kept.has(phanCaoId))
@@ -287,6 +314,23 @@ export const SanluongAssign = {
       soPhanCaoDong: closedCount,
     })
     for (const { id } of panels) free(batch, id, ngayHieuLuc)
+    for (const { id } of own) batch.update(panelRef(id), tapperOf(move, ngayHieuLuc))
+    for (const panel of new Map(own.map((one) => [one.idvc_phancao, one])).values()) {
+      const [phanCaoId, phien] = [panel.idvc_phancao, sessionOf(panel)]
+      open(batch, lineId(ledger, phanCaoId, phien, idnhanvien, ngayHieuLuc), {
+        phanCaoId,
+        phien,
+        idnhanvien,
+        tenNhanVien: move.tenNhanVien ?? '',
+        loId: panel.idvc_danhmuc_lo ?? '',
+        doiId: denDoi ?? '',
+        toId: denTo ?? '',
+        tuNgay: ngayHieuLuc,
+        lyDo: reason,
+        source: 'transfer',
+        createdBy: move.by ?? '',
+      })
+    }
     await batch.commit()
     return { closedCount, freedPhanCao: panels.length }
   },
@@ -345,13 +389,7 @@ export const SanluongAssign = {
         if (panel && !isOthers(panel)) closedCount += remember(change, panel, known, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const id of [...pairs.map(({ docId }) => docId), ...taking.map(({ id }) => id)])
-        change.update(panelRef(id), {
-          idnhanvien,
-          ten_congnhan: tenNhanVien,
-          trongChoPhan: deleteField(),
-          assignedAt: ngayHieuLuc,
-          updatedAt: now(),
-        })
+        change.update(panelRef(id), tapperOf(move, ngayHieuLuc))
       for (const { destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs)
         open(change, lineId(there, destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
           phanCaoId: destPhanCaoId,

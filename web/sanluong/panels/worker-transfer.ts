@@ -11,14 +11,14 @@ import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { alreadyAt, SanluongAssign } from './assign'
+import { alreadyAt, leftBy, SanluongAssign } from './assign'
 import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerOf } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/panel-code'
 import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
 import { _canManageDoi } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
-import { addDays, showDay, today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
@@ -51,12 +51,6 @@ const ownAgain = ({ back, free, left, pairs }: Transfer) =>
   back ? free.filter((panel) => isLeft(panel, left) && ![...pairs.values()].includes(panel.id)) : []
 const isLeft = (panel: CurrentPanel, left: Transfer['left']) =>
   !!panel.freedAt && left.get(panel.idvc_phancao) === panel.freedAt
-
-async function leftBy(worker: string): Promise<Transfer['left']> {
-  const lines = await SanluongAssign.historyByWorker(worker)
-  const moved = lines.filter(({ lyDo, denNgay }) => !!denNgay && lyDo.startsWith('luanchuyen'))
-  return new Map(moved.map(({ phanCaoId, denNgay }) => [phanCaoId, addDays(denNgay!, 1)]))
-}
 
 /** Sorted: what was changed last stands at the end of the catalog, and sessions would be paired crosswise. */
 const panelsWhere = (isMeant: (panel: CurrentPanel) => boolean) =>

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -11,7 +11,7 @@ import type { Worker } from '#records/workers'
 import { loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
 import { refill, type Row, WORKERS } from '#sanluong/page'
-import { SanluongAssign } from '#sanluong/panels/assign'
+import { leftAt, SanluongAssign } from '#sanluong/panels/assign'
 import { handOverFault } from '#sanluong/panels/core/hand-over-day'
 import { dayOf, showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
@@ -112,6 +112,10 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
       changeInRegister(worker, change)
       return true
     }
+    const own = [...new Set((await leftAt(idnhanvien, form.point)).map(({ idvc_phancao }) => idvc_phancao))]
+    const title = `Nhận lại ${own.length} phần cạo cũ còn trống?`
+    const text = `${ten_nhanvien || idnhanvien} từng cạo ${own.join(', ')}, chưa ai nhận từ ngày chuyển đi.`
+    const takeBack = !!own.length && (await ask({ title, text, yes: 'Nhận lại', no: 'Để trống' }))
     const { closedCount, freedPhanCao } = await SanluongAssign.transferWorker({
       idnhanvien,
       tenNhanVien: ten_nhanvien,
@@ -125,11 +129,12 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
       capThucHien: isToOtherUnit ? 'tochuc' : 'doi',
       by,
       freePhanCao: true,
+      takeBack,
     })
     changeInRegister(worker, place)
     void loadPc()
     void showAlert(
-      `✅ Đã luân chuyển ${isToOtherUnit ? 'ĐỘI' : 'ĐIỂM TIẾP NHẬN'}.\nĐóng ${closedCount} phân công cũ, giải phóng ${freedPhanCao} phần cạo (đội cần phân người mới).`,
+      `✅ Đã luân chuyển ${isToOtherUnit ? 'ĐỘI' : 'ĐIỂM TIẾP NHẬN'}.\nĐóng ${closedCount} phân công cũ, giải phóng ${freedPhanCao} phần cạo (đội cần phân người mới)${takeBack ? `, nhận lại ${own.join(', ')}` : ''}.`,
     )
     return true
   } catch (error) {
