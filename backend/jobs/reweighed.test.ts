@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { importHarvest } from './harvest'
+import type { BlendingTank } from '#records/blending'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { db, doc, updateDoc } from '#utils/db'
 
@@ -34,6 +35,27 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
   await settled()
   expect(tank('shared')).toEqual([3000, 900, 30])
+})
+
+test('tanks that share a truck say so when it brought less than they hold, until somebody has put it right', async () => {
+  const day = '2026-12-26'
+  const tank = (allocatedKg: number) => ({
+    date: day,
+    allocations: [{ deliveryId: 'a', soXe: '1-10A', ngay: day, allocatedKg }],
+  })
+  const { documents } = await withBackend({
+    'harvestData/a': { importDate: day, muNuoc: 8000, drc: 30 },
+    'eudrBlending/one': tank(5000),
+    'eudrBlending/other': tank(3000),
+  })
+  const told = () =>
+    ['one', 'other'].map((id) => documents.get<BlendingTank>(`eudrBlending/${id}`)!.allocations![0]!.excessKg)
+  documents.update('harvestData/a', { muNuoc: 7406 })
+  expect(told()).toEqual([594, 594])
+  documents.update('eudrBlending/one', { allocations: tank(4800).allocations })
+  expect(told()).toEqual([394, 394])
+  documents.update('eudrBlending/other', { allocations: tank(2606).allocations })
+  expect(told()).toEqual([undefined, undefined])
 })
 
 test('a truck that the weighbridge puts on another day, or finds to be another team’s, stays the one that a tank holds', async () => {

@@ -43,6 +43,37 @@ function tellBookOfDrc(documents: Documents, id: string, was: ReturnType<typeof 
   }
 }
 
+const tanksAround = (documents: Documents, day: string) =>
+  documents.list<BlendingTank>(BLENDING, {
+    where: [
+      ['date', '>=', addDays(day, -AROUND)],
+      ['date', '<=', addDays(day, AROUND)],
+    ],
+  })
+
+/** Of a truck that was shared among tanks only people know who got less: the board asks them. */
+function markExcess(documents: Documents, truck: string) {
+  const { importDate = '', muNuoc = 0 } = truckOf(documents)(truck) ?? {}
+  if (!muNuoc || !isDay(importDate)) return
+  const holding = tanksAround(documents, importDate).filter(
+    ({ data }) => !data.deletedAt && data.allocations?.some(({ deliveryId }) => deliveryId === truck),
+  )
+  const parts = holding.flatMap(({ data }) => data.allocations!.filter(({ deliveryId }) => deliveryId === truck))
+  const excess = Math.round(parts.reduce((sum, { allocatedKg }) => sum + (Number(allocatedKg) || 0), 0) - muNuoc)
+  for (const { path, data } of holding) {
+    const allocations = data.allocations!.map(({ excessKg, ...one }) => {
+      const told = one.deliveryId === truck ? Math.max(0, excess) : excessKg
+      return told ? { ...one, excessKg: told } : one
+    })
+    if (!isDeepStrictEqual(allocations, data.allocations)) documents.update(path, { allocations })
+  }
+}
+
+onWrite(BLENDING, ({ backend: { documents }, before }) => {
+  const { allocations = [] } = (before ?? {}) as Partial<BlendingTank>
+  for (const { deliveryId, excessKg } of allocations) if (excessKg) markExcess(documents, deliveryId)
+})
+
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
   if (!was || !is?.muNuoc || !isDay(is.importDate)) return
@@ -52,16 +83,9 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
-  const tanks = documents.list<BlendingTank>(BLENDING, {
-    where: [
-      ['date', '>=', addDays(is.importDate, -AROUND)],
-      ['date', '<=', addDays(is.importDate, AROUND)],
-    ],
-  })
-  for (const { id: tank, path, data } of tanks) {
+  for (const { id: tank, path, data } of tanksAround(documents, is.importDate)) {
     const holds = data.allocations?.some(({ deliveryId }) => deliveryId === id)
     if (!holds || data.deletedAt || tankSettled({ id: tank, materialType: data.materialType }, find)) continue
-    // Of a truck that was shared among tanks only people know who got less.
     const isWhole = (kg: number) => Math.abs(kg - was.muNuoc) <= TOLERANCE
     const change = isNamedAnew ? withTruckNow(documents, data, id, is.importDate) : { allocations: data.allocations! }
     const allocations = change.allocations.map((one) =>
@@ -72,6 +96,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
     const { fresh, dry, drc } = totalsOf(linesOf(allocations), truckOf(documents))
     documents.update(path, { ...change, allocations, totalWeight: fresh, inputDryKg: dry, drc })
   }
+  if (was.muNuoc !== is.muNuoc) markExcess(documents, id)
 })
 
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */

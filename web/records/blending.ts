@@ -29,6 +29,8 @@ export interface Allocation {
   /** In percent. */
   drc?: number
   plotCodes?: string[]
+  /** So much more than came hold all tanks of this truck together, since it was weighed anew. */
+  excessKg?: number
 }
 
 export interface VehicleRef {

@@ -79,6 +79,13 @@ const row = (tank: Tank) => {
       <strong>${tankLabel(tank)}</strong>${
         tank.note ? html` <span title=${tank.note} aria-label="Ghi chú: ${tank.note}">📝</span>` : nothing
       }
+      ${tank.allocations?.map(({ soXe, excessKg }) =>
+        excessKg
+          ? html`<div class="k-st warn text-wrap">
+              Xe ${soXe} cân lại: các hồ chia quá ${showNumber(excessKg)} kg, sửa lại số kg
+            </div>`
+          : nothing,
+      )}
     </td>
     <td>${showDay(tank.date)}</td>
     <td>${tank.grade}</td>
