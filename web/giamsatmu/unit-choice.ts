@@ -5,7 +5,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { _dtn, cnList, teamsByName, TOS } from './page'
+import { _dtn, cnList, pointsOf, teamsByName, TOS } from './page'
 
 type Level = 'team' | 'point' | 'worker'
 type Ids = Partial<Record<Level, string>>
@@ -13,18 +13,15 @@ type Ids = Partial<Record<Level, string>>
 const labels = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân' }
 const all: { ids: Ids; chosen: Record<Level, string> }[] = []
 
-/** Reception points of a team, or all of them. */
-export const pointOptions = (team: string) =>
-  TOS.filter(({ idphongban }) => !team || idphongban === team).map(({ idbophan, ten_to }) => ({
-    value: idbophan,
-    label: _dtn(ten_to || idbophan),
-  }))
+/** Reception points of a team, or all of them, as they were on a day. */
+export const pointOptions = (team: string, day?: string) =>
+  pointsOf(team, day).map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
 export interface UnitChoiceOptions {
   /** What the team's first option says: a filter takes all teams, a form asks for one. */
   first?: 'Tất cả đội' | '— Chọn đội —'
   changed?: (level: Level) => unknown
-  /** The day of the finding: in January also who left in December can be chosen for it. */
+  /** The day of the finding, or the first one of a report: in January also who left, or was closed, in December can be chosen. */
   day?: () => string
 }
 
@@ -42,7 +39,7 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
 
   const options = {
     team: () => teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
-    point: () => pointOptions(chosen.team),
+    point: () => pointOptions(chosen.team, day?.()),
     worker: () =>
       workers().map(({ idnhanvien, ten_nhanvien }) => ({
         value: idnhanvien,

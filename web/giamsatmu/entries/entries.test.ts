@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { cnList, dates, loadMaster } from '#giamsatmu/page'
+import { pointOptions } from '#giamsatmu/unit-choice'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -29,6 +30,22 @@ test('who left on the last day of December can be chosen in January for a day of
   await withBackend({ 'cansanluong_workers/a': worker })
   await loadMaster()
   expect([cnList('VA'), cnList('VA', '', '2026-12-31')]).toMatchObject([[], [{ idnhanvien: 'A1' }]])
+})
+
+test('who moved, and a point that was closed, at New Year can be chosen for a day of December where they were', async () => {
+  vi.setSystemTime('2027-01-02T03:00:00Z')
+  await withBackend({
+    'cansanluong_workers/a': { idnhanvien: 'A1', ten_nhanvien: 'An', idphongban: 'UB', idbophan: 'UB.1' },
+    'cansanluong_luanchuyen/m': { idnhanvien: 'A1', tuDoi: 'VA', tuTo: 'VA.1', ngayHieuLuc: '2027-01-01' },
+    'cansanluong_config/diem_da_xoa': {
+      map: { 'VA.1': { idphongban: 'VA', ten_to: 'Tổ 1', deletedAt: '2027-01-01T02:00:00Z' } },
+    },
+  })
+  await loadMaster()
+  const found = (day?: string) => [cnList('VA', 'VA.1', day).length, pointOptions('VA', day).length]
+  await expect.poll(() => found('2026-12-31')).toEqual([1, 1])
+  expect(found('2027-01-02')).toEqual([0, 0])
+  expect(cnList('UB')).toHaveLength(1)
 })
 
 test('a finding that was begun before midnight stays on its day, and the next one is of the new day', () => {

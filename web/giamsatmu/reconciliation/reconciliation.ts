@@ -228,7 +228,7 @@ export function reconciliation() {
       ${selectField(
         'dcTo2',
         'Điểm tiếp nhận',
-        choices(pointOptions(ask.team), ask.point, 'Tất cả điểm tiếp nhận của đội'),
+        choices(pointOptions(ask.team, ask.from), ask.point, 'Tất cả điểm tiếp nhận của đội'),
         (point) => {
           ask.point = point
           redraw()

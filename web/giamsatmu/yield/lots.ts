@@ -33,7 +33,7 @@ const state = {
   points: [] as PointDay[],
 }
 /** A filter chooses among the lots that are there: nothing is computed anew. */
-const units = unitChoice({ team: 'yDoi', point: 'yTo2' }, { first: 'Tất cả đội' })
+const units = unitChoice({ team: 'yDoi', point: 'yTo2' }, { first: 'Tất cả đội', day: () => dates.yFrom })
 
 let asked = 0
 export async function loadYield() {
