@@ -22,7 +22,7 @@ import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
 import { ledThen, signs } from './authors'
-import { chargesOf, inCharge } from './garden'
+import { chargesOf, inCharge, isAtItsTeam } from './garden'
 import type { Ask, Rules } from './index'
 import { fertilisedLot, hadLotThen, keepsAuthor, lotOf } from './lot-records'
 import { changed, isNotAhead, staff } from './people'
@@ -43,10 +43,8 @@ function withTeam(ask: Ask, record: Ask['doc']) {
 }
 
 /** Who has only a point in charge writes for the team that the point belongs to. */
-const isOfPoint = (ask: Ask, { idphongban, idbophan }: NonNullable<Ask['next']>) =>
-  !idbophan ||
-  inCharge(ask, { idphongban }) ||
-  ask.earlier(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
+const isOfPoint = (ask: Ask, record: NonNullable<Ask['next']>) =>
+  !record.idbophan || inCharge(ask, { idphongban: record.idphongban }) || isAtItsTeam(ask, record)
 
 /** Balances count by the team's code, the diary by the lot: neither may name somebody else's beside one's own team. */
 function isHonest(ask: Ask) {

@@ -194,11 +194,13 @@ function mayWriteWorker(ask: Ask) {
     return keepsPay(ask)
   return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
 }
+/** Does the reception point that a record names belong to the team that it names? */
+export const isAtItsTeam = ({ earlier }: Pick<Ask, 'earlier'>, { idphongban, idbophan }: Data) =>
+  earlier(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
+
 /** A worker, or a panel, goes to a reception point of its own team. */
-const isOwnPoint = ({ doc, next, earlier }: Ask) =>
-  !next!.idbophan ||
-  next!.idbophan === doc!.idbophan ||
-  earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === next!.idphongban)
+const isOwnPoint = (ask: Ask) =>
+  !ask.next!.idbophan || ask.next!.idbophan === ask.doc!.idbophan || isAtItsTeam(ask, ask.next!)
 /** The commit that records it may close his lines. */
 function leavesLater({ id, doc, next, earlier }: Ask) {
   const day = dayOf((next as Partial<Worker> | null)?.ngay_nghi_viec)
