@@ -25,8 +25,10 @@ const stationCard = (code: string) => page.tomTat.dsThe?.find(({ rfid }) => rfid
 /** To the station, or by fills that wait for a holder. */
 const knownCards = () => [...(page.tomTat.dsThe ?? []).map(({ rfid }) => rfid), ...page.choGan.map(({ the }) => the)]
 /** Whose wallet holds the card, apart from this one. */
-const otherHolder = (code: string, uid: string | undefined) =>
-  toldHolders(page.dsVi).find(({ id, the = [] }) => id !== uid && the.includes(code))
+function otherHolder(code: string, uid: string | undefined) {
+  const holder = page.dsVi.find(({ id, the = [] }) => id !== uid && the.includes(code))
+  return holder && toldHolders(page.dsVi).find(({ id }) => id === holder.id) // the names of all, only where one is shown
+}
 
 function nhanThe(code: string, uid: string | undefined) {
   const card = stationCard(code)
