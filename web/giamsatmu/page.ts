@@ -95,7 +95,6 @@ async function readMoves() {
 }
 
 /** Never rejects: the page goes on with the catalogs that have come. */
-
 export async function loadMaster() {
   const missing = (what: string) => (error: unknown) => {
     console.warn(what, error)
