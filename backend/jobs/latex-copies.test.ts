@@ -59,3 +59,35 @@ test('a storage lot is copied for traceability after each change, with what othe
   const plotCodes = ['A1', 'B2', 'C3']
   expect(documents.get(copy)).toMatchObject({ plotCodes, declaredSource: { plotCodes } })
 })
+
+test('latex that was pumped into another tank brings its gardens and trucks along, also when these are corrected later', async () => {
+  const [early, late] = ['2026-03-10', '2026-03-20']
+  const truck = (code: string) => ({ ho: '1', nhan: 3000, drc: 30, plotCodes: [code], wex: { id: code } })
+  const book = (day: string, code: string, lot: string) => ({
+    [`${WORKBOOK_DAYS}/A2_${day}`]: {
+      factory: 'A2',
+      ngay: day,
+      ho: { h: { hoSo: '1', ngayLT: day } },
+      xe: { x: truck(code) },
+      tc: { t: { loId: lot, loai: 'HA', kg: 900 } },
+    },
+  })
+  const [from, into] = ['A2_2026_B03_1', 'A2_2026_B04_1']
+  const { documents, settled } = await withBackend({ ...book(early, 'A1', into), ...book(late, 'B2', from) })
+  const lot = { factory: 'A2', loai: 'HA', nam: 2026, lan: 1, status: 'day' }
+  const fill = (day: string) => ({ ngayBatDau: day, nhap: { [day]: { kg: 900, lit: 950, n: 1 } } })
+  documents.set(`${STORAGE_LOTS}/${from}`, { ...lot, bon: 3, code: '3.1', ...fill(late) })
+  documents.set(`${STORAGE_LOTS}/${into}`, { ...lot, bon: 4, code: '4.1', ...fill(early) })
+  const change = (id: string, kgThayDoi: number) =>
+    documents.update(`${STORAGE_LOTS}/${id}`, { 'xuLy.l': { ngay: '2026-03-21', kgThayDoi, noiDung: 'Chuyển bồn' } })
+  const copy = () => documents.get(`${FINISHED_LOTS}/LT_${into}`)
+  change(into, 500)
+  await settled()
+  expect(copy()).toMatchObject({ totalKg: 1400, plotCodes: ['A1'] })
+  change(from, -500)
+  await settled()
+  expect(copy()).toMatchObject({ plotCodes: ['A1', 'B2'], vehicleRefs: [{ deliveryId: 'A1' }, { deliveryId: 'B2' }] })
+  documents.update(`${WORKBOOK_DAYS}/A2_${late}`, { 'xe.x.plotCodes': ['C3'] })
+  await settled()
+  expect(copy()).toMatchObject({ plotCodes: ['A1', 'C3'], tracing: { outside: 0 } })
+})

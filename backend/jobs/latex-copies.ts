@@ -8,7 +8,8 @@ import { type Documents, one } from '#backend/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
-import { mirrorId, mirrorOf, REST } from '#sanxuat/lytam/origin'
+import { mixedInto } from '#sanxuat/lytam/mixed'
+import { mirrorId, mirrorOf, type Origin, REST } from '#sanxuat/lytam/origin'
 import { addDays } from '#utils/dates'
 import { unsettled } from '#utils/settled'
 import { isDocumentId } from '#utils/text'
@@ -20,6 +21,24 @@ function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<Finishe
   const own = new Set(now.vehicleRefs?.map(({ deliveryId }) => deliveryId))
   const earlier = (before.vehicleRefs ?? []).filter(({ deliveryId }) => !own.has(deliveryId))
   return { plotCodes, declaredSource: { plotCodes }, vehicleRefs: [...earlier, ...(now.vehicleRefs ?? [])] }
+}
+
+const lotsOfFactory = (documents: Documents) =>
+  reader(documents).earlier(STORAGE_LOTS, 'factory', '==', FAC) as unknown as StorageLot[]
+
+/** Latex that was pumped in from other tanks brings their gardens and trucks along, as their copies tell them. */
+function withMixed(documents: Documents, lot: StorageLot, own: Origin): Origin {
+  if (!Object.values(lot.xuLy ?? {}).some(({ kgThayDoi }) => (kgThayDoi ?? 0) > 0)) return own
+  const from = new Set(mixedInto(lot, lotsOfFactory(documents)).flatMap((mixed) => mixed.from.map(({ id }) => id)))
+  const copies = [...from].map((id) => one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, mirrorId(id)))
+  const known = new Set(own.vehicleRefs.map(({ deliveryId }) => deliveryId))
+  const trucks = copies.flatMap((copy) => copy?.vehicleRefs ?? []).filter(({ deliveryId }) => !known.has(deliveryId))
+  return {
+    ...own,
+    plotCodes: [...new Set([...own.plotCodes, ...copies.flatMap((copy) => copy?.plotCodes ?? [])])].sort(),
+    vehicleRefs: [...own.vehicleRefs, ...new Map(trucks.map((truck) => [truck.deliveryId, truck])).values()],
+    strangers: own.strangers + copies.filter((copy) => !copy || copy.tracing?.outside).length,
+  }
 }
 
 /**
@@ -38,7 +57,8 @@ export function copyLot(documents: Documents, id: string, anyway = false): strin
     return loi
   }
   const luc = new Date().toISOString()
-  const mirror = mirrorOf(known.lot, known, luc)
+  const origin = withMixed(documents, known.lot, known)
+  const mirror = mirrorOf(known.lot, origin, luc)
   // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
   const settled = before ? lotSettled(before, earlier) : undefined
   const isDeclared = !settled && !!before && !!latexDeclared(before, earlier)
@@ -47,13 +67,20 @@ export function copyLot(documents: Documents, id: string, anyway = false): strin
     const { id: _id, ...stored } = before ?? { id: copy }
     documents.set(`${FINISHED_LOTS}/${copy}`, { ...stored, ...change })
   } else if (!known.lot.eudr?.loi) return ''
-  const { plotCodes, xeThieuLo } = known
+  const { plotCodes, xeThieuLo } = origin
   documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { id: copy, luc, soLoVuon: plotCodes.length, xeThieuLo } })
   return ''
 }
 
 const copyAll = gathered(({ documents }, ids) => {
-  for (const id of ids) copyLot(documents, id)
+  // What was pumped on from these lots is in others: those go by their copies, and come last.
+  const mixed = lotsOfFactory(documents)
+    .filter(({ status }) => status !== 'het')
+    .map((lot) => ({ id: lot.id, last: mixedInto(lot, []).at(-1)?.ngay ?? '' }))
+    .filter(({ last }) => last)
+    .sort((a, b) => (a.last < b.last ? -1 : 1))
+    .map(({ id }) => id)
+  for (const id of [...ids.filter((one) => !mixed.includes(one)), ...mixed]) copyLot(documents, id)
 })
 
 /** What the copy itself, or the count of containers, leaves in the lot is no news. */

@@ -7,6 +7,7 @@ import type { StorageLot } from '#records/latex-workbook'
 import { _tcKg, _xeTinh, feedMass, fmt, fmtKg, gioTuPhut, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, cot, dmy, dtn, refuse } from '#sanxuat/lytam/cells'
 import { _nguonLo } from '#sanxuat/lytam/mirror'
+import { mixedInto } from '#sanxuat/lytam/mixed'
 import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { printTable } from '#sanxuat/lytam/print/columns'
@@ -107,7 +108,14 @@ function body() {
   return [head(lot, _truyLo.data), _truyLo.data.ngays.map((day) => dayCard(day, lot))]
 }
 
+/** Latex of other tanks, which have an origin of their own. */
+const fromOthers = (lot: StorageLot) =>
+  mixedInto(lot, TabLyTam._lots).flatMap(({ ngay, kg, from }) =>
+    from.length ? `${fmtKg(kg)} kg từ lô ${from.map(({ code }) => code).join(', ')} (${dmy(ngay)})` : [],
+  )
+
 function head(lot: StorageLot, { ngays, doi }: Origin) {
+  const others = fromOthers(lot)
   const teams = Object.entries(doi).map(([team, kg]) => `${team} (${fmtKg(kg)} kg)`)
   return html`<section class="card">
     <div class="card-body">
@@ -115,6 +123,7 @@ function head(lot: StorageLot, { ngays, doi }: Origin) {
       <div>Sinh nhật ${dmy(ngaySinhNhat(lot.nhap))}</div>
       <div>Nhập ${fmtKg(tonLo(lot).nhap)} kg · ${ngays.length} ngày ly tâm</div>
       <div>Đội nguồn: ${teams.join(', ') || '—'}</div>
+      ${others.length ? html`<div>Nhận thêm ${others.join('; ')}: xem cả nguồn gốc lô đó</div>` : nothing}
     </div>
   </section>`
 }
@@ -200,6 +209,7 @@ export function inTruy() {
   if (!lot || !data) return
   // What is being read anew, or could not be, is not printed as it was before.
   if (problem || dang || of !== fillsOf(lot)) return refuse('Đang tải số liệu — thử lại sau giây lát')
+  const others = fromOthers(lot)
   const transfer = (row: OriginDay['tc'][number]) =>
     `TC${row.bonTC ?? ''} ${row.gioDay ?? ''} – ${fmtKg(_tcKg(row))} – ${fmt(row.nh3L2, 3)}`
   const truck = (row: OriginDay['xe'][number]) =>
@@ -222,7 +232,7 @@ export function inTruy() {
       html`<div class="text">
         <b>Sản phẩm:</b> ${tenLoai(lot.loai)} &emsp;<b>Lô:</b> ${lot.code} &emsp;<b>Bồn tồn trữ số:</b> ${lot.bon}
         &emsp;<b>Ngày sinh nhật:</b> ${dmy(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
-        ${fmtKg(tonLo(lot).nhap)} kg
+        ${fmtKg(tonLo(lot).nhap)} kg${others.length ? html` &emsp;<b>Nhận thêm:</b> ${others.join('; ')}` : nothing}
       </div>`,
       table,
       html`<div class="note">
