@@ -55,6 +55,22 @@ test('two people mend the two weighings of a truck: what was received follows fr
   )
 })
 
+test('the DRC of a truck that was emptied into two tanks is corrected for both parts, its own readings stay', async () => {
+  const rest = { ...imported, stt: 2, nhan: 1200, ho: '3', ph: 10 }
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: imported, x2: rest } } })
+  await openDay(day)
+  moXe('x1')
+  fillIn({ xHo: '2', xDrc: '28,5', xPh: '9,8' })
+  await press('Lưu')
+  await press('Sửa cả xe')
+  await vi.waitFor(() =>
+    expect(documents.get<WorkbookDay>(path)!.xe).toMatchObject({
+      x1: { ...imported, drc: 28.5, ph: 9.8 },
+      x2: { ...rest, drc: 28.5 },
+    }),
+  )
+})
+
 test('trucks of the weighbridge: never more than is free, and nothing of an import with a mistake', async () => {
   const record = { importDate: day, soXe: '61H-1', donVi: 'Veloa', muNuoc: 3000, drc: 0, wexDvcs: 'A01', source: 'WEX' }
   const poured = { deliveryId: 'w2', soXe: '61H-2', ngay: day, tripNo: 1, allocatedKg: 500, wexDvcs: 'A01' }

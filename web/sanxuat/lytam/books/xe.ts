@@ -3,6 +3,7 @@ import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/stands'
+import { vehicleKey } from '#eudr/blending/core/tanks'
 import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_HELD } from '#records/latex-workbook-held'
 import { teams } from '#records/teams'
@@ -30,7 +31,7 @@ import { computed, removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
-import { _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
+import { _ghiCacDong, _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, findRow, hang, idMoi, quyen, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
 
 /** Teams by their code, as suggestions. */
@@ -201,6 +202,20 @@ function received({ can1, can2 }: TruckRow, { wex }: TruckRow = {}): Pick<TruckR
 
 follows.xe = (row) => received(row, row)
 
+const READINGS = ['tsc', 'drc', 'nh3', 'vfa', 'ph', 'koh', 'mg'] as const
+
+/** A truck that was emptied into several tanks has one sample: its other parts, with the readings that were theirs, too. */
+function restOf(id: string, shown: TruckRow, row: TruckRow): { one: Row<'xe'>; readings: Partial<TruckRow> }[] {
+  const keyOf = ({ wex }: TruckRow) => wex && vehicleKey(wex.soXe, wex.ngay, wex.trip)
+  const isSame = (a: TruckRow, b: TruckRow, name: keyof TruckRow) => (a[name] ?? null) === (b[name] ?? null)
+  const changed = READINGS.filter((name) => !isSame(row, shown, name))
+  return hang('xe').flatMap((one) => {
+    if (one.id === id || !shown.wex || keyOf(one) !== keyOf(shown)) return []
+    const shared = changed.filter((name) => isSame(one, shown, name))
+    return shared.length ? { one, readings: Object.fromEntries(shared.map((name) => [name, row[name]])) } : []
+  })
+}
+
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (!chan(id ? 'edit' : 'create')) return false
   const row: TruckRow = {
@@ -235,7 +250,19 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
   if (problem) return refuse(problem)
-  told(await _ghiDong('xe', id ?? idMoi('x'), row, day, shown), `Đã lưu xe ${row.xe}`)
+  const rest = id && shown && day === TabLyTam._ngay ? restOf(id, shown, row) : []
+  const parts = rest.map(({ one }) => `${cot(_xeTinh(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`).join(', ')
+  const both = `Xe ${row.xe} còn ${parts}, cùng một mẫu. Sửa kết quả mẫu cho cả phần đó?`
+  const isBoth = !!rest.length && (await ask({ title: both, yes: 'Sửa cả xe', no: 'Chỉ phần này' }))
+  const sent = isBoth
+    ? await _ghiCacDong(
+        'xe',
+        { [id!]: row, ...Object.fromEntries(rest.map(({ one, readings }) => [one.id, readings])) },
+        day,
+        { [id!]: shown!, ...Object.fromEntries(rest.map(({ one }) => [one.id, one])) },
+      )
+    : await _ghiDong('xe', id ?? idMoi('x'), row, day, shown)
+  told(sent, `Đã lưu xe ${row.xe}`)
   return true
 }
 
