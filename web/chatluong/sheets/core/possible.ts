@@ -15,7 +15,8 @@ import {
 
 const heldIn = (column: SheetColumn): NumberHeld => {
   const [min, max] = spanOf(column)
-  return { is: 'number', label: column.label, min, max, usual: column.usual }
+  const whole = column.field === 'sampleNo' || undefined
+  return { is: 'number', label: column.label, min, max, usual: column.usual, whole }
 }
 
 /** What speaks against this value in the column; `unlikely` where it can be, but hardly is. */
