@@ -71,6 +71,11 @@ async function startAgreed(start: string, stored: string) {
     toast('Chỉ chọn được từ hôm kia trở đi (hệ thống quét lại 3 ngày gần nhất).', true)
     return false
   }
+  if (stored && start > stored)
+    return agreed(
+      `Dời ngày trừ ví sang ${ddmmyy(start)}?`,
+      'Lượt đổ trước ngày này mà chưa đồng bộ về sẽ không trừ ví nữa. Nên dời sau khi các lượt đó đã về: không lùi lại quá hai ngày được.',
+    )
   return agreed(
     `Bật trừ ví tự động từ ngày ${ddmmyy(start)}?`,
     'Mọi lượt đổ từ ngày này sẽ trừ vào ví của chủ thẻ ở lần đồng bộ kế tiếp (mỗi giờ 5–22h). Thẻ chưa gắn ví sẽ vào danh sách "chờ gán".\n\nNên phát thẻ và nạp số dư đầu kỳ trước khi bật.',
