@@ -4,7 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { recognizeFaceOffline } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
-import { getAllRegisteredFaces } from '#diemdanh/faces/store'
+import { arriving, getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
 import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
@@ -45,6 +45,8 @@ export async function captureAndRecognize() {
 
 async function capture() {
   const faces = await getAllRegisteredFaces().catch(() => undefined) // a device that keeps none says so below
+  if (faces && !faces.length && arriving.now)
+    return showResult('warning', undefined, 'Khuôn mặt của đơn vị đang tải về máy. Đợi vài giây rồi chụp lại.')
   if (faces && !faces.length) {
     showToast(`${NO_FACES} Vui lòng đồng bộ từ Cloud.`, 'warning')
     const way = 'Vui lòng vào tab "Đăng ký" → "Đồng bộ Cloud" để tải dữ liệu.'

@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
 import { known } from '#diemdanh/faces/device-list'
-import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
+import { arriving, deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
 import { _laGiamSat, addCard, isDiemdanhAdmin, me, showToast } from '#diemdanh/page'
 import { whenOnline } from '#diemdanh/network'
 import { FACES, type FaceEnrolment } from '#records/faces'
@@ -57,12 +57,10 @@ export function watchTakenBack() {
   setInterval(look, TAKEN_BACK_EVERY)
 }
 
-let syncing = false
-
 /** Nothing where it did not run. */
 export async function sync(force = false) {
-  if (syncing || !navigator.onLine) return undefined
-  syncing = true
+  if (arriving.now || !navigator.onLine) return undefined
+  arriving.now = true
   try {
     const rules = await loadCat()
     const unit = deviceUnit()
@@ -84,7 +82,7 @@ export async function sync(force = false) {
     keepOnDevice(SYNC_KEY, { unit, uid, at: rightNow(), n: plan.count } satisfies LastSync)
     return { add: plan.add.length, del: plan.remove.length, n: plan.count }
   } finally {
-    syncing = false
+    arriving.now = false
     redraw()
   }
 }
@@ -164,17 +162,17 @@ const panel = () => {
       'Đơn vị nhận diện',
       unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —'),
       chooseUnit,
-      { look: 'mb-2', disabled: units.length < 2 || syncing },
+      { look: 'mb-2', disabled: units.length < 2 || arriving.now },
     )}
     <div class="d-flex flex-wrap align-items-center gap-2">
       <span class="flex-fill">Máy có <b>${known.count}</b> khuôn mặt${lastText(unit)}</span>
       <button
         type="button"
         class="btn btn-outline-secondary"
-        ?disabled=${syncing || !unit}
+        ?disabled=${arriving.now || !unit}
         @click=${() => press(({ n, add, del }) => `Đồng bộ xong: ${n} khuôn mặt (+${add}, -${del})`)}
       >
-        ${syncing ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ'}
+        ${arriving.now ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ'}
       </button>
     </div>
     <small class="text-secondary"

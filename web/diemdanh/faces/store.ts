@@ -15,6 +15,9 @@ const opened = () => {
   return offlineDB
 }
 
+/** The unit's faces are on their way to this device. */
+export const arriving = { now: false }
+
 const followers: (() => unknown)[] = []
 let told: ReturnType<typeof setTimeout> | undefined
 /** Runs after faces came or went; once after many of them. */
