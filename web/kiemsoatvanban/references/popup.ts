@@ -2,10 +2,13 @@
 import { html, nothing, render } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { placeBeside } from '#components/mount'
-import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'
+import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'
 import { page, readOnly } from '#kiemsoatvanban/page'
+import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
+import { resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
+import { today } from '#utils/dates'
 import { later } from '#utils/modules'
 import { addCited } from './add'
 import { citedNumber } from './core/citations'
@@ -23,9 +26,13 @@ export function showRefPopup(event: Event, index: number) {
   const { left, bottom } = (clicked.closest('.legal-ref') ?? clicked).getBoundingClientRect()
   const { text, type, matchedLegalDocId } = reference
   const law = page.legalDocsCache.find(({ id }) => id === matchedLegalDocId)
+  const end = law ? resolveExpDate(law, page.legalDocsCache) : ''
+  const isOver = !!law && (end ? end <= today() : isOut(law))
   const facts = law && [
+    isOver && `⚠ Đã hết hiệu lực${end && ` từ ${formatDateVN(end)}`}`,
+    effectiveReplacement(law) && `Văn bản thay thế: ${effectiveReplacement(law)}`,
     law.issuedBy && `Cơ quan: ${law.issuedBy}`,
-    law.effectiveDate && `Hiệu lực: ${law.effectiveDate}`,
+    law.effectiveDate && `Hiệu lực: ${formatDateVN(law.effectiveDate)}`,
     law.summary,
   ]
   const said = facts ? facts.filter(Boolean).join('\n') || 'Đã lưu trong CSDL' : 'Chưa có trong CSDL.'
