@@ -122,6 +122,8 @@ export interface Accepted {
   ngoaiTe: number[]
   /** Whose prices now stand as those of the package's contractor, who is another one. */
   nguoiKhac: string
+  /** Files of the firms whose columns another one has taken. */
+  tepCu: string[]
   /** Columns of each file, by its index. */
   cotCuaTep: Map<number, string[]>
   cot: string[]
@@ -149,6 +151,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     trungCot: [],
     ngoaiTe: [],
     nguoiKhac: '',
+    tepCu: [],
     cotCuaTep: new Map(),
     cot: [],
   }
@@ -172,8 +175,11 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
     const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
     const isOther = !laCungTen(known ?? '', bg.donVi)
-    if (isOther && cot !== 'nt') clearColumn(pack, Number(cot))
-    else if (isOther) {
+    if (isOther && cot !== 'nt') {
+      clearColumn(pack, Number(cot))
+      if (known?.trim())
+        done.tepCu.push(...(pack.tep_bg ?? []).filter((one) => one.cot.includes(cot)).map(({ ten }) => ten))
+    } else if (isOther) {
       done.nguoiKhac = bg.donVi
       pack.ncc_can_kiem = canKiemHet(pack.ncc)
     }

@@ -371,6 +371,8 @@ function accept(reader: Reader) {
   dialog.close()
   redraw()
   if (files.length && done.cot.length) void dinhKemTep(files, (_, at) => done.cotCuaTep.get(at) ?? done.cot)
+  if (done.tepCu.length)
+    toast(`Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`, 'vang')
   if (done.nguoiKhac)
     toast(
       `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${S.goi!.ncc.ten} — chọn lại nhà thầu.`,
