@@ -59,7 +59,7 @@ function misread(jobs: readonly Job[]) {
     const twin = (has: (one: Partial<Container>) => boolean) =>
       all.find((one) => one !== data && has(one))?.containerCode
     const isNewBox = isOfContainer(containerNo) && containerNo !== before?.containerNo
-    const sameBox = isNewBox && twin((one) => one.diId === diId && one.containerNo === containerNo)
+    const sameBox = isNewBox && twin((one) => one.containerNo === containerNo && (one.diId === diId || !hasLeft(one)))
     const sameSeal = !!sealCode && sealCode !== before?.sealCode && twin((one) => one.sealCode === sealCode)
     return [
       isNewBox && isMistyped(containerNo) ? `Số container ${containerNo} sai một chữ hay số: xem lại trên cửa.` : '',
