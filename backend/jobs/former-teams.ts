@@ -20,12 +20,17 @@ function note({ documents }: Backend, uid: string, was: readonly string[], is: r
   const doi = { ...documents.get<FormerTeams>(path)?.doi }
   const day = today()
   for (const team of fresh) {
-    const { tu } = doi[team] ?? { tu: day }
-    doi[team] = tu ? { tu } : {}
+    const known = doi[team]
+    const { tu } = known ?? { tu: day }
+    doi[team] = { ...(tu && { tu }), ...(known?.den && { lai: day, truoc: known }) }
   }
-  for (const team of gone)
-    if (doi[team]?.tu === day) delete doi[team] // a slip of today
-    else doi[team] = { ...doi[team], den: day, ...(led.includes(team) && { phuTrach: true }) }
+  for (const team of gone) {
+    const { lai, truoc, ...time } = doi[team] ?? {}
+    // A slip of today.
+    if (time.tu === day) delete doi[team]
+    else if (truoc && lai === day) doi[team] = truoc
+    else doi[team] = { ...time, den: day, ...(led.includes(team) && { phuTrach: true }) }
+  }
   documents.set(path, { doi })
 }
 

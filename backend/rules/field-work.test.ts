@@ -182,6 +182,10 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await setDoc(at('sanluong_bonphan_nk/late'), late)
   documents.set('cansanluong_doi_cu/an', { doi: { V: { den: addDays(day, -1), phuTrach: true } } })
   await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)
+  // Put in charge again by a slip, which is taken back at once: that makes nobody the leader of the days between.
+  documents.set('cansanluong_config/doi_managers', { map: { an: ['V'] } })
+  documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
+  await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)
 })
 
 test('a team goes on with last year’s plans, and with records that name it by its code alone, or the team before it', async () => {

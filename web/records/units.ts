@@ -37,8 +37,16 @@ export interface FormerUnits {
 /** By account: the teams that somebody led or belonged to, with the first day, where it is known, and the last one. */
 export const FORMER_TEAMS = 'cansanluong_doi_cu'
 export interface FormerTeams {
-  /** `phuTrach`: he was in charge of it. */
-  doi: Record<string, { tu?: string; den?: string; phuTrach?: true }>
+  doi: Record<string, TimeInTeam>
+}
+interface TimeInTeam {
+  tu?: string
+  den?: string
+  /** He was in charge of it. */
+  phuTrach?: true
+  /** Since when he is here again, and what stood here before: a slip is taken back on its day. */
+  lai?: string
+  truoc?: TimeInTeam
 }
 
 /** Everything else is a department. */
