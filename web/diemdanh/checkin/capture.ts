@@ -60,7 +60,7 @@ async function capture() {
     const photo = await addWatermark(await jpegOf(frame))
     if (!models.ready) {
       await saveToOfflineQueue('checkin', photo)
-      return showResult('pending', undefined, `Không nhận diện được. Đã lưu offline, sẽ xử lý ${whenSent()}`)
+      return showResult('pending', undefined, `Không nhận diện được. Đã lưu offline, sẽ xử lý ${whenSent()}`, false)
     }
     const found = await recognizeFaceOffline(frame) // the picture that is kept as evidence, not the next one
     const { employee, confidence = 0, reason, message } = found

@@ -1,13 +1,14 @@
 // Enrols a face: consent, five photos, and the numbers by which devices know the person.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
 import { upload } from '#diemdanh/checkin/evidence'
 import { renderMyFace } from '#diemdanh/checkin/own-face'
 import { enrollAngles } from '#diemdanh/constants'
+import { knownAs } from '#diemdanh/faces/core/match'
 import { extractFaceDescriptor } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
@@ -93,12 +94,28 @@ export async function captureEnrollPhoto() {
   if (photos.length === enrollAngles.length) await saveEnrollment()
 }
 
+/** The wrong person was chosen, or stood before the camera. */
+class OtherPerson extends Error {}
+
+/** From then on both would wait for a reviewer at each check-in. */
+async function askAboutTwin({ id, name, employeeCode }: Selected, descriptor: number[]) {
+  const person = { employeeId: id, employeeName: name, employeeCode, descriptor, timestamp: '' }
+  const other = knownAs(await getAllRegisteredFaces().catch(() => []), person)
+  if (!other) return
+  hideLoading()
+  const title = `Khuôn mặt này đã đăng ký cho ${other.employeeName}`
+  const text = `${other.employeeName} (${other.employeeCode}) và ${name} (${employeeCode}) sẽ khó phân biệt: mỗi lần điểm danh phải chờ duyệt.\n\nĐúng là hai người khác nhau thì lưu; nhầm người thì chụp lại.`
+  if (!(await ask({ title, text, yes: 'Vẫn lưu', no: 'Chụp lại', danger: true }))) throw new OtherPerson()
+}
+
 /** What this device knows of the face; undefined where none was found. */
-async function keepFace({ id, name, employeeCode }: Selected, photo: Blob) {
+async function keepFace(person: Selected, photo: Blob) {
+  const { id, name, employeeCode } = person
   if (!models.ready) return undefined
   showLoading('Đang phân tích khuôn mặt với AI...')
   const descriptor = await extractFaceDescriptor(await createImageFromBlob(photo))
   if (!descriptor) return undefined
+  await askAboutTwin(person, Array.from(descriptor))
   await saveFaceDescriptor(id, name, employeeCode, descriptor, photo).catch((error) => console.warn('[faces]', error))
   return Array.from(descriptor)
 }
@@ -151,6 +168,7 @@ export async function saveEnrollment() {
     const faces = known ? [] : await getAllRegisteredFaces().catch(() => [])
     Object.assign(enrolment, { known, former: faces.some(({ employeeId }) => employeeId === person.id) })
   } catch (error) {
+    if (error instanceof OtherPerson) return begin(person)
     console.error('[enrolment]', error)
     hideLoading()
     return showAlert(`Lỗi: ${reasonOf(error)}`)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fittedSize } from '#diemdanh/faces/store'
-import { type FaceRecord, matchLive, matchStrictly, poorFace } from './match'
+import { type FaceRecord, knownAs, matchLive, matchStrictly, poorFace } from './match'
 
 /** A face at this distance from the one that is looked for: the origin. */
 const face = (employeeId: string, distance: number): FaceRecord => ({
@@ -35,6 +35,11 @@ test('of two who look alike both are named; the second enrolment of one person i
   const unnumbered = { ...face('an', 0.4), employeeName: 'Lê An' }
   const own = { ...coded('nv_CN1', 0.41, 'CN1'), employeeName: 'LÊ  AN' }
   expect(other(unnumbered, own)).toEqual([undefined, undefined])
+
+  // Enrolled once more under somebody else's name.
+  const known = [coded('nv_CN1', 0.1, 'CN1')]
+  const enrolled = (code: string) => knownAs(known, coded('x', 0, code))?.employeeId
+  expect([enrolled('CN2'), enrolled('cn1')]).toEqual(['nv_CN1', undefined])
 })
 
 test('a still picture must show the face well', () => {

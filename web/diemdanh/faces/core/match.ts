@@ -63,6 +63,14 @@ function lookalikeOf(
   return { lookalike: { id: other.employeeId, name: other.employeeName, employeeCode: other.employeeCode || '' } }
 }
 
+/** Under whose name the device knows this face, if that is somebody else's. */
+export const knownAs = (faces: readonly FaceRecord[], person: FaceRecord) =>
+  nearest(
+    faces.filter((one) => !isSame(one, person)),
+    person.descriptor,
+    STRICT,
+  )?.face
+
 const NOBODY: FaceMatch = {
   success: false,
   message: 'Chưa có khuôn mặt nào được đăng ký',
