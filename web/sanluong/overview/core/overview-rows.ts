@@ -1,4 +1,5 @@
 // What was found in the lots of the whole company: visits, the condition at an inventory, and what changed to the next.
+import type { FertiliserMinutes } from '#records/field-minutes'
 import type { LotCondition } from '#records/lot-conditions'
 import type { LotVisit } from '#records/lot-visits'
 import { diffRec, type FieldChange } from '#sanluong/conditions/core/condition-rules'
@@ -39,11 +40,19 @@ export interface VisitChoice {
 export type VisitRow<Visit = LotVisit> = Visit & { lot?: ListedLot }
 
 const joined = new WeakMap<readonly LotVisit[], { lots: ListedLots; rows: readonly VisitRow[] }>()
+/** Minutes name the team that the lot was of then. */
+function lotThen(
+  { loCode, idphongban, idbophan }: LotVisit & Partial<Pick<FertiliserMinutes, 'idphongban' | 'idbophan'>>,
+  lots: ListedLots,
+) {
+  const lot = lots.get(lotKeyNow(loCode))
+  return lot && idphongban && idphongban !== lot.doi ? { ...lot, doi: idphongban, to: idbophan ?? '' } : lot
+}
 /** Once for all drawings: there are thousands. */
 function withLots<Visit extends LotVisit>(visits: readonly Visit[], lots: ListedLots) {
   let known = joined.get(visits)
   if (known?.lots !== lots) {
-    known = { lots, rows: visits.map((visit) => ({ ...visit, lot: lots.get(lotKeyNow(visit.loCode)) })) }
+    known = { lots, rows: visits.map((visit) => ({ ...visit, lot: lotThen(visit, lots) })) }
     joined.set(visits, known)
   }
   return known.rows as readonly VisitRow<Visit>[]
