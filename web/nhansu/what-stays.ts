@@ -49,7 +49,7 @@ async function workerCode({ employeeCode, code = '', ...person }: Personnel) {
 export async function formerNumber(person: Personnel) {
   const number = await workerCode(person).catch(() => '')
   return number
-    ? `${userName(person)} vẫn là công nhân ${number} ở Sản lượng vườn, và có hai dòng khi điểm danh. Trả lại mã cũ ở đây, rồi bấm “Đổi mã” ở danh sách công nhân: mã ở đây tự đổi theo.`
+    ? `${userName(person)} vẫn là công nhân ${number} ở Sản lượng vườn nên điểm danh có hai dòng. Trả lại mã cũ ở đây, rồi đổi mã ở danh sách công nhân.`
     : ''
 }
 

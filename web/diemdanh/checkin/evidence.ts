@@ -50,7 +50,10 @@ function tellWaiting(name = '') {
   if (Date.now() - waiting.at > TOGETHER) waiting.names = []
   waiting.names.push(name)
   waiting.at = Date.now()
-  showToast(`Điểm danh của ${waiting.names.join(', ')} chờ duyệt. ${NOT_AT_ONCE}.`, 'warning')
+  showToast(
+    `Điểm danh của ${waiting.names.join(', ')} chờ duyệt: người, đơn vị hoặc ngày của máy chưa khớp.`,
+    'warning',
+  )
 }
 
 /**

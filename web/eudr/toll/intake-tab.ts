@@ -248,7 +248,7 @@ export function openModal(id?: string) {
     const declared = isMoved && !modules.eudrIsPartner ? await declaredBefore(partner, receipt.id).catch(() => '') : ''
     if (declared)
       await showAlert(
-        `Đã lưu phiếu nhập. Mủ của phiếu này đã vào ${declared}: lô đó vẫn khai lô vườn cũ. Muốn khai lại: rút tờ khai, “Cập nhật lô nguồn” ở lô, rồi lập tờ khai mới.`,
+        `Đã lưu. Mủ của phiếu đã vào ${declared}, còn khai lô vườn cũ. Muốn khai lại: rút tờ khai, “Cập nhật lô nguồn”, rồi lập tờ mới.`,
       )
     else if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
     else showToast(`Chưa gửi được: phiếu được giữ trên máy và gửi ${whenSent()}.`, 'warning')

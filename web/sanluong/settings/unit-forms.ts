@@ -353,15 +353,13 @@ async function stationsOf(point: string) {
   const own = query(collection(db, STATION_ACCOUNTS), where('defaultTo', '==', point))
   const { docs } = await getDocsFromServer(own).catch(() => ({ docs: [] }))
   const names = docs.flatMap((one) => ((one.data() as StationAccount).deleted ? [] : one.id))
-  return names.length
-    ? `Tài khoản trạm cân ${names.join(', ')} còn mặc định cân cho điểm này: đổi sang điểm khác, nếu không phiếu mới vẫn ghi ở đây.`
-    : ''
+  return names.length ? `Tài khoản trạm cân ${names.join(', ')} còn mặc định cân cho điểm này: đổi sang điểm khác.` : ''
 }
 
 /** Drivers would be led there. */
 async function placeOf(point: string) {
   const place = await getDocFromServer(doc(db, RECEPTION_PLACES, point))
-  return place.exists() ? 'Toạ độ của điểm vẫn hiện cho tài xế ở Dẫn đường: gỡ ở Bản đồ vườn cây, nút ✏ Toạ độ.' : ''
+  return place.exists() ? 'Dẫn đường vẫn đưa tài xế đến điểm này: gỡ toạ độ ở Bản đồ vườn cây.' : ''
 }
 
 export async function deleteDoi(code: string) {
