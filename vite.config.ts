@@ -76,6 +76,9 @@ const firstOf = loadedBy(firstFiles)
 /** What more pages than this begin with is one file for all of them. */
 const MANY = 10
 
+/** Gardens are where lines are slowest: they do not wait for what only the factory and its laboratory share. */
+const WORKS = ['laboratory', 'processing', 'reception']
+
 const documentsSdk = /@firebase[\\/](firestore|webchannel-wrapper)[\\/]/
 const needing = new Map<string, boolean>()
 /** Some pages begin without documents: what brings their SDK along lies in files of its own. */
@@ -87,6 +90,12 @@ function needsDocuments(id: string, graph: Graph): boolean {
   const needs = documentsSdk.test(id) || imported.some((one) => needsDocuments(one, graph))
   needing.set(id, needs)
   return needs
+}
+/** What tabs share in few files: one for each page that begins with it, for that page must load no more than before. */
+function commonTo(id: string, graph: Graph, needed: readonly string[], pages: readonly string[]) {
+  if (pages.length) return pages.at(-1)!
+  const who = needed.every((one) => WORKS.includes(one)) ? 'works' : 'first'
+  return needsDocuments(id, graph) ? `${who}-documents` : who
 }
 /** The assistant comes to every page: what it shares with some of them must not bring their other files along. */
 const assistantOf = loadedBy([['assistant', resolve('web/components/assistant/panel.ts')]])
@@ -142,7 +151,11 @@ export default defineConfig(({ command }) => ({
                 if (!needed) return null
                 const pages = startOf(id, graph) ?? []
                 if (pages.includes('app-sanluong')) return null
-                return pages.length > 3 ? null : `${[...needed, ...pages].join('-')}${othersOf(id, graph, pages)}`
+                if (pages.length > 3) return null
+                // The laboratory's first tab was forty files, most of them smaller than what it takes a phone to ask for one.
+                if (needed.includes('laboratory') && (pages.length || needed.length > 1))
+                  return `common-${commonTo(id, graph, needed, pages)}`
+                return `${[...needed, ...pages].join('-')}${othersOf(id, graph, pages)}`
               },
               debugName: 'first',
               minShareCount: 2,

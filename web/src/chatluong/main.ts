@@ -6,6 +6,7 @@ import '#utils/change-stamps'
 import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
+import { watchOnly } from '#chatluong/frame/watch-only'
 import { askEarly, dayFirst } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
@@ -41,10 +42,14 @@ let waited: Promise<unknown>
 function meanwhile() {
   const [tab = 0] = linkedTab() ?? []
   const file = SCREENS[`./tabs/${tabs[tab]!.key}.ts`]!().catch(() => {}) // the frame says it
-  // Who only reads finds no buttons there.
   if (tabs[tab]!.key === 'svr') askEarly(today())
-  if (!tab) firstThere = Promise.all([file, background['./background/watching.ts']!().catch(() => {})])
+  if (!tab) firstThere = file
   modulesThere = tab ? loadModules() : dayFirst(today(), loadModules)
+  // Readings are typed with it, on the tabs behind the first one.
+  if (navigator.maxTouchPoints > 0)
+    void (tab ? Promise.resolve() : modulesThere).then(() =>
+      start('numpad', async () => (await import('#chatluong/sheets/numpad')).startNumpad()),
+    )
   staffRead = modulesThere.then(() => {
     void start('settings', async () => (await opening()).settingsLoaded())
     return start('staff', async () => (await opening()).loadStaff())
@@ -54,6 +59,7 @@ function meanwhile() {
 }
 
 async function open() {
+  watchOnly() // who only reads finds no buttons on the first tab
   const first = firstThere?.then(openFirst)
   await modulesThere
   void start('offline', async () => (await opening()).syncLocalToFirestore())
@@ -96,6 +102,4 @@ publish(later(() => import('#chatluong/first-tab'), 'loadTab0'))
 publish(later(() => import('#chatluong/catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
-if (navigator.maxTouchPoints > 0)
-  void start('numpad', async () => (await import('#chatluong/sheets/numpad')).startNumpad())
 startPage({ meanwhile, open, field: true })

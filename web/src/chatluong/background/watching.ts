@@ -2,14 +2,14 @@
 // own upkeep rests. The server asks the same of each write.
 import { syncLocalToFirestore } from '#chatluong/frame/lists'
 import { staffAssignments } from '#chatluong/frame/page'
+import { watchOnly } from '#chatluong/frame/watch-only'
 import { isOwnAssignment, loadStaff } from '#chatluong/people/staff'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { Permissions } from '#utils/permissions'
 import { onNewDay } from '#utils/present'
 
-let watching = false
+let isSaid = false
 
 /** Most assignments end with the year. */
 function reason() {
@@ -21,11 +21,9 @@ function reason() {
 }
 
 export function watch() {
-  // Without an answer of the server nobody knows: then nothing is taken away.
-  const now = Permissions.may('staff') && !Permissions.may('laboratory.work')
-  if (now === watching || (now && modules.__RO_ACTIVE__)) return
-  watching = now
-  publish({ __RO_ACTIVE__: now })
+  const now = watchOnly()
+  if (now === isSaid) return
+  isSaid = now
   document.getElementById('labWatching')?.remove()
   if (!now) return void syncLocalToFirestore().catch(() => {}) // what was refused meanwhile
   const strip = document.createElement('div')
