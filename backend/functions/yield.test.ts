@@ -272,8 +272,12 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   const counted = harvestDays(stored().map(({ data }) => data))[late]!
   expect([counted['ĐỘI SẢN XUẤT J'], counted['Đội 9']!.t]).toEqual([undefined, 5000])
 
-  // A weighbridge that has lost its season takes ours along only for a day.
+  // A weighbridge that has lost its season, or the first days of it, takes ours along only for a day.
   const kept = stored().length
+  for (const { path, data } of documents.list<HarvestRecord>(WEX_TICKETS))
+    if (data.importDate < '2026-10-03') documents.delete(path)
+  expect((await importHarvest({ ...all, clearExisting: true })).message).toContain('giữ nguyên')
+  expect(stored()).toHaveLength(kept)
   for (const { path } of documents.list(WEX_TICKETS)) documents.delete(path)
   vi.spyOn(console, 'error').mockReturnValue()
   expect(await importHarvest({ ...all, clearExisting: true })).toMatchObject({ success: false })
@@ -308,7 +312,9 @@ test('the server asks for rights itself', async () => {
   await expect(harvestSummary(2026, 10)).resolves.toBeTruthy()
   documents.update('categoryPersonnel/tester', { role: 'user', department: 'nha-may' })
   documents.set('appPermissions/sanxuat_department_access', { departments: ['nha-may'] })
-  expect((await importHarvest(day)).success).toBe(true)
+  expect((await importHarvest({ ...day, clearExisting: true })).success).toBe(true)
+  const former = { ...day, ngay1: '2026-08-01', clearExisting: true }
+  await expect(importHarvest(former), 'pay of former months').rejects.toThrow('lương')
   documents.update('categoryPersonnel/tester', { department: 'doi-j' })
   await expect(importHarvest(day)).rejects.toThrow('quyền')
   await start({ claims: { userType: 'partner', partnerId: 'p' } })

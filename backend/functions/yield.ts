@@ -1,11 +1,11 @@
 // Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
-import { importHarvest } from '#backend/jobs/harvest'
+import { corrected, importHarvest } from '#backend/jobs/harvest'
 import { rebuildYield } from '#backend/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/jobs/yield-reckoning'
 import { isAdmin, mayWrite, opens } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
-import { isDay, lastDay } from '#utils/dates'
-import { adminsOnly, callable, FunctionError, only, plain, staffOnly, text } from './registry'
+import { isDay, lastDay, showDay } from '#utils/dates'
+import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from './registry'
 
 function period(from: unknown, to: unknown) {
   if (!isDay(from) || !isDay(to) || from > to)
@@ -54,13 +54,21 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
   const { dvcs, ngay1, ngay2, clearExisting } = call.data
   const area = areaOf(text(dvcs).toUpperCase())
   const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }
+  const ask = asker(call)
+  // What the weighbridge has forgotten by then would go out of the pay of former months.
+  if (range.clear && range.from < corrected() && !(isAdmin(ask) || ask.may('garden.manage')))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      `Phiếu trước ngày ${showDay(corrected())} đã vào lương: nhờ người quản lý vườn cây xóa phiếu không còn trên WEX.`,
+    )
   try {
-    const { added, changed, removed, replaced, harvest, purchases } = await importHarvest(call.backend, range)
+    const { added, changed, removed, replaced, left, harvest, purchases } = await importHarvest(call.backend, range)
     const parts = [
       added && `${added} phiếu mới`,
       changed && `${changed} phiếu sửa`,
       removed && `${removed} phiếu xóa`,
       replaced && `${replaced} dòng Excel thôi tính vì WEX đã có`,
+      left && `giữ nguyên ${left} ngày mà WEX không còn phiếu nào`,
     ].filter(Boolean)
     return {
       success: true,

@@ -53,8 +53,11 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
   const all = documents.list<HarvestRecord>(HARVEST, { where: days })
   const stored = all.filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
   // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
-  if (clear === true && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
+  const daysThere = new Set(records.map(({ importDate }) => importDate))
+  const lost = new Set(stored.flatMap(({ data }) => (daysThere.has(data.importDate) ? [] : data.importDate)))
+  if (clear === true && !records.length && lost.size > 1)
     throw new Error(`Wex has no ticket at all from ${from} to ${to}`)
+  const left = clear === true && lost.size > 1 ? lost : new Set<string>()
   const known = new Map<string, StoredHarvest[]>()
   for (const one of stored)
     for (const key of [ticketOf(one.data), loadOf(one.data)]) if (key) known.set(key, [...(known.get(key) ?? []), one])
@@ -109,7 +112,7 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     operations.push({ set: `${HARVEST}/${old?.id ?? newId()}`, data: record, merge: true })
   }
   for (const { id, data } of stored) {
-    const isCleared = clear === 'answered' ? books.has(bookOf(data)) : clear
+    const isCleared = clear === 'answered' ? books.has(bookOf(data)) : clear && !left.has(data.importDate)
     // A further record of a ticket is a duplicate, whether the days are cleared or not.
     if (kept.has(id) || !(isCleared || (data.soCt && answered.has(ticketOf(data))))) continue
     counts.removed++
@@ -120,12 +123,12 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
   replacePurchases(documents, all, now)
   const replaced = replaceSheets(documents, all, now)
   const purchases = records.filter(({ source }) => source === 'WEX_PURCHASE').length
-  return { ...counts, replaced, harvest: records.length - purchases, purchases }
+  return { ...counts, replaced, left: left.size, harvest: records.length - purchases, purchases }
 }
 
 /** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
 const CORRECTED = 31
-const corrected = () => addDays(today(), -CORRECTED)
+export const corrected = () => addDays(today(), -CORRECTED)
 
 every('wex', 30, (backend) => {
   const time = timeNow()
