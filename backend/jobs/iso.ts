@@ -1,43 +1,56 @@
 // What follows a record of the management system: the file of a deleted one goes with it, whoever stored it; earlier ones stay.
 // One that was made without a line takes the next code when a colleague's has got its own meanwhile.
-import { newId } from '#backend/documents/admin'
+import { type Condition, newId, type Operation } from '#backend/documents/admin'
 import { namesOwnFile } from '#backend/rules/iso-records'
 import { isJustNow } from '#backend/rules/people'
 import { generateRecordCode } from '#iso/records/core/record-code'
 import { ISO_RECORD_STEPS, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
-import { onWrite } from './index'
+import { gathered, onWrite } from './index'
 
 onWrite(ISO_RECORDS, async ({ backend, id, before, after }) => {
   const record = before as IsoRecord | null
   if (!after && record?.filePath && namesOwnFile(id, record)) await backend.files.remove(record.filePath)
 })
 
-onWrite(ISO_RECORDS, ({ backend: { documents }, path, id, before, after, judged }) => {
-  if (before || !after || !judged || !isJustNow(after.createdAt)) return // a backup brings records as they were
-  const { recordCode, attachmentCode: annex, createdBy } = after as unknown as IsoRecord
-  const code = recordCode ?? ''
-  const [, year, month] = /_(\d{4})(\d\d)_\d{1,5}$/.exec(code) ?? []
-  const start = `${annex}_${year}${month}_`
-  if (!annex || !code.startsWith(start)) return // typed by hand
-  const isTaken = documents.list(ISO_RECORDS, { where: [['recordCode', '==', code]] }).some((one) => one.path !== path)
-  if (!isTaken) return
-  const series = documents.list<IsoRecord>(ISO_RECORDS, {
-    where: [
+const numbered = (code = '') => /^(.+)_(\d{4})(\d\d)_\d{1,5}$/.exec(code)
+type Stored = Omit<IsoRecord, 'id'>
+
+/** Whoever stores hundreds at once keeps nobody waiting: each series is read once for all of them. */
+const giveCodes = gathered(({ documents }, ids) => {
+  const series = new Map<string, { id: string; recordCode?: string }[]>()
+  const operations: Operation[] = []
+  for (const id of ids) {
+    const path = `${ISO_RECORDS}/${id}`
+    const { recordCode: code, attachmentCode: annex, createdBy } = documents.get<Stored>(path) ?? {}
+    const [, prefix, year, month] = numbered(code) ?? []
+    if (!annex || prefix !== annex) continue // typed by hand
+    const start = `${annex}_${year}${month}_`
+    const where: Condition[] = [
       ['recordCode', '>=', start],
       ['recordCode', '<', `${start}:`],
-    ],
-  })
-  const next = generateRecordCode(
-    annex,
-    series.map(({ data }) => data),
-    `${year}-${month}-01`,
-  )
-  const comment = `Mã ${code} đã có hồ sơ khác dùng: hồ sơ này mang mã ${next}`
-  documents.commit([
-    { update: path, data: { recordCode: next } },
-    {
-      set: `${ISO_RECORD_STEPS}/${newId()}`,
-      data: { recordId: id, action: 'update_metadata', fromUid: createdBy, comment, timestamp: new Date() },
-    },
-  ])
+    ]
+    const known =
+      series.get(start) ?? documents.list<Stored>(ISO_RECORDS, { where }).map((one) => ({ ...one.data, id: one.id }))
+    series.set(start, known)
+    const own = known.find((one) => one.id === id)
+    if (!own || !known.some((one) => one !== own && one.recordCode === code)) continue
+    const next = generateRecordCode(annex, known, `${year}-${month}-01`)
+    own.recordCode = next
+    const comment = `Mã ${code} đã có hồ sơ khác dùng: hồ sơ này mang mã ${next}`
+    operations.push(
+      { update: path, data: { recordCode: next } },
+      {
+        set: `${ISO_RECORD_STEPS}/${newId()}`,
+        data: { recordId: id, action: 'update_metadata', fromUid: createdBy, comment, timestamp: new Date() },
+      },
+    )
+  }
+  if (operations.length) documents.commit(operations)
 })
+
+// A backup brings records as they were.
+onWrite(ISO_RECORDS, ({ backend, id, before, after, judged }) =>
+  !before && judged && isJustNow(after?.createdAt) && numbered((after as Partial<IsoRecord>).recordCode)
+    ? giveCodes(backend, [id])
+    : undefined,
+)

@@ -17,6 +17,7 @@ import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, s
 import { docAt, isNow, isOwnName } from './iso-traces'
 import { isOwnFile, isSameFile } from './own-files'
 import { noted } from './refusal'
+import { type NumberBook, runsOn } from './running-numbers'
 import { isIsoAdmin, LARGEST, proven, seesAll, TRACES, uidOf } from './iso'
 
 export const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
@@ -63,6 +64,17 @@ function keepsConfirmations(ask: Ask) {
   )
 }
 
+/** Codes as pages propose them, "BM-05_202612_003": after the last one that they can read there would be no next. */
+const recordBook: NumberBook = {
+  name: ISO_RECORDS,
+  placeOf({ recordCode }) {
+    const [, series, number] = /^(.+_\d{6}_)(\d{1,5})$/.exec(String(recordCode ?? '')) ?? []
+    return series ? [series, Number(number)] : undefined
+  },
+  ofSeries: (series) => ['attachmentCode', '==', series.slice(0, -'_202612_'.length)],
+  begins: 999,
+}
+
 /** What happens to a record later, each by whose step it is. */
 const LATER = ['signatures', 'dispositionApprovedBy', 'dispositionApprovedAt', 'disposedAt', ...DISPOSAL.slice(1)]
 
@@ -100,7 +112,8 @@ function writesRecord(ask: Ask) {
       now &&
       next.status === 'active' &&
       typeof next.isConfidential === 'boolean' &&
-      !!docAt(ask, next.documentId)
+      !!docAt(ask, next.documentId) &&
+      runsOn(ask, recordBook)
     )
   }
   if (doc.status === 'disposed') return false

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { storeTemplate } from '#iso/records/templates/save-template'
 import type { Annex, IsoDocument } from '#records/iso-documents'
 import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
 import { today } from '#utils/dates'
+import { db, doc as at, serverTimestamp, writeBatch } from '#utils/db'
 import { publish } from '#utils/modules'
 import { allRecords, loaded } from '#iso/page'
 import { proposeFromRecords, storeRecord } from './store-record'
@@ -73,6 +74,23 @@ test('records that two people made under one code without a line get two, and th
   expect(documents.list('isoRecordAuditSteps').map(({ data }) => data.comment)).toEqual([
     'Mã BM-05_202612_002 đã có hồ sơ khác dùng: hồ sơ này mang mã BM-05_202612_003',
   ])
+  await expect(make('BM-05_202612_99999'), 'after which there is no next code').rejects.toThrow('cách xa')
+})
+
+test('hundreds of records under one code in one commit keep nobody waiting', async () => {
+  const { documents, settled } = await start('user')
+  const made = { documentId: 'd', status: 'active', isConfidential: false, createdBy: 'an', filledBy: 'an' }
+  const batch = writeBatch(db)
+  for (let n = 0; n < 300; n++) {
+    const code = { recordCode: 'BM-05_202612_001', attachmentCode: 'BM-05' }
+    const times = { createdAt: serverTimestamp(), filledAt: serverTimestamp() }
+    batch.set(at(db, `isoRecords/r${n}`), { ...made, ...code, ...times })
+  }
+  const list = vi.spyOn(documents, 'list')
+  await batch.commit()
+  await settled()
+  expect(list.mock.calls.filter(([name]) => name === 'isoRecords').length).toBeLessThan(10)
+  expect(new Set(documents.list<IsoRecord>('isoRecords').map(({ data }) => data.recordCode)).size).toBe(300)
 })
 
 test('two people work on a template, and nothing of either is lost', async () => {
