@@ -5,10 +5,10 @@ import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
 import { asTyped } from './kinds'
 
-test('a record in which another program left null for a list, or a time for a day, can be corrected and stops no job', async () => {
+test('a record in which another program left null or 0 for a list, or a time for a day, can be corrected and stops no job', async () => {
   const path = 'eudrFinishedLots/old'
   const day = new Date('2026-03-02')
-  const lot = { factory: 'A1', productionDate: day, blendingRefs: null, hoBanh: null, plotCodes: [null, 'L1'] }
+  const lot = { factory: 'A1', productionDate: day, blendingRefs: null, hoBanh: 0, plotCodes: [null, 'L1'] }
   const { documents, runJob } = await withBackend({
     [path]: lot,
     'categoryPersonnel/old': { email: 7, roles: null },

@@ -140,8 +140,11 @@ const rowsOf = (fields: object) => {
 }
 
 function typed(kind: Kind, value: unknown): unknown {
-  if (kind === 'any' || typeof value === 'boolean') return value
+  if (kind === 'any') return value
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  const isOne = typeof value === 'boolean' || typeof value === 'number' || value instanceof Date
+  if (isOne && !is && (list || map || each)) return undefined
+  if (typeof value === 'boolean') return value
   if (typeof value === 'number') return is.includes('text') && !/number|time/.test(is) ? String(value) : value
   if (typeof value === 'string') {
     if (is || !(list || map || each) || isWritten(value)) return value
