@@ -38,7 +38,7 @@ plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => 
   return setPassword(backend, caller.uid, uid, password)
 })
 
-function holdersOf({ documents }: Call['backend'], cccd: string): string[] {
+export function holdersOf({ documents }: Call['backend'], cccd: string): string[] {
   if (!/^\d{12}$/.test(cccd)) return []
   const found = documents.list('private', { group: true, where: [['cccd', '==', cccd]] })
   return found.flatMap(({ path }) => {

@@ -10,10 +10,46 @@ import {
   signingOperations,
 } from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
+import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
-import { everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { holdersOf } from './people'
+import { type Call, everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
 const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$/.test(id)
+
+/** Requests that one person sends: each rings at a telephone. A head signs a month's papers in one go. */
+const signings = new Pace(100, 20_000)
+
+const digits = (phone: unknown) =>
+  String(phone ?? '')
+    .replace(/\D/g, '')
+    .replace(/^84/, '0')
+const mailbox = (email: unknown) => text(email, 254).toLowerCase()
+
+/**
+ * Whoever confirms on the telephone signs: by a colleague's number that would be his signature, under a paper that he has not
+ * opened, and would count here as the sender's.
+ */
+function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
+  const { documents } = backend
+  const phones = [input.phoneNumber, input.creatorPhone].map(digits).filter(Boolean)
+  const emails = [input.email, input.creatorEmail].map(mailbox).filter(Boolean)
+  const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 20)).filter(Boolean)
+  const isOf = ({ phone, email, personalEmail }: Personnel) =>
+    phones.includes(digits(phone)) || [email, personalEmail].some((one) => emails.includes(mailbox(one)))
+  const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => isEmployed(data) && isOf(data))
+  const holders = [people.map(({ id }) => id), ...cards.map((card) => holdersOf(backend, card))]
+  const steps = Array.isArray(input.steps) ? (input.steps as unknown[]) : []
+  const namesOthers = steps.some((step) =>
+    Object.keys(Object(step) as Data).some((key) => !/^(order|source)$/.test(key)),
+  )
+  if (namesOthers || holders.some((ids) => ids.length > 0 && !ids.includes(uid)))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Số điện thoại, email hoặc CCCD này là của đồng nghiệp: hãy ký bằng của chính anh/chị. Nếu hồ sơ nhân sự ghi nhầm, nhờ phòng nhân sự sửa.',
+    )
+}
 
 const LARGEST = 20 << 20
 const TOO_LARGE = 'Tệp PDF lớn hơn 20 MB.'
@@ -57,6 +93,9 @@ for (const [name, method] of Object.entries(signingOperations)) {
     const { uid } = call.caller
     const service = signingService(backend, base)
     if (name === 'openApiSign') {
+      checkSigner(call, input)
+      if (!signings.take(uid))
+        throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn vừa gửi ký rất nhiều văn bản. Chờ ít phút rồi ký tiếp.')
       const at = new Date()
       const { sent, file } = await withFile(backend, signingService(backend, ownBase(call)), input)
       const { status, answer } = await service.ask(name, sent)

@@ -13,6 +13,7 @@ import {
   PRIVATE_LIFE,
   roleOf,
 } from '#records/personnel'
+import { Pace } from '#backend/pace'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
@@ -29,6 +30,8 @@ import { accountAt } from './workplace'
 
 /** Signs of one field, as stored: everybody's devices have the list of people. */
 const LONGEST = 20_000
+/** Requests for roles that one person sends at once. */
+const MOST_REQUESTS = 20
 
 /** Older records have it in `code`. */
 const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
@@ -222,6 +225,7 @@ export const rules: Rules = {
     write: (ask) => isAdmin(ask) && !ask.doc && (ask.next as RightsChange | null)?.actor?.userId === ask.caller?.uid,
   },
   [PERMISSION_REQUESTS]: {
+    pace: new Pace(MOST_REQUESTS, 600_000), // administrators have all that wait in one list
     read: (ask) =>
       isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
     write: (ask) =>
