@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
@@ -20,7 +20,7 @@ import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
 import { copyOfArea } from '#chatluong/registers/environment/core/environment-rules'
 import { snapshotOf } from '#chatluong/registers/stability/core/stability-rules'
-import { arrayUnion, db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
+import { arrayUnion, db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -267,4 +267,17 @@ test('who only enters results allows no work to go on, and judges nobody in the 
   await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
   backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'nam' })
   await borrow()
+})
+
+test('complaints that arrive together under one number get one each, and keep nobody waiting', async () => {
+  const { documents, settled } = await withBackend()
+  const list = vi.spyOn(documents, 'list')
+  const batch = writeBatch(db)
+  const late = Array.from({ length: 200 }, (_, row) => doc(db, `${COMPLAINTS}/late${row}`))
+  for (const one of late) batch.set(one, { so: 'KHN-2026-001', ngayNhan: '2026-12-20' })
+  await batch.commit()
+  await settled()
+  expect(list.mock.calls.filter(([name]) => name === COMPLAINTS).length).toBeLessThan(10)
+  list.mockRestore()
+  expect(new Set(documents.list(COMPLAINTS).map(({ data }) => data.so)).size).toBe(200)
 })
