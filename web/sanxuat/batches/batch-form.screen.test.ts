@@ -246,6 +246,20 @@ test('troughs: twice in the batch, or in another batch of the day', () => {
   expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
 })
 
+test("the day's second tank is offered the troughs behind those of the first", async () => {
+  const coagulating = { date: day, product: 'SVR3L', processStage: 'taodong' }
+  const taodong = { params: { channels: [1, 2, 3].map((muong) => ({ muong, klTuoi: 2000 })) } }
+  batches.push(
+    { ...coagulating, id: 'a', batchNo: 'H01/01', stageData: { taodong } } as unknown as ProductionBatch,
+    { ...coagulating, id: 'b', stageData: {} } as unknown as ProductionBatch,
+  )
+  await editBatchAtStage('b', 'taodong')
+  for (const count of ['2', '4']) fill({ paramKLPhaLoang_TD: '8000', paramSoMuong: count })
+  expect(collectMuongData().map(({ muong }) => muong)).toEqual([4, 5, 6, 7])
+  expect(validateMuongDuplicate().warning).toBe('')
+  modules.closeBatchModal!()
+})
+
 test('troughs get other numbers: their weights stay, whichever end is typed first', async () => {
   const ranges = () => document.querySelectorAll<HTMLInputElement>('#muongRangeBuilder input')
   const retype = (at: number, value: string) => {

@@ -65,10 +65,14 @@ export function getMuongRanges(): TroughRange[] {
   })
 }
 
+/** Tanks of a day are poured one behind the other. */
+const nextTrough = () => Math.max(0, ...getOtherHoChannelFill().keys()) + 1
+
 function ensureDefaultMuongRange(count: number) {
-  const ranges = typedRanges()
-  if (count > 0 && (!ranges.length || (ranges.length === 1 && ranges[0]!.auto)))
-    putList('ranges', [{ from: '1', to: String(count), auto: true }])
+  const [made, ...others] = typedRanges()
+  if (count <= 0 || others.length || (made && !made.auto)) return
+  const from = made ? Number(made.from) : nextTrough()
+  putList('ranges', [{ from: String(from), to: String(from + count - 1), auto: true }])
 }
 
 function changeRanges(ranges: readonly TypedRange[]) {
@@ -236,7 +240,7 @@ export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]
   const given = isMeant ? ranges : troughRanges(numbers)
   if (troughs.length && !positive('paramSoMuong')) put('paramSoMuong', troughs.length)
   const [{ from, to } = { from: 0, to: 0 }] = given
-  const auto = given.length === 1 && from === 1 && to === wanted()
+  const auto = given.length === 1 && [1, nextTrough()].includes(from) && to - from + 1 === wanted()
   putList(
     'ranges',
     given.map((range): TypedRange => ({ from: String(range.from), to: String(range.to), auto })),
