@@ -186,7 +186,7 @@ function table(plots: readonly Plot[] | undefined) {
             found.length
               ? further(found, heads.length, row, 'lô')
               : plots
-                ? onlyRow(noPlots(), heads.length)
+                ? onlyRow(plots.length ? 'Không có lô nào khớp bộ lọc.' : noPlots(), heads.length)
                 : reading
                   ? onlyRow('Đang tải lô…', heads.length)
                   : nothing

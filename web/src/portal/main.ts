@@ -312,7 +312,11 @@ const view = () =>
 
 show('page', view)
 void whenIdle(3000).then(() => doubtLine())
-setInterval(() => document.hidden || void doubtLine(), LOOK)
+setInterval(() => {
+  if (document.hidden) return
+  redraw() // the heading names the day
+  void doubtLine()
+}, LOOK)
 addEventListener('offline', redraw)
 addEventListener('online', () => {
   redraw()
