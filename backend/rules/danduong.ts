@@ -5,6 +5,7 @@ import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
 import { signs } from './authors'
 import { isDriver } from './drivers'
 import type { Ask, Rules } from './index'
+import { noted } from './refusal'
 import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
@@ -13,6 +14,13 @@ const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], 
 /** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
 const LONGEST_TRACK = 150_000
 const LONGEST_REPORT = 5000
+/**
+ * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a line, and then as much a
+ * day as somebody can drive. Else one could fill what all others load.
+ */
+const letters = new Pace(2000, 60_000)
+const fitsDay = ({ caller, next }: Ask) =>
+  noted(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
 /** What a telephone brings after a week without a line; all drivers have all reports. */
 const AT_ONCE = 100
 
@@ -24,7 +32,10 @@ export const rules: Rules = {
       mayReport(ask) &&
       (ask.doc
         ? isAdmin(ask) && !ask.next
-        : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && isLight(ask, LONGEST_TRACK)),
+        : isFromCaller(ask, 'savedBy') &&
+          isJustNow(ask.next!.createdAt) &&
+          isLight(ask, LONGEST_TRACK) &&
+          fitsDay(ask)),
   },
   [ROAD_REPORTS]: {
     pace: new Pace(AT_ONCE, 5 * 60_000),

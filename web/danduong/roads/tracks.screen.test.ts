@@ -60,6 +60,19 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   await expect(deleteDoc(doc(db, SHARED_ROUTES, id))).rejects.toMatchObject(refused)
 })
 
+test('nobody fills what all phones load: a driver shares as much as he can drive', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'fills', role: 'user' } })
+  page.currentUser = { id: 'fills' }
+  const coordsEncoded = '106.700000,11.200000;'.repeat(7000)
+  const place = { lotKey: 'VA9', lotName: 'VA-9', farm: '', arrivalLng: null, arrivalLat: null }
+  const stored = () => documents.list(SHARED_ROUTES).length
+  for (let count = 1; count <= 13; count++) {
+    await share([{ ...place, coordsEncoded }])
+    await vi.waitFor(() => expect(stored()).toBe(count))
+  }
+  await expect(share([{ ...place, coordsEncoded }]).then(() => stored())).rejects.toThrow(/permission/)
+})
+
 test('ways of colleagues that a weak network brings late are still offered', async () => {
   await withBackend({}, { as: { uid: 'lan', role: 'user' } })
   page.currentUser = { id: 'lan' }
