@@ -3,6 +3,7 @@ import { onAuthStateChanged } from 'firebase/auth'
 import { auth, onPage } from '#utils/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'
+import { whenOthersRest } from '#utils/idle'
 import { fieldFile, modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { signOutHere } from '#utils/sign-out'
@@ -28,7 +29,8 @@ const isFunction = (value: unknown) => typeof value === 'function'
 function watchConsent() {
   onAuthStateChanged(host.auth, (account) => {
     if (!account) return
-    import('./pdp-consent')
+    whenOthersRest()
+      .then(() => import('./pdp-consent'))
       .then(({ PdpConsent }) => PdpConsent.kiem(account))
       .catch((error: unknown) => console.warn('[profile]', error))
   })

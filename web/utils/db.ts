@@ -5,6 +5,7 @@ import * as sdk from 'firebase/firestore'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { mayCacheDocuments } from './device-store'
 import './foreign-answers'
+import { whenOthersRest } from './idle'
 import { askBeforeLeaving } from './leaving'
 import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
 import { onChanged } from './news'
@@ -157,12 +158,22 @@ function takeCacheOf(account: User | null) {
   if (account) Object.assign(db, { _persistenceKey: account.uid })
 }
 
+/** Then the device's store is opened, whoever still waits for the page, ms: what is saved may have to wait there. */
+const LATE = 3000
+/**
+ * What was left from an earlier visit is sent only once documents are used. To open their store takes a phone as long as to draw
+ * the page's first rows, which come first where there is a line.
+ */
+async function useSoon() {
+  if (!lineIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, LATE))])
+  await sdk.waitForPendingWrites(db).catch(() => {})
+}
+
 if (cache) {
   takeCacheOf(auth.currentUser)
   onAuthStateChanged(auth, (account) => {
     takeCacheOf(account)
-    // What was left from an earlier visit is sent only once documents are used.
-    if (account) sdk.waitForPendingWrites(db).catch(() => {})
+    if (account) void useSoon()
   })
 }
 
