@@ -98,6 +98,8 @@ export class Threads {
   private readonly running = new Set<Promise<unknown>>()
   /** By account; who was served last stands last. '' is the server itself. */
   private readonly waiting = new Map<string, (() => void)[]>()
+  /** Accounts that have one of the threads beside the documents: whoever reckons ten years leaves the others to everybody. */
+  private readonly served = new Set<string>()
   private busy = 0
   private readonly timer = setInterval(() => void this.free.shift()?.terminate(), idle).unref()
 
@@ -110,16 +112,25 @@ export class Threads {
   }
 
   async run(task: Task, take: (part: unknown) => unknown): Promise<unknown> {
-    if (this.busy >= most) await this.turn(asking.getStore() ?? '')
-    else this.busy++
+    const uid = asking.getStore() ?? ''
+    if (this.busy >= most || this.served.has(uid)) await this.turn(uid)
+    else {
+      this.busy++
+      this.serve(uid)
+    }
     const run = this.work(task, take)
     const done = run.catch(() => {}).finally(() => this.running.delete(done))
     this.running.add(done)
     try {
       return await run
     } finally {
+      this.served.delete(uid)
       this.callNext()
     }
+  }
+
+  private serve(uid: string) {
+    if (uid && this.file) this.served.add(uid)
   }
 
   private turn(uid: string) {
@@ -132,7 +143,7 @@ export class Threads {
   }
 
   private callNext() {
-    const [first] = this.waiting
+    const first = [...this.waiting].find(([uid]) => !this.served.has(uid))
     if (!first) {
       this.busy--
       return
@@ -141,6 +152,7 @@ export class Threads {
     const next = works.shift()!
     this.waiting.delete(uid)
     if (works.length) this.waiting.set(uid, works)
+    this.serve(uid)
     next()
   }
 
@@ -177,7 +189,7 @@ export class Threads {
         }
         try {
           if ('index' in answer) await this.makeIndex(answer.index)
-          else await take(answer.part)
+          else await asking.run('', () => take(answer.part)) // what this leads to does not wait for the thread that waits for it
           worker.postMessage(null)
         } catch (error) {
           end()

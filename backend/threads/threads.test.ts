@@ -36,7 +36,7 @@ test('a workbook that takes all memory ends its thread, and others get their ans
   await refused
 })
 
-test('a hundred questions of one person leave room for that of another', async () => {
+test('a hundred questions of one person leave a thread to all others', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'threads-'))
   const backend = await startBackend({ dataDir, timers: false, identity: { cheapHash: true } })
   onTestFinished(async () => {
@@ -47,5 +47,5 @@ test('a hundred questions of one person leave room for that of another', async (
   const ask = (uid: string) =>
     askedBy(uid, () => harvestByDay(backend, { from: '2026-01-01', to: '2026-12-31' })).then(() => ended.push(uid))
   await Promise.all([...Array.from({ length: 20 }, () => ask('an')), ask('binh')])
-  expect(ended.indexOf('binh')).toBeLessThan(6)
+  expect(ended.indexOf('binh')).toBeLessThan(3)
 })
