@@ -162,6 +162,8 @@ test('days are read with the nearest year', () => {
     ['5/10/26', '2026-10-05'],
     ['2026-10-5', '2026-10-05'],
     ['', ''],
+    ['24122026', '2026-12-24'],
+    ['20261224', null],
   ]
   for (const [typed, day] of cases) expect(docNgayGanNhat(typed, '2026-12-20'), typed).toBe(day)
   expect(docNgay('5/10')).toBeNull()

@@ -14,11 +14,13 @@ export function congNgay(day: string | undefined, days: number): string {
 }
 
 const YEAR_FIRST = /^(\d{4})-(\d{1,2})-(\d{1,2})$/
+/** As in the browser's own date fields, which put the strokes in by themselves. */
+const DIGITS_ALONE = /^(\d\d)(\d\d)(\d{4})$/
 const DAY_FIRST = /^(\d{1,2})[/.\-\s]+(\d{1,2})(?:[/.\-\s]+(\d{4}|\d{2}))?$/
 
 /** '' when nothing was typed, null for what is no day. */
 export function docNgay(typed: string, year = 0): string | null {
-  const text = typed.trim()
+  const text = typed.trim().replace(DIGITS_ALONE, '$1/$2/$3')
   if (!text) return ''
   const [, y, m, d] = YEAR_FIRST.exec(text) ?? []
   if (y) return realDay(+y, +m!, +d!)
