@@ -313,6 +313,12 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: -1 })).rejects.toThrow('không được âm')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 5 }, { dtLo: 299 })).rejects.toThrow('lớn hơn diện tích lô')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 })).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
+  const lot = documents.get('cansanluong_lo/SV1.12014')!
+  const recoded = { ...lot, idvc_danhmuc_lo: 'SV1.1A2014', maCu: ['SV1.12014'] }
+  documents.commit([{ delete: 'cansanluong_lo/SV1.12014' }, { set: 'cansanluong_lo/SV1.1A2014', data: recoded }])
+  const byNow = { loCode: 'SV1.1A2014', loKey: 'SV1.1A2014' }
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 }, byNow)).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
+  documents.commit([{ delete: 'cansanluong_lo/SV1.1A2014' }, { set: 'cansanluong_lo/SV1.12014', data: lot }])
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
   for (const idphongban of ['T', deleteField()])

@@ -131,12 +131,17 @@ function isPossibleWork(ask: Ask, lot: Ask['doc']) {
   const area = Number(lot?.dienTich) || 0
   const isOther = names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
   const [fault] = kiem(String(loaiNV), (so ?? {}) as Values, area).loi
-  return insist(!isOther || !fault, fault ?? '') && (!(isOther || names.includes('ngay')) || fitsMonth(ask, area))
+  return insist(!isOther || !fault, fault ?? '') && (!(isOther || names.includes('ngay')) || fitsMonth(ask, lot, area))
 }
 /** All minutes of a lot together accept no more of one work than it can have. */
-function fitsMonth({ doc, next, find }: Ask, area: number) {
+function fitsMonth(ask: Ask, lot: Ask['doc'], area: number) {
+  const { doc, next, find } = ask
   const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
-  const others = find(VISITS, 'loKey', '==', keyOf(next!)) as unknown as WorkMinutes[]
+  // Those of before a correction stand under the code that the lot had then, unless another lot bears it since.
+  const codes = [lot?.idvc_danhmuc_lo, ...((lot as Partial<Lot> | null)?.maCu ?? [])]
+  const own = codes.filter((code) => code && lotOf(ask, code)?.idvc_danhmuc_lo === lot!.idvc_danhmuc_lo)
+  const keys = new Set([keyOf(next!), ...own.map(_loKeyOf)])
+  const others = [...keys].flatMap((key) => find(VISITS, 'loKey', '==', key)) as unknown as WorkMinutes[]
   const beyond = beyondMonth(
     is,
     others.filter(({ loai, so }) => loai === 'nongvu' && !!so),

@@ -99,4 +99,10 @@ test('minutes that waited on a device have the area that their lot has by now', 
   const made = { ...stored, ...work, id: 'new' } as unknown as WorkMinutes
   await visitEntry.save(made, { title: 'Biên bản' })
   expect(documents.get(`${VISITS}/new`)).toMatchObject({ dtLo: 9.5, so: { dt: 4 } })
+
+  // The lot was divided meanwhile, and got another code.
+  const part = { ...lot, idvc_danhmuc_lo: 'VA1.1A2010', maCu: ['VA1.12010'], dienTich: 6 }
+  documents.commit([{ delete: 'cansanluong_lo/old-1' }, { set: 'cansanluong_lo/VA1.1A2010', data: part }])
+  await visitEntry.save({ ...made, id: 'late', ngay: '2026-10-02' }, { title: 'Biên bản' })
+  expect(documents.get(`${VISITS}/late`)).toMatchObject({ dtLo: 6, so: { dt: 4 } })
 })

@@ -12,8 +12,10 @@ type Stored = (LotVisit & { id: string }) | FertiliserMinutes | WorkMinutes
 async function withAreaOfNow<Visit extends object>(visit: Visit): Promise<Visit> {
   const { loCode, dtLo } = visit as Partial<WorkMinutes>
   if (!dtLo) return visit
-  const ofLot = query(collection(db, COL.lo), where('idvc_danhmuc_lo', '==', loCode), limit(1))
-  const [lot] = (await getDocsFromServer(ofLot)).docs
+  const lotWith = async (...filter: Parameters<typeof where>) =>
+    (await getDocsFromServer(query(collection(db, COL.lo), where(...filter), limit(1)))).docs[0]
+  // Its code may have been corrected, too.
+  const lot = (await lotWith('idvc_danhmuc_lo', '==', loCode)) ?? (await lotWith('maCu', 'array-contains', loCode))
   const area = Number((lot?.data() as Lot | undefined)?.dienTich)
   return area ? { ...visit, dtLo: area } : visit
 }
