@@ -105,12 +105,14 @@ test('samples of a storage lot bear its code and kind, also once these are corre
     return documents.get<{ grade: string }>('qualityLatexSamples/own')!.grade
   }
   expect(await ofKind('LA')).toBe('Latex LA')
-  documents.set('qualityCertRegisterLatex/o', { certNo: '8', selectedLots: ['LTX261226-002'] })
-  expect(await ofKind('HA')).toBe('Latex LA')
+  const certify = (lot: string) => documents.set('qualityCertRegisterLatex/c', { certNo: '9', selectedLots: [lot] })
+  certify('LTX261226-002')
+  await expect(ofKind('HA'), 'administrators, too').rejects.toThrow('giấy chứng nhận 9: giữ nguyên loại mủ')
+  documents.delete('qualityCertRegisterLatex/c') // it was taken back
+  expect(await ofKind('HA')).toBe('Zudor AD')
   const correct = (code: string) => updateDoc(doc(db, place), { code })
   await correct('8.1')
   expect(documents.get('qualityLatexSamples/sent')).toMatchObject({ batchNM: '8.1' })
-  documents.set('qualityCertRegisterLatex/c', { certNo: '9', selectedLots: ['LTX261226-001'] })
-  await correct('AD8') // only administrators may: what was certified keeps its number
-  expect(documents.get('qualityLatexSamples/sent')).toMatchObject({ batchNM: '8.1' })
+  certify('LTX261226-001')
+  await expect(correct('AD8')).rejects.toThrow('giấy chứng nhận 9: giữ nguyên mã lô')
 })

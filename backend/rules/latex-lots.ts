@@ -32,6 +32,7 @@ import { showNumber } from '#utils/numbers'
 import { isRenamed, withCode } from './codes'
 import { isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
+import { tankOf } from './issued-certificates'
 import type { Ask, Rule, Rules } from './index'
 import { bearsItsResults, keepsFailures, RESULT, testsOf } from './latex-results'
 import {
@@ -111,17 +112,33 @@ const samplesNaming = ({ earlier }: Ask, { code, nam }: StorageLot) =>
     ({ sampleDate = '', deletedAt }) => !deletedAt && [nam, nam + 1].includes(Number(sampleDate.slice(0, 4))),
   )
 
-/**
- * By its code the laboratory's own samples find a lot, and buyers the latex that a certificate names: nobody takes that of other
- * latex, or leaves his own behind.
- */
+/** Those that were taken from it: next year's tank has its code, too. */
+const samplesOf = (ask: Ask, lot: StorageLot) =>
+  samplesNaming(ask, lot).filter((one) => tankOf(ask, one)?.id === ask.id)
+
+/** By code and kind buyers find the latex that a certificate names. Who must correct these has the certificate taken back first. */
+function keepsCertified(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot | null, StorageLot | null]
+  const printed = [
+    ['code', 'batchNM', 'mã lô'],
+    ['loai', 'grade', 'loại mủ'],
+  ] as const
+  const touched = was ? printed.filter(([name]) => was[name] !== is?.[name]) : []
+  const papers = touched.length ? samplesOf(ask, was!).map((one) => latexSettled(one, ask.earlier)) : []
+  return touched.every(([, field, words]) => {
+    const by = papers.find((one) => one?.fields.includes(field))?.by
+    return insist(
+      !by,
+      `Lô ${was!.code} đã có ${by}: giữ nguyên ${words}. Ghi sai thì nhờ Phòng QLCL thu hồi giấy trước.`,
+    )
+  })
+}
+
+/** By its code the laboratory's own samples find a lot: nobody takes that of other latex, or leaves his own behind. */
 function keepsCode(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
   if (is.code === was.code) return true
-  const samples = samplesNaming(ask, was).filter(({ lyTamLoId }) => !lyTamLoId || lyTamLoId === ask.id)
-  const by = samples.map((one) => latexSettled(one, ask.earlier)).find((one) => one?.fields.includes('batchNM'))
-  insist(!by, `Lô ${was.code} đã có ${by?.by}: giữ nguyên mã lô.`)
-  const own = samples.find(({ lyTamLoId }) => !lyTamLoId) // those that the factory sent follow
+  const own = samplesOf(ask, was).find(({ lyTamLoId }) => !lyTamLoId) // those that the factory sent follow
   insist(!own, `Lô ${was.code} đã lấy mẫu (P.KN ${own?.batchPKN}): nhờ Phòng QLCL sửa số lô NM ở sổ mẫu trước.`)
   const isTaken =
     isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
@@ -188,14 +205,6 @@ const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) =>
 }
 const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
 
-/** What a certificate says of the latex stays, also by a sample that the laboratory took itself. */
-function keepsSoldKind(ask: Ask) {
-  const was = ask.doc as unknown as StorageLot
-  const samples = samplesNaming(ask, was).filter(({ lyTamLoId }) => !lyTamLoId)
-  const by = samples.map((one) => latexSettled(one, ask.earlier)).find((one) => one?.fields.includes('grade'))
-  return insist(!by, `Lô ${was.code} đã có ${by?.by}: giữ nguyên loại mủ.`)
-}
-
 /** The first filling of a lot names its kind, also when that is corrected. */
 function followsFilling({ id, doc, next, after }: Ask) {
   const lot = next as unknown as StorageLot
@@ -208,7 +217,7 @@ function followsFilling({ id, doc, next, after }: Ask) {
 
 /** Who brings what into a lot. What no line names is settled when the lot is made. */
 const lotParts: Record<string, (ask: Ask) => boolean> = {
-  loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask) && keepsSoldKind(ask),
+  loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask),
   nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
   xuat: (ask) => worksOn(ask, 'xuat'),
   // The first slip takes a full lot out of the tanks' hands.
@@ -261,6 +270,7 @@ function followsFirstLatex({ doc, next }: Ask) {
 }
 
 function mayWriteLot(ask: Ask) {
+  if (!keepsCertified(ask)) return false
   if (isFactoryAdmin(ask)) return true
   if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
   if (!ask.doc)
