@@ -72,3 +72,22 @@ test('what arrives a second time changes nothing', async () => {
   expect(before).toMatchObject({ may: { 3: { cyc: [{ bd: '06:00' }] } }, tc: { t1: { kg: 940, ...stamps } } })
   expect(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B07_1`)!.nhap).toMatchObject({ [day]: { kg: 940, n: 1 } })
 })
+
+test('a load or a filling that the desk has copied from the same paper is not added a second time by the tablet unasked', async () => {
+  const filling = { loai: 'HA', lit: 1000, bonTT: '7', bonTC: '1', gioDay: '07:00' } as const
+  const { documents } = await withBackend({
+    [path]: { factory: 'A2', ngay: day, xe: { desk: truck }, tc: { desk: { ...filling, kg: 940 } } },
+  })
+  const copies = [
+    ['dong', { book: 'xe', day, rows: { x2: truck } }],
+    ['tc', { id: 't2', row: filling, day, lots: [] }],
+  ] as const
+  for (const [work, args] of copies) {
+    const entry = { work, args, stamps, shows: {} }
+    const before = documents.get(path)
+    await expect(lateWork.save(entry, { title: '' })).rejects.toThrow('đã có trong sổ')
+    expect(documents.get(path)).toEqual(before)
+    await lateWork.save(entry, { title: '' }) // it was another one
+    expect(documents.get(path)).not.toEqual(before)
+  }
+})

@@ -9,6 +9,7 @@ import { fieldAt, put } from '#utils/field-at'
 import { Gone } from '#sanxuat/late-entry'
 import { isMap, leaves, nguoi, rowStamps, workOf } from '#sanxuat/late-work'
 import { rowFault } from './row-faults'
+import { twinOf } from './twins'
 import { addToWorkbook, findRow, refNgay, TabLyTam } from './workbook'
 
 const alike = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
@@ -77,12 +78,14 @@ interface Rows {
   /** Those that were there, as the form first showed them. */
   shown?: Record<string, object>
 }
-const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = {} }: Rows, { stamps, both }) => {
+const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = {} }: Rows, { late, stamps, both }) => {
   const stored = ((await transaction.get(refNgay(day))).data()?.[book] ?? {}) as Record<string, object>
   const said: string[] = []
   for (const [id, row] of Object.entries(rows)) {
     const [was, now] = [shown[id], stored[id]]
     if (!was && now) continue // it has arrived before
+    const twin = late && !was && twinOf(book, stored, id, row)
+    if (twin) said.push(`${twin} đã có trong sổ`)
     if (was && !now && Object.keys(was).length) throw new Gone()
     const changes = was ? changesOf(row, was) : row
     if (!Object.keys(changes).length) continue

@@ -61,6 +61,7 @@ import {
   TY_TRONG,
 } from '#sanxuat/lytam/specification'
 import { changesOf, enteredByBoth, mustBeAsSeen, rowRemoval, rowWrite } from '#sanxuat/lytam/rows'
+import { twinOf } from '#sanxuat/lytam/twins'
 import {
   addToWorkbook,
   chan,
@@ -317,6 +318,10 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   const odd = [farFromLitres(row), ...farFromDoses(row, shown)].filter(Boolean).join(' · ')
   if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
 
+  const twin = !shown && day === TabLyTam._ngay && twinOf('tc', TabLyTam._doc.tc, id, row)
+  const twice = `Sổ ngày này đã có ${twin || ''}. Vẫn ghi thêm?`
+  if (twin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
+
   const known = await lotsOfTank(row.bonTT)
   const stays = !!shown?.loId && shown.bonTT === row.bonTT
   if (!stays && !openLot(known, row.bonTT)) {
@@ -347,13 +352,16 @@ interface Transfer {
   lots: string[]
 }
 /** The row with the fills of its lot and of the one that it leaves, by what is stored at that moment. */
-const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lots }: Transfer, { stamps, both }) => {
+const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lots }: Transfer, how) => {
+  const { late, stamps, both } = how
   let result: { lot: StorageLot } | undefined
   await changeDay(transaction, day, async (book) => {
     const stored = book.tc?.[id]
     if (stored && !shown) return { book, lots: [] } // it has arrived before
     if (shown && !stored) throw new Gone()
     const changes = (shown ? changesOf(row, shown) : row) as TransferRow
+    const twin = late && !shown && twinOf('tc', book.tc, id, row)
+    if (twin) both([`${twin} đã có trong sổ`])
     if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_HELD))
     const next: TransferRow = { ...stored, ...changes }
     const stays = !!stored?.loId && stored.bonTT === next.bonTT
