@@ -64,7 +64,8 @@ export async function ackAlert(id: string) {
     })
   } catch (error) {
     void loadAlerts()
-    return toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    const typed = note.trim() && ` Ghi chú của bạn chưa lưu: “${note.trim()}”`
+    return toast(`Lỗi: ${reasonOf(error)}${typed}`, 'error')
   }
   const alert = page.alertsCache.find((one) => one.id === id)
   if (alert) Object.assign(alert, handled, { resolvedAt: thisMoment() })
