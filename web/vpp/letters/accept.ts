@@ -112,6 +112,7 @@ export async function vbXacNhan(position: number) {
     letter.trangThai = 'luu'
     letter.maDon = await store(letter)
     letter.trangThai = 'da-nhan'
+    for (const twin of letters) if (twin !== letter && twin.hash === letter.hash) twin.trungTep = letter.maDon
     showToast('success', `Đã nhận văn bản — đơn ${letter.maDon}`)
   } catch (error) {
     console.error('[VPP]', error)

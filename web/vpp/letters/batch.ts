@@ -228,9 +228,14 @@ function takeFromOrder({ donKhop, dong }: Letter) {
   }
 }
 
-/** The same file stands earlier in the batch. One that the clerk dropped, maybe by mistake, is in nobody's way. */
+/**
+ * The same file stands earlier in the batch. One that the clerk dropped, maybe by mistake, is in nobody's way; of one that was
+ * accepted the server knows, also that its order has been deleted since.
+ */
 const hasTwin = (letter: Letter) =>
-  letters.slice(0, letters.indexOf(letter)).some(({ hash, trangThai }) => hash === letter.hash && trangThai !== 'bo')
+  letters
+    .slice(0, letters.indexOf(letter))
+    .some(({ hash, trangThai }) => hash === letter.hash && trangThai !== 'bo' && trangThai !== 'da-nhan')
 
 /** What follows from the letter as it stands, after every change to it. */
 export function tinhLai(letter: Letter) {

@@ -9,7 +9,7 @@ import {
   type SupplyOrder,
   type SupplySession,
 } from '#records/supplies'
-import { showDay, thisMoment } from '#utils/dates'
+import { instantOf, showDay, thisMoment } from '#utils/dates'
 import {
   collection,
   db,
@@ -17,10 +17,10 @@ import {
   getDocFromServer,
   getDocsFromServer,
   query,
+  runTransaction,
   serverTimestamp,
   setDoc,
   where,
-  writeBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED, READY } from '#vpp/constants'
@@ -78,10 +78,14 @@ export async function notifyGoodsArrived() {
     const body = `Văn phòng phẩm đợt "${sessionName}" đã về. Vui lòng đến Văn Thư để nhận.`
     const message = { title: '📦 VPP đã về - Hãy đến nhận hàng', body }
     const { id: notifiedBy, name: notifiedByName } = me()
-    const batch = writeBatch(db)
-    batch.set(queued(), job({ type: 'GOODS_ARRIVED', message, sessionId, sessionName, userIds }))
-    batch.update(place, { notifiedAt: serverTimestamp(), notifiedBy, notifiedByName })
-    await batch.commit()
+    const notice = queued()
+    await runTransaction(db, async (transaction) => {
+      const now = (await transaction.get(place)).data() as SupplySession | undefined
+      if (instantOf(now?.notifiedAt)?.getTime() !== instantOf(notifiedAt)?.getTime())
+        throw new Error(`${now?.notifiedByName || 'Người khác'} vừa gửi thông báo của đợt này.`)
+      transaction.set(notice, job({ type: 'GOODS_ARRIVED', message, sessionId, sessionName, userIds }))
+      transaction.update(place, { notifiedAt: serverTimestamp(), notifiedBy, notifiedByName })
+    })
     const copy = allSessions.find(({ id }) => id === sessionId)
     if (copy) copy.notifiedAt = thisMoment()
     showToast('success', `Đã gửi thông báo đến ${userIds.length} người dùng`)
