@@ -374,25 +374,31 @@ const workTool: Tool = {
 }
 
 const asks = ({ ask: { caller }, backend }: Asking) => asker({ caller, backend })
+const MOST_SHIFT_DAYS = 7
 const guardsTool: Tool = {
   isFor: (who) => asks(who).sees('attendance.lead:*'),
-  about: 'Ca trực của bảo vệ trong một ngày: giờ, quãng đường, số lần tắt định vị.',
+  about: 'Ca trực của bảo vệ theo ngày, nhiều nhất một tuần: giờ, quãng đường, số lần tắt định vị.',
   step: 'Đang xem ca trực',
   async run(who, { tu, den }) {
-    const day = den ?? tu ?? addDays(today(), -1)
-    const report = await shiftReport(who.backend, day, asks(who))
+    const end = den ?? tu ?? addDays(today(), -1)
+    const days = daysFrom(tu && tu < end ? tu : end, end).slice(-MOST_SHIFT_DAYS)
+    const reports = []
+    for (const day of days) reports.push({ day, report: await shiftReport(who.backend, day, asks(who)) })
     return {
-      title: `Ca trực bảo vệ ${span(day, day)}`,
-      says: `Ca trực ${span(day, day)}: **${inShort(report)}**.`,
-      heads: ['Bảo vệ', 'Đơn vị', 'Ca', 'Quãng đường (km)', 'Tắt định vị'],
-      rows: report.rows.map(({ name, dept, first, last, m, gpsOff }) => [
-        name,
-        dept,
-        `${timeOf(first)} – ${timeOf(last)}`,
-        round(m / 1000, 1),
-        gpsOff,
-      ]),
-      links: [{ url: `app-diemdanh?baocao=${day}`, ten: 'Ca trực bảo vệ' }],
+      title: `Ca trực bảo vệ ${span(days[0]!, end)}`,
+      says: reports.map(({ day, report }) => `Ca trực ${span(day, day)}: **${inShort(report)}**.`).join('\n'),
+      heads: ['Ngày', 'Bảo vệ', 'Đơn vị', 'Ca', 'Quãng đường (km)', 'Tắt định vị'],
+      rows: reports.flatMap(({ day, report }) =>
+        report.rows.map(({ name, dept, first, last, m, gpsOff }) => [
+          showDay(day),
+          name,
+          dept,
+          `${timeOf(first)} – ${timeOf(last)}`,
+          round(m / 1000, 1),
+          gpsOff,
+        ]),
+      ),
+      links: [{ url: `app-diemdanh?baocao=${end}`, ten: 'Ca trực bảo vệ' }],
     }
   },
 }
