@@ -54,7 +54,10 @@ test('tanks that share a truck say so when it brought less than they hold, until
   expect(told()).toEqual([594, 594])
   documents.update('eudrBlending/one', { allocations: tank(4800).allocations })
   expect(told()).toEqual([394, 394])
-  documents.update('eudrBlending/other', { allocations: tank(2606).allocations })
+  // The centrifuge got a part, too.
+  documents.set(`latexLyTamNgay/A2_${day}`, { xe: { x: { nhan: 100, wex: { id: 'a', soXe: '1-10A', ngay: day } } } })
+  expect(told()).toEqual([494, 494])
+  documents.update('eudrBlending/other', { allocations: tank(2506).allocations })
   expect(told()).toEqual([undefined, undefined])
 })
 

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
-import { centrifugeDays, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
+import { centrifugeDays, feedsOf, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
 import { aggregate, AROUND } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
@@ -51,15 +51,24 @@ const tanksAround = (documents: Documents, day: string) =>
     ],
   })
 
-/** Of a truck that was shared among tanks only people know who got less: the board asks them. */
-function markExcess(documents: Documents, truck: string) {
+const fedTo = (day: WorkbookDay | null, truck: string) =>
+  feedsOf(day, '').reduce((sum, { deliveryId, allocatedKg }) => sum + (deliveryId === truck ? allocatedKg : 0), 0)
+
+/**
+ * Of a truck that was shared among tanks, or with the centrifuge, only people know who got less: the board asks them. `known`:
+ * only where it does so already.
+ */
+function markExcess(documents: Documents, truck: string, known = false) {
   const { importDate = '', muNuoc = 0 } = truckOf(documents)(truck) ?? {}
   if (!muNuoc || !isDay(importDate)) return
   const holding = tanksAround(documents, importDate).filter(
     ({ data }) => !data.deletedAt && data.allocations?.some(({ deliveryId }) => deliveryId === truck),
   )
   const parts = holding.flatMap(({ data }) => data.allocations!.filter(({ deliveryId }) => deliveryId === truck))
-  const excess = Math.round(parts.reduce((sum, { allocatedKg }) => sum + (Number(allocatedKg) || 0), 0) - muNuoc)
+  if (known && !parts.some(({ excessKg }) => excessKg)) return
+  const books = centrifugeDays([importDate]).map((day) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${day}`))
+  const taken = [...parts.map(({ allocatedKg }) => Number(allocatedKg) || 0), ...books.map((day) => fedTo(day, truck))]
+  const excess = Math.round(taken.reduce((sum, kg) => sum + kg, 0) - muNuoc)
   for (const { path, data } of holding) {
     const allocations = data.allocations!.map(({ excessKg, ...one }) => {
       const told = one.deliveryId === truck ? Math.max(0, excess) : excessKg
@@ -72,6 +81,12 @@ function markExcess(documents: Documents, truck: string) {
 onWrite(BLENDING, ({ backend: { documents }, before }) => {
   const { allocations = [] } = (before ?? {}) as Partial<BlendingTank>
   for (const { deliveryId, excessKg } of allocations) if (excessKg) markExcess(documents, deliveryId)
+})
+
+onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
+  const days = [before, after] as (WorkbookDay | null)[]
+  for (const truck of new Set(days.flatMap((day) => feedsOf(day, '').flatMap(({ deliveryId }) => deliveryId ?? []))))
+    if (fedTo(days[0]!, truck) !== fedTo(days[1]!, truck)) markExcess(documents, truck, true)
 })
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {

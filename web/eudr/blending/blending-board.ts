@@ -82,7 +82,7 @@ const row = (tank: Tank) => {
       ${tank.allocations?.map(({ soXe, excessKg }) =>
         excessKg
           ? html`<div class="k-st warn text-wrap">
-              Xe ${soXe} cân lại: các hồ chia quá ${showNumber(excessKg)} kg, sửa lại số kg
+              Xe ${soXe} cân lại: đã chia quá ${showNumber(excessKg)} kg, sửa lại số kg
             </div>`
           : nothing,
       )}
