@@ -79,3 +79,28 @@ test('laboratory and lot have one grade and day: samples follow the factory’s 
   documents.set(`${PUBLISHED_LOTS}/2026`, { lots: {} })
   expect(await correct('published', { product: 'SVR5' })).toBe('ok')
 })
+
+test('a lot that failed and was sampled anew takes over the grade that the laboratory gave it then', async () => {
+  const day = '2026-07-06'
+  const own = { factory: 'A1', batchNM: '1' }
+  const sample = { ...own, sampleDate: day, prepDate: day, chkCB: true, qtyCB: 1 }
+  const rights = { users: { lan: { tabs: presetTabs('quandoc'), factories: ['A1'] } } }
+  const { documents } = await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: rights,
+      'eudrFinishedLots/l': { ...own, code: '1', year: 2026, product: 'SVR3L', productionDate: day },
+      'qualitySamples/failed': { ...sample, batchPKN: '1', grade: 'SVR 3L', deletedAt: day },
+      'qualitySamples/anew': { ...sample, batchPKN: '2', grade: 'SVR 3L' },
+      'qualityTestsSVR/t': {
+        indicator: 'CB',
+        testDate: day,
+        rows: ['1', '2'].map((lot) => ({ lot, sampleNo: 1, result: 0.04 })),
+      },
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const regrade = () => updateDoc(doc(db, 'eudrFinishedLots/l'), { product: 'SVR5' })
+  await expect(regrade()).rejects.toThrow('giữ nguyên số lô, nhà máy, hạng')
+  documents.update('qualitySamples/anew', { grade: 'SVR 5' })
+  await regrade()
+})

@@ -211,10 +211,15 @@ export function keepsTestedName(ask: Ask): boolean {
     !isSampleOf({ ...is, product: sample.grade })(sample) &&
     !((!was.materialSource || !sample.materialSource) && maybeSampleOf(is)(sample))
   const isRegraded = !isGiven && gradeKey(lotGrade(was)) !== gradeKey(lotGrade(is))
-  /** The laboratory may have given it another grade, which the lot then takes over, and no other. */
+  const hasGrade = (sample: SvrSample) => gradeKey(sample.grade) === gradeKey(lotGrade(is))
+  const isFollowing = isRegraded && samples.some((one) => !one.deletedAt && hasGrade(one))
+  /**
+   * The laboratory may have given it another grade, which the lot then takes over, and no other. A hidden sample, in whose place
+   * that one was taken, has no say in it.
+   */
   const isOther = (sample: SvrSample) =>
-    (isRegraded && gradeKey(sample.grade) !== gradeKey(lotGrade(is))) ||
-    (!isGiven && isSampleOf(was)(sample) && !isSampleOf(is)(sample))
+    !(isFollowing && sample.deletedAt) &&
+    ((isRegraded && !hasGrade(sample)) || (!isGiven && isSampleOf(was)(sample) && !isSampleOf(is)(sample)))
   const lost = samples.filter((one) => isLeft(one) || isOther(one))
   const early = lost.find(({ prepDate }) => isPackedAfter(is, prepDate))
   insist(
