@@ -11,6 +11,7 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import type { Assignment, EmployeePosition } from '#records/personnel'
+import { showDay } from '#utils/dates'
 import { confirmDialog, departmentChoices, failed } from './shared'
 
 const kinds = [
@@ -116,14 +117,16 @@ export function openMultiPosition(id: string) {
   const end = (work: () => Promise<unknown>) => () => confirmDialog('Xóa chức vụ này?', () => change(work, 'Đã xóa'))
 
   const row = (
-    { positionName, positionId = '', departmentName, departmentId = '', isPrimary }: Partial<Assignment>,
+    { positionName, positionId = '', departmentName, departmentId = '', isPrimary, startDate }: EmployeePosition,
     ended: () => Promise<unknown>,
     entry?: string,
   ) =>
     html`<li class="list-group-item d-flex align-items-center">
       <span class="flex-fill">
         <b>${positionName || NhansuState.posName(positionId) || positionId}</b>${isPrimary ? ' ⭐' : nothing}
-        <span class="d-block text-secondary">${departmentName || NhansuState.deptName(departmentId)}</span>
+        <span class="d-block text-secondary"
+          >${departmentName || NhansuState.deptName(departmentId)}${startDate ? ` · từ ${showDay(startDate)}` : nothing}</span
+        >
       </span>
       ${
         isPrimary || !entry
