@@ -314,10 +314,12 @@ export const SanluongAssign = {
       soPhanCaoDong: closedCount,
     })
     for (const { id } of panels) free(batch, id, ngayHieuLuc)
-    for (const { id } of own) batch.update(panelRef(id), tapperOf(move, ngayHieuLuc))
+    // Until he left they were his anyway.
+    const since = ({ freedAt = '' }: Panel) => (freedAt > ngayHieuLuc ? freedAt : ngayHieuLuc)
+    for (const panel of own) batch.update(panelRef(panel.id), tapperOf(move, since(panel)))
     for (const panel of new Map(own.map((one) => [one.idvc_phancao, one])).values()) {
-      const [phanCaoId, phien] = [panel.idvc_phancao, sessionOf(panel)]
-      open(batch, lineId(ledger, phanCaoId, phien, idnhanvien, ngayHieuLuc), {
+      const [phanCaoId, phien, tuNgay] = [panel.idvc_phancao, sessionOf(panel), since(panel)]
+      open(batch, lineId(ledger, phanCaoId, phien, idnhanvien, tuNgay), {
         phanCaoId,
         phien,
         idnhanvien,
@@ -325,7 +327,7 @@ export const SanluongAssign = {
         loId: panel.idvc_danhmuc_lo ?? '',
         doiId: denDoi ?? '',
         toId: denTo ?? '',
-        tuNgay: ngayHieuLuc,
+        tuNgay,
         lyDo: reason,
         source: 'transfer',
         createdBy: move.by ?? '',
