@@ -242,6 +242,17 @@ const frees = (ask: Ask) =>
   keepsWorkersOf(ask, ask.doc.idphongban) &&
   changed(ask).every((name) => ofFreeing.has(name))
 
+const ofReturning = new Set('idnhanvien ten_congnhan trongChoPhan assignedAt updatedAt'.split(' '))
+/** He gives one back to whom a transfer took it from, with the way back, if nobody has got it since. */
+const returns = (ask: Ask) => {
+  const { doc, next, find } = ask
+  if (!doc?.freedAt || doc.idnhanvien || !next?.idnhanvien || !keepsWorkersOf(ask, doc.idphongban)) return false
+  const lines = find(ASSIGNMENTS, 'phanCaoId', '==', doc.idvc_phancao) as Partial<AssignmentLine>[]
+  const isHis = ({ idnhanvien, lyDo = '', denNgay }: Partial<AssignmentLine>) =>
+    idnhanvien === next.idnhanvien && lyDo.startsWith('luanchuyen') && !!denNgay && addDays(denNgay, 1) === doc.freedAt
+  return changed(ask).every((name) => ofReturning.has(name)) && lines.some(isHis)
+}
+
 /** Lots are found by the letters of their team, harvest by its name: with those of another one its gardens would be theirs. */
 function isOneOfAKind({ id, doc, next, find, stored, get }: Ask) {
   if (!next) return true
@@ -326,7 +337,7 @@ export const rules: Rules = {
   },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
-  [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
+  [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) || returns(ask) },
   [COL.phiencao]: by('garden.manage'),
   [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },
   [COL.config]: {

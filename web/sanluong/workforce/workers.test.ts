@@ -202,6 +202,12 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
     idbophan: 'V2',
     boPhan: 'Tổ 2',
   })
+  // The panel that this freed comes back with him, and goes to nobody else.
+  const given = (idnhanvien: string) =>
+    outcome(updateDoc(doc(db, 'cansanluong_phancao/p1'), { idnhanvien, trongChoPhan: false }))
+  expect(await given('CN00006')).toBe(no)
+  await SanluongAssign.transferWorker({ ...move, tuTo: 'V2', denTo: 'V1', takeBack: true } as never)
+  expect(backend.documents.get('cansanluong_phancao/p1')).toMatchObject({ idnhanvien: 'CN00001' })
 })
 
 test('everything that names a code follows it to the new one, and two codes of one person become one', async () => {
