@@ -47,7 +47,7 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   if (namesOthers || holders.some((ids) => ids.length > 0 && !ids.includes(uid)))
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Số điện thoại, email hoặc CCCD này là của đồng nghiệp: hãy ký bằng của chính anh/chị. Nếu hồ sơ nhân sự ghi nhầm, nhờ phòng nhân sự sửa.',
+      'Số điện thoại, email hoặc CCCD này là của đồng nghiệp: ký bằng của chính mình, hoặc nhờ nhân sự sửa hồ sơ.',
     )
 }
 
