@@ -75,6 +75,7 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
       message: `Đồng bộ WEX xong: ${parts.join(', ') || 'không có gì thay đổi'}`,
       harvestImported: harvest,
       purchaseImported: purchases,
+      daysKept: left,
     }
   } catch (error) {
     console.error('[wex]', error)

@@ -108,7 +108,7 @@ Khai thác + thu mua các ngày này sẽ khớp HIỆN TRẠNG WEX (gồm cả 
   if (!(await showConfirm(question))) return
 
   const pieces = monthPieces(from, to)
-  const sums = { harvest: 0, purchases: 0 }
+  const sums = { harvest: 0, purchases: 0, kept: 0 }
   let done = 0
   try {
     for (const piece of pieces) {
@@ -122,11 +122,15 @@ Khai thác + thu mua các ngày này sẽ khớp HIỆN TRẠNG WEX (gồm cả 
       if (!answer.success) throw new Error(`${answer.message || 'lỗi'} (đợt ${piece.from})`)
       sums.harvest += answer.harvestImported
       sums.purchases += answer.purchaseImported
+      sums.kept += answer.daysKept ?? 0
       done++
     }
     const counts = `${sums.harvest} khai thác + ${sums.purchases} thu mua`
     say(`✅ Đồng bộ lại xong ${from} → ${to} (${pieces.length} đợt, ${counts}).`)
-    await showAlert(`✅ Đồng bộ lại xong ${from} → ${to}.\n${counts}.\nSố liệu đã khớp hiện trạng WEX.`)
+    const end = sums.kept
+      ? `Giữ nguyên ${sums.kept} ngày mà WEX không còn phiếu nào.`
+      : 'Số liệu đã khớp hiện trạng WEX.'
+    await showAlert(`✅ Đồng bộ lại xong ${from} → ${to}.\n${counts}.\n${end}`)
   } catch (error) {
     say('')
     await showAlert(`Lỗi đồng bộ: ${reasonOf(error)}`)

@@ -75,6 +75,8 @@ export interface HarvestImported {
   /** Records that the days now hold from Wex: accepted, and purchased. */
   harvestImported: number
   purchaseImported: number
+  /** Days that stay as they are: Wex has lost all their tickets. */
+  daysKept?: number
 }
 /** Brings the days of the outside weighbridge system Wex up to date; once more changes nothing. */
 export const importHarvest = (range: HarvestImport) => call<HarvestImported>('syncWexHarvestData', range)
