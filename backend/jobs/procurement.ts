@@ -1,13 +1,14 @@
 // Every stored package and payment statement has its entry in the index that all departments see; packages for practice
 // have none.
-import { chiMucCuaGoi } from '#hosomuasam/core/package'
+import { isDeepStrictEqual } from 'node:util'
+import { chiMucCuaGoi, hoaDonCuaGoi } from '#hosomuasam/core/package'
 import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { chiMucCuaBk, duTruongBk } from '#hosomuasam/statements/core/statement'
 import type { Statement } from '#records/payment-statements'
 import { C_BK, C_CM, C_GOI, type Goi, type IndexEntry } from '#records/procurement'
 import { today } from '#utils/dates'
-import { onWrite } from './index'
+import { daily, onWrite } from './index'
 
 onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
   const pack = after as Goi | null
@@ -27,6 +28,20 @@ onWrite(C_BK, ({ backend: { documents }, id, after }) => {
   const path = `${C_CM}/${maChiMucBk(id)}`
   if (after) documents.set(path, { ...chiMucCuaBk(duTruongBk(after as Partial<Statement>)), sua_luc: new Date() })
   else documents.delete(path)
+})
+
+/** Entries of an earlier version spell invoices otherwise than the next dossier does: these would be paid twice. */
+daily('invoices of dossiers', '02:15', async ({ documents }) => {
+  function invoicesOf(id: string, { la_bk }: IndexEntry) {
+    const statement = la_bk && documents.get<Statement>(`${C_BK}/${id.replace(/_bk$/, '')}`)
+    const pack = !la_bk && documents.get<Goi>(`${C_GOI}/${id}`)
+    return statement ? { chung_tu: chiMucCuaBk(duTruongBk(statement)).chung_tu } : pack ? hoaDonCuaGoi(pack) : {}
+  }
+  for (const { id, path, data } of documents.list<IndexEntry>(C_CM)) {
+    const now = invoicesOf(id, data)
+    if (!isDeepStrictEqual({ ...data, ...now }, data)) documents.update(path, { ...now, sua_luc: new Date() })
+    await new Promise(setImmediate) // others get their answers in between
+  }
 })
 
 /** A mark that is set again soon after it was taken back tells of the same payment: its days do not begin anew. */

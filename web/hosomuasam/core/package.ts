@@ -117,6 +117,12 @@ export function maHoaDon({ ncc, hoa_don }: Pick<Goi, 'ncc' | 'hoa_don'>): string
   return seller ? numbers.filter(Boolean).map((number) => [seller, codeKey(hoa_don.kyhieu), number].join(' ')) : []
 }
 
+/** As the index names them. */
+export const hoaDonCuaGoi = (pack: Pick<Goi, 'ncc' | 'hoa_don'>) => ({
+  hoa_don: maHoaDon(pack).join('|'),
+  chung_tu: chungTu(pack.hoa_don?.so, pack.ncc?.ten),
+})
+
 export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
   const ngay = ngayCuaGoi(pack, now)
   const names = (pack.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
@@ -131,8 +137,7 @@ export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 's
     tao_boi: pack.tao_boi ?? '',
     tao_boi_ten: pack.tao_boi_ten ?? '',
     da_xoa: !!pack.da_xoa,
-    hoa_don: maHoaDon(pack).join('|'),
-    chung_tu: chungTu(pack.hoa_don?.so, pack.ncc?.ten),
+    ...hoaDonCuaGoi(pack),
   }
 }
 
