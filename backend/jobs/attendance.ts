@@ -8,6 +8,7 @@ import { accountAt, departmentOf, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
 import { type Checkin, CHECKINS, PATROLS, STRANGER_ALERTS } from '#records/checkins'
+import { type Department, DEPARTMENTS } from '#records/departments'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, holds } from '#utils/rights'
@@ -31,9 +32,19 @@ onWrite(PATROLS, ({ backend, id, before, after }) => {
   if (evidencePhotoUrl) backend.documents.update(path, { evidencePhotoUrl })
 })
 
-onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
+/** A telephone in the field may not know for days that its owner has moved: those who lead him today hear of it. */
+function placeOfReporter({ documents }: Backend, reportedBy = '-') {
+  const department = documents.get<Personnel>(`${PERSONNEL}/${reportedBy}`)?.department || ''
+  const { name, tenPhongBan } = (department && documents.get<Department>(`${DEPARTMENTS}/${department}`)) || {}
+  return { reportedByDepartment: department, reportedByDepartmentName: name || tenPhongBan || '' }
+}
+
+onWrite(STRANGER_ALERTS, async ({ backend, id, before, after, judged }) => {
   if (before || !after) return
-  const { title = '⚠️ Phát hiện người lạ!', message = '', ...alert } = after as unknown as StrangerAlert
+  const made = after as unknown as StrangerAlert
+  const place = judged ? placeOfReporter(backend, made.reportedBy) : {}
+  if (judged) backend.documents.update(`${STRANGER_ALERTS}/${id}`, place)
+  const { title = '⚠️ Phát hiện người lạ!', message = '', ...alert } = { ...made, ...place }
   const brought = alert.evidencePhotoUrl ? '' : photoOfPatrol(backend, id, alert.reportedBy)
   if (brought) backend.documents.update(`${STRANGER_ALERTS}/${id}`, { evidencePhotoUrl: brought })
   const evidencePhotoUrl = alert.evidencePhotoUrl || brought

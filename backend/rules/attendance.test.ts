@@ -36,6 +36,7 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
       [`${STRANGER_ALERTS}/ours`]: alert,
       [`${STRANGER_ALERTS}/theirs`]: { ...alert, reportedByDepartment: 'xx' },
       [`${PERSONNEL}/binh`]: { hoTen: 'Lê Bình' },
+      [`${DEPARTMENTS}/kt`]: { name: 'Kỹ thuật' },
     },
     { as: { uid: 'an', role: 'user', department: 'kt' } },
   )
@@ -59,10 +60,15 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
     { title: 'Mật khẩu hết hạn', message: 'Đổi ngay tại x.example' },
     { locationText: 'x.example' },
     { reportedByName: 'Lê Bình' },
-    { reportedByDepartment: 'xx' },
   ])
     await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, ...forged })).rejects.toMatchObject(refused)
-  await setDoc(doc(db, STRANGER_ALERTS, 'new'), sent)
+  // His page is still that of his former department: those who lead him now are told.
+  const moved = { reportedByDepartment: 'xx', reportedByDepartmentName: 'Ban Giám đốc' }
+  await setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, ...moved })
+  expect(documents.get(`${STRANGER_ALERTS}/new`)).toMatchObject({
+    reportedByDepartment: 'kt',
+    reportedByDepartmentName: 'Kỹ thuật',
+  })
   // Each rings at the managers' telephones before the server goes on.
   const many = writeBatch(db)
   for (const id of ['1', '2']) many.set(doc(db, STRANGER_ALERTS, id), sent)

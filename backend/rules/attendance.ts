@@ -140,10 +140,9 @@ function saysWhere(next: Ask['next']) {
 
 /** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere, or is somebody else. */
 const isNewAlert = (ask: Ask) => {
-  const { reportedBy, reportedByName, reportedByDepartment, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
+  const { reportedBy, reportedByName, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
   const mine =
     signs(ask, reportedBy, reportedByName) &&
-    noted((reportedByDepartment || '') === (staff(ask)?.department || ''), 'an alert of another department') &&
     saysWhere(ask.next) &&
     isDeepStrictEqual(readBy, []) &&
     isJustNow(createdAt)
