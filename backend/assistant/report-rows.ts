@@ -24,6 +24,7 @@ import { sum } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
+import { ofPeriod } from './long-lists'
 import type { Period, Row } from './report-form'
 import { pointDays, teamDays, teamsOf } from './tools'
 
@@ -66,7 +67,7 @@ const readers: Record<Grouping, Reader> = {
   async ngay(who, { tu, den, doi, to }) {
     const point = shownPoints(who.backend)
     const days = to
-      ? pointDays(who, tu, den, doi).flatMap((one) => (point(one.toId) === to ? pointWeights(one) : []))
+      ? (await pointDays(who, tu, den, doi)).flatMap((one) => (point(one.toId) === to ? pointWeights(one) : []))
       : await teamDays(who, tu, den, doi)
     return added<(typeof days)[number]>(
       days,
@@ -136,11 +137,14 @@ const readers: Record<Grouping, Reader> = {
         .sort(byText(({ xe, chuyen }) => `${xe} ${chuyen}`)),
     )
   },
-  thu_mua({ backend, seesTeam }, period) {
+  async thu_mua({ backend, seesTeam }, { tu, den }) {
     if (!seesTeam('')) throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu thu mua.')
-    const bought = backend.documents
-      .list<HarvestRecord>(HARVEST, { where: within('importDate', period) })
-      .flatMap(({ data }) => (data.source === 'WEX_PURCHASE' && !data.replaced ? data : []))
+    const weights = ['qkMuNuoc', 'qkMuChen', 'qkMuDong', 'qkMuDay', 'tongQKho'] as const
+    const fields = ['source', 'replaced', 'donVi', ...weights] as const
+    const days = ['importDate', tu, den] as const
+    const bought = (await ofPeriod<HarvestRecord, (typeof fields)[number]>(backend, HARVEST, days, fields)).filter(
+      (one) => one.source === 'WEX_PURCHASE' && !one.replaced,
+    )
     return added(
       bought,
       ({ donVi }) => donVi || 'Chưa rõ',
@@ -157,7 +161,14 @@ const readers: Record<Grouping, Reader> = {
   },
 }
 
-const pointWeights = ({ ngay, qt_nuoc, qt_chen, qt_dong, qt_day, qt_qk }: ReturnType<typeof pointDays>[number]) => ({
+const pointWeights = ({
+  ngay,
+  qt_nuoc,
+  qt_chen,
+  qt_dong,
+  qt_day,
+  qt_qk,
+}: Awaited<ReturnType<typeof pointDays>>[number]) => ({
   ngay,
   nuoc: qt_nuoc,
   chen: qt_chen,

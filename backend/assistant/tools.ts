@@ -4,6 +4,7 @@ import { shiftReport } from '#backend/jobs/guard-shifts'
 import { harvestByDay } from '#backend/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
+import { ofPeriod } from './long-lists'
 import { workFor } from './work'
 import { productName } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -115,16 +116,11 @@ export async function teamDays(who: Asking, from: string, to: string, team = '')
 }
 
 /** What the reception points gave back to their workers, by day. */
-export function pointDays(who: Asking, from: string, to: string, team = '') {
+export async function pointDays(who: Asking, from: string, to: string, team = '') {
   const teams = namesOf(who, team)
-  return who.backend.documents
-    .list<PointDay>(POINT_DAYS, {
-      where: [
-        ['ngay', '>=', from],
-        ['ngay', '<=', to],
-      ],
-    })
-    .flatMap(({ data }) => (teams.has(data.doiId) ? [{ ...data, doi: teams.get(data.doiId)! }] : []))
+  const fields = ['ngay', 'doiId', 'toId', 'soCN', 'qt_nuoc', 'qt_chen', 'qt_dong', 'qt_day', 'qt_qk'] as const
+  const found = await ofPeriod<PointDay, (typeof fields)[number]>(who.backend, POINT_DAYS, ['ngay', from, to], fields)
+  return found.flatMap((one) => (teams.has(one.doiId) ? [{ ...one, doi: teams.get(one.doiId)! }] : []))
 }
 
 const yieldTool: Tool = {
@@ -162,7 +158,7 @@ const yieldTool: Tool = {
       inChart === days
         ? dayTotals
         : inChart.map((month) => sum(dayTotals.filter((_, at) => days[at]!.startsWith(month))))
-    const points = doi ? [] : pointDays(who, first, last)
+    const points = doi ? [] : await pointDays(who, first, last)
     const tappers = (name: string) => {
       const ofDay = new Map<string, number>()
       for (const { doi: of, ngay, soCN = 0 } of points) if (of === name) ofDay.set(ngay, (ofDay.get(ngay) ?? 0) + soCN)
@@ -217,23 +213,19 @@ const lotsTool: Tool = {
   group: 'nhamay',
   about: 'Lô thành phẩm của các nhà máy trong một khoảng ngày sản xuất, theo nhà máy và hạng.',
   step: 'Đang đếm lô thành phẩm',
-  run(who, { tu, den, nhaMay }) {
+  async run(who, { tu, den, nhaMay }) {
     const last = den ?? today()
     const first = tu ?? `${last.slice(0, 7)}-01`
     checkFactory(who, nhaMay)
-    const lots = who.backend.documents
-      .list<FinishedLot>(FINISHED_LOTS, {
-        where: [
-          ['productionDate', '>=', first],
-          ['productionDate', '<=', last],
-        ],
-      })
-      .map(({ data }) => data)
-      .filter(
-        // What was bought ready lies in a factory's stock, but was made elsewhere.
-        ({ deletedAt, factory = '', source }) =>
-          !deletedAt && source !== 'nhap_ngoai' && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
-      )
+    const fields = ['deletedAt', 'factory', 'source', 'product', 'grade', 'totalWeight', 'weightKg'] as const
+    const made = ['productionDate', first, last] as const
+    const lots = (
+      await ofPeriod<FinishedLot, (typeof fields)[number]>(who.backend, FINISHED_LOTS, made, fields)
+    ).filter(
+      // What was bought ready lies in a factory's stock, but was made elsewhere.
+      ({ deletedAt, factory = '', source }) =>
+        !deletedAt && source !== 'nhap_ngoai' && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
+    )
     const groups = new Map<string, { factory: string; grade: string; count: number; kg: number }>()
     for (const { factory = '', product, grade, totalWeight, weightKg } of lots) {
       const name = productName(product || grade) || '—'
@@ -275,20 +267,20 @@ const qualityTool: Tool = {
   group: 'chatluong',
   about: 'Số lô trên phiếu kiểm nghiệm đã phát hành trong một khoảng ngày, theo hạng.',
   step: 'Đang đọc phiếu kiểm nghiệm',
-  run(who, { tu, den, nhaMay }) {
+  async run(who, { tu, den, nhaMay }) {
     const last = den ?? today()
     const first = tu ?? `${last.slice(0, 7)}-01`
     checkFactory(who, nhaMay)
-    const reports = who.backend.documents
-      .list<QualityReport>(QUALITY_REPORTS, {
-        where: [
-          ['sampleDate', '>=', first],
-          ['sampleDate', '<=', last],
-        ],
-      })
-      .filter(({ data }) => data.status === 'PUBLISHED')
+    const fields = ['status', 'lotsSnapshot'] as const
+    const sampled = ['sampleDate', first, last] as const
+    const reports = await ofPeriod<QualityReport, (typeof fields)[number]>(
+      who.backend,
+      QUALITY_REPORTS,
+      sampled,
+      fields,
+    )
     const lots = reports
-      .flatMap(({ data }) => data.lotsSnapshot)
+      .flatMap(({ status, lotsSnapshot }) => (status === 'PUBLISHED' ? lotsSnapshot : []))
       .filter(({ factory, withdrawn }) => !withdrawn && who.seesFactory(factory) && (!nhaMay || factory === nhaMay))
     const grades = [...new Set(lots.map(({ grade }) => grade))].sort(byText((grade) => grade))
     const of = (grade: string) => lots.filter((lot) => lot.grade === grade)
