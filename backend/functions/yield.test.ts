@@ -191,7 +191,7 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   documents.set(`${HARVEST}/typed`, typed)
   const before = stored()
   const all = { dvcs: 'ALL', ngay1: from, ngay2: to }
-  const first = await importHarvest({ ...all, clearExisting: true })
+  const first = await importHarvest({ ...all, ngay1: '2026-01-01', clearExisting: true })
   expect(first).toMatchObject({ success: true, message: expect.stringContaining('không có gì thay đổi') })
   expect(first.harvestImported + first.purchaseImported).toBe(before.length - 2)
   expect(stored()).toEqual(before)

@@ -1,10 +1,11 @@
 // Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { corrected, importHarvest } from '#backend/jobs/harvest'
 import { rebuildYield } from '#backend/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/jobs/yield-reckoning'
 import { isAdmin, mayWrite, opens } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
-import { isDay, lastDay, showDay } from '#utils/dates'
+import { addDays, isDay, lastDay, showDay } from '#utils/dates'
 import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from './registry'
 
 function period(from: unknown, to: unknown) {
@@ -50,6 +51,10 @@ function areaOf(code: string) {
   return area
 }
 
+/** Days that are compared in one go: all years of tickets would keep everybody waiting. */
+const AT_ONCE = 62
+const AROUND = 7
+
 callable('syncWexHarvestData', importersOnly, async (call) => {
   const { dvcs, ngay1, ngay2, clearExisting } = call.data
   const area = areaOf(text(dvcs).toUpperCase())
@@ -61,8 +66,19 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
       'PERMISSION_DENIED',
       `Phiếu trước ngày ${showDay(corrected())} đã vào lương: nhờ người quản lý vườn cây xóa phiếu không còn trên WEX.`,
     )
+  const done = { added: 0, changed: 0, removed: 0, replaced: 0, left: 0, harvest: 0, purchases: 0 }
+  let next = range.from
   try {
-    const { added, changed, removed, replaced, left, harvest, purchases } = await importHarvest(call.backend, range)
+    while (next <= range.to) {
+      const last = [addDays(next, AT_ONCE - 1), range.to].sort()[0]!
+      // A truck may have gone from the last days of one piece to the first ones of the next.
+      const around = next > range.from ? addDays(next, -AROUND) : undefined
+      const one = await importHarvest(call.backend, { ...range, from: next, to: last, around })
+      for (const name of Object.keys(done) as (keyof typeof done)[]) done[name] += one[name]
+      next = addDays(last, 1)
+      await breathe()
+    }
+    const { added, changed, removed, replaced, left, harvest, purchases } = done
     const parts = [
       added && `${added} phiếu mới`,
       changed && `${changed} phiếu sửa`,
@@ -79,6 +95,7 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
     }
   } catch (error) {
     console.error('[wex]', error)
-    return { success: false, message: 'Không lấy được dữ liệu từ WEX, số liệu đang có được giữ nguyên.' }
+    const since = next > range.from ? `Đã đồng bộ đến ${showDay(addDays(next, -1))}. Từ đó không` : 'Không'
+    return { success: false, message: `${since} lấy được dữ liệu từ WEX, số liệu đang có được giữ nguyên.` }
   }
 })
