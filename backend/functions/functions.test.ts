@@ -241,7 +241,12 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   expect((await fetch(uploadUrl, { method: 'PUT', headers: requiredHeaders, body: pdf })).ok).toBe(true)
   const box = { pageNumber: 1, x: 100, y: 50, widthPt: 150, heightPt: 50, imageBase64: dot }
   const request = { signMethod: 'external_auth', phoneNumber: '0900', email: 'a@b.test', signatureImages: [box] }
-  documents.set('categoryPersonnel/head', { hoTen: 'Trưởng phòng', phone: '+84 912 000 111', status: 'active' })
+  documents.set('categoryPersonnel/head', {
+    hoTen: 'Trưởng phòng',
+    username: 'head',
+    phone: '+84 912 000 111',
+    status: 'active',
+  })
   const ofHead = await post('openApiSign', { ...request, uploadId, phoneNumber: '0912000111' })
   expect(ofHead, 'his telephone would ring, and he would sign').toMatchObject({ status: 403 })
   const { jobId } = await post('openApiSign', { ...request, uploadId })

@@ -12,7 +12,7 @@ import {
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { holdersOf } from './people'
 import { type Call, everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
@@ -38,7 +38,7 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 20)).filter(Boolean)
   const isOf = ({ phone, email, personalEmail }: Personnel) =>
     phones.includes(digits(phone)) || [email, personalEmail].some((one) => emails.includes(mailbox(one)))
-  const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => isEmployed(data) && isOf(data))
+  const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data) && isOf(data))
   const holders = [people.map(({ id }) => id), ...cards.map((card) => holdersOf(backend, card))]
   const steps = Array.isArray(input.steps) ? (input.steps as unknown[]) : []
   const namesOthers = steps.some((step) =>
