@@ -24,6 +24,7 @@ import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { SCRAP_ENTRIES } from '#records/scrap-storage'
 import { SanluongYield } from '#sanluong/yield/yield'
 import {
@@ -312,10 +313,13 @@ test('the server asks for rights itself', async () => {
   await expect(harvestSummary(2026, 10)).resolves.toBeTruthy()
   documents.update('categoryPersonnel/tester', { role: 'user', department: 'nha-may' })
   documents.set('appPermissions/sanxuat_department_access', { departments: ['nha-may'] })
+  await expect(importHarvest(day), 'who only watches the factories').rejects.toThrow('quyền')
+  const tabs = { tiepnhan: { v: 1, c: 1, e: 0, d: 0 } }
+  documents.set(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { users: { tester: { tabs } } })
   expect((await importHarvest({ ...day, clearExisting: true })).success).toBe(true)
   const former = { ...day, ngay1: '2026-08-01', clearExisting: true }
   await expect(importHarvest(former), 'pay of former months').rejects.toThrow('lương')
-  documents.update('categoryPersonnel/tester', { department: 'doi-j' })
+  documents.set(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { users: {} })
   await expect(importHarvest(day)).rejects.toThrow('quyền')
   await start({ claims: { userType: 'partner', partnerId: 'p' } })
   await expect(yieldByLot(from, to)).rejects.toThrow('quyền')

@@ -3,7 +3,8 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { corrected, importHarvest } from '#backend/jobs/harvest'
 import { rebuildYield } from '#backend/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/jobs/yield-reckoning'
-import { isAdmin, mayWrite, opens } from '#backend/rules/people'
+import { mayInFactory } from '#backend/rules/factory-rights'
+import { isAdmin, mayWrite } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
 import { addDays, isDay, lastDay, showDay } from '#utils/dates'
 import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from './registry'
@@ -37,9 +38,9 @@ callable('sanluongHarvestSummary', staffOnly, async (call) => {
   return { days: await harvestByDay(call.backend, { from: `${year}-01-01`, to }) }
 })
 
-/** Garden administrators, and the people of the factories that weigh. */
+/** Garden administrators, and those at the factories to whom the page shows the button. */
 const importersOnly = only(
-  (ask) => isAdmin(ask) || (mayWrite(ask) && (ask.may('garden.manage') || opens(ask, 'sanxuat'))),
+  (ask) => isAdmin(ask) || (mayWrite(ask) && (ask.may('garden.manage') || mayInFactory(ask, 'tiepnhan', 'create'))),
   'Bạn không có quyền đồng bộ dữ liệu WEX.',
 )
 
