@@ -98,8 +98,8 @@ export class Threads {
   private readonly running = new Set<Promise<unknown>>()
   /** By account; who was served last stands last. '' is the server itself. */
   private readonly waiting = new Map<string, (() => void)[]>()
-  /** Accounts that have one of the threads beside the documents: whoever reckons ten years leaves the others to everybody. */
-  private readonly served = new Set<string>()
+  /** How many threads each account has now. */
+  private readonly served = new Map<string, number>()
   private busy = 0
   private readonly timer = setInterval(() => void this.free.shift()?.terminate(), idle).unref()
 
@@ -113,24 +113,29 @@ export class Threads {
 
   async run(task: Task, take: (part: unknown) => unknown): Promise<unknown> {
     const uid = asking.getStore() ?? ''
-    if (this.busy >= most || this.served.has(uid)) await this.turn(uid)
-    else {
-      this.busy++
-      this.serve(uid)
-    }
+    if (this.mayBegin(uid)) this.serve(uid, 1)
+    else await this.turn(uid)
     const run = this.work(task, take)
     const done = run.catch(() => {}).finally(() => this.running.delete(done))
     this.running.add(done)
     try {
       return await run
     } finally {
-      this.served.delete(uid)
+      this.serve(uid, -1)
       this.callNext()
     }
   }
 
-  private serve(uid: string) {
-    if (uid && this.file) this.served.add(uid)
+  /** Whoever has ten years reckoned, twice, leaves one further thread beside the documents to everybody else. */
+  private mayBegin(uid: string) {
+    return this.busy < most || (!!this.file && this.busy === most && !this.served.has(uid))
+  }
+
+  private serve(uid: string, more: 1 | -1) {
+    this.busy += more
+    const now = (this.served.get(uid) ?? 0) + more
+    if (now) this.served.set(uid, now)
+    else this.served.delete(uid)
   }
 
   private turn(uid: string) {
@@ -143,16 +148,13 @@ export class Threads {
   }
 
   private callNext() {
-    const first = [...this.waiting].find(([uid]) => !this.served.has(uid))
-    if (!first) {
-      this.busy--
-      return
-    }
+    const first = [...this.waiting].find(([uid]) => this.mayBegin(uid))
+    if (!first) return
     const [uid, works] = first
     const next = works.shift()!
     this.waiting.delete(uid)
     if (works.length) this.waiting.set(uid, works)
-    this.serve(uid)
+    this.serve(uid, 1)
     next()
   }
 
