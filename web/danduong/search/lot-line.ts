@@ -1,6 +1,7 @@
 // What the route options say about their lot, with the year's yield for who is signed in.
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
+import { correctedKey } from '#danduong/map/alerts'
 import { DOI_TEN, doiOf, getLotArea, getLotTeam, lotCode } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
@@ -45,7 +46,8 @@ export async function _ganThongTinLo(lot: Lot) {
   const mine = (line = { lot } as typeof line)
   show('routeLotInfo', lineView)
   redraw()
-  const code = lot._feature && lotCode(lot._feature as GardenFeature)
+  const feature = lot._feature as GardenFeature | undefined
+  const code = feature && (correctedKey(feature) ?? lotCode(feature))
   if (!page.currentUser || !code) return
   try {
     const { db, doc, getDoc } = await import('#danduong/documents')

@@ -5,6 +5,7 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays, showDay, today } from '#utils/dates'
@@ -26,15 +27,19 @@ export const _bbNgayTo = () => ({ ngay: dates.bbNgay || today(), toId: form.poin
 
 // ---- lots
 
-let lots = new Map<string, string>()
+type NamedLot = Lot & { id: string }
+let lots = new Set<string>()
+/** By the keys of the codes that they have or had: weighings go on naming the panels of before a correction. */
+let named = new Map<string, NamedLot>()
 
 /** The names of lots; without them their codes are shown. */
 export async function readLots() {
   if (lots.size) return
-  const found = await CatalogCache.list<Lot & { id: string }>(db, COL.lo).catch(() => [])
-  lots = new Map(found.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot.ten_lo || '']))
+  const found = await CatalogCache.list<NamedLot>(db, COL.lo).catch(() => [])
+  lots = new Set(found.map((lot) => lot.idvc_danhmuc_lo || lot.id))
+  named = lotsByKey(found)
 }
-export const _bbLoTenMa = (code: string) => lots.get(code) || code
+export const _bbLoTenMa = (code: string) => named.get(_loKeyOf(code))?.ten_lo || code
 export const _bbLoTuPc = lotOfPanel
 export const _bbLoCua = (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, (code) => lots.has(code))
 
