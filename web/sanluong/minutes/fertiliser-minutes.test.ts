@@ -69,6 +69,18 @@ test('two people correct the same minutes; only lots with something to fertilise
   documents.set(`${VISITS}/a`, { ...stored, thanhVien: 'An, Bình' })
   const now = await correct<FertiliserMinutes>(first, { ghiChu: 'b' }, ({ ghiChu }) => ({ noiDung: ghiChu }))
   expect(now).toMatchObject({ id: 'a', ghiChu: 'b', noiDung: 'b', thanhVien: 'An, Bình' })
+
+  // The lot's code is corrected: its plan and diary take the new one, the minutes keep theirs.
+  const lot = { idvc_danhmuc_lo: 'VA1.1A2010', maCu: ['VA1.12010'], idphongban: 'DV.VA', dienTich: 4 }
+  const byNow = { loCode: 'VA1.1A2010', loKey: 'VA1.1A2010' }
+  documents.set('cansanluong_lo/VA1.1A2010', lot)
+  documents.update(`${FERTILISER_DIARY}/d`, byNow)
+  documents.update(`${FERTILISER_PLANS}/p`, byNow)
+  await load(2026)
+  expect(reconciled(held.minutes[0]!).kq).toBe('khop')
+  await correct<FertiliserMinutes>(held.minutes[0]!, { ...byNow, ghiChu: 'd' }, () => ({}))
+  expect(documents.get(`${VISITS}/a`)).toMatchObject({ loCode: first.loCode, ghiChu: 'd' })
+
   documents.commit([{ delete: `${VISITS}/a` }])
   await expect(correct<FertiliserMinutes>(first, { ghiChu: 'c' }, () => ({}))).rejects.toThrow('vừa bị xoá')
 })

@@ -4,9 +4,12 @@ import { missingParts } from '#utils/reason'
 import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
 import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
+import { COL } from '#records/garden'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { Lot } from '#records/lots'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { dtBon } from '#sanluong/fertiliser/calculations'
+import { CatalogCache } from '#utils/catalog-cache'
 import { today } from '#utils/dates'
 import { collection } from '#utils/db'
 import { complete } from '#utils/complete'
@@ -36,10 +39,14 @@ export const held = {
 export const filter = { team: '', result: '' as DiaryVerdict | '', text: '' }
 
 let byLot = new Map<string, DiaryRow[]>()
-const withKey = <Row extends { loCode: string; loKey: string }>(row: Row): Row => ({
-  ...row,
-  loKey: row.loKey || _loKeyOf(row.loCode),
-})
+/** As the lot is called today: with a corrected code the year's plan and diary go on under it, and minutes do not. */
+const named =
+  (lots: ReadonlyMap<string, Lot>) =>
+  <Row extends { loCode: string; loKey: string }>(row: Row): Row => {
+    const loKey = row.loKey || _loKeyOf(row.loCode)
+    const code = lots.get(loKey)?.idvc_danhmuc_lo
+    return code && _loKeyOf(code) !== loKey ? { ...row, loCode: code, loKey: _loKeyOf(code) } : { ...row, loKey }
+  }
 
 /** `problem` says what could not be read. */
 async function readYear(year: number) {
@@ -70,11 +77,19 @@ export async function load(year = thisYear()) {
   if (year !== held.nam) held.loaded = false
   Object.assign(held, { nam: year, loading: true })
   redraw()
+  // Of the device's own copy.
+  const catalog = CatalogCache.list<Lot & { id: string }>(host.db, COL.lo).catch((error: unknown) => {
+    console.warn('[giám sát bón phân] danh mục lô:', error)
+    return []
+  })
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'bonphan') as FertiliserMinutes[]
   await lastRead(
     `giamsatbp/${year}`,
     () => readYear(year),
-    (found, asOf) => mine === asked && take(year, found, waiting, asOf), // else opened again meanwhile
+    async (found, asOf) => {
+      const lots = lotsByKey(await catalog)
+      if (mine === asked) take(year, found, waiting, lots, asOf) // else opened again meanwhile
+    },
   )
 }
 
@@ -88,8 +103,10 @@ function take(
   year: number,
   { plans, diary, minutes, problem }: Awaited<ReturnType<typeof readYear>>,
   waiting: readonly FertiliserMinutes[],
+  lots: ReadonlyMap<string, Lot>,
   asOf?: number,
 ) {
+  const withKey = named(lots)
   // What cannot be read again stays as it was: the party goes on from lot to lot without a network.
   const before = held.loaded ? held : undefined
   Object.assign(held, {
