@@ -13,7 +13,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
 import { round, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TEN, TY_LE_MD } from './constants'
@@ -294,3 +294,15 @@ export const _diff = (fields: readonly string[], old: object | null | undefined,
     const [tu, den] = [text(old), text(now)]
     return tu === den ? [] : [{ k, tu, den }]
   })
+
+/** The code of the planned lot that somebody means. A former year's plan keeps the one of then: people type that of today. */
+export function plannedLot(
+  typed: string,
+  plans: readonly Pick<LotPlan, 'loCode' | 'loKey'>[],
+  lots: ReadonlyMap<string, Pick<Lot, 'idvc_danhmuc_lo'>>,
+): string {
+  const of = (codes: ReadonlyMap<string, string>) => codes.get(_loKeyOf(lotMeant(typed, [...codes.keys()])))
+  const then = new Map(plans.map(({ loCode }) => [_loKeyOf(loCode), loCode]))
+  const now = () => new Map(plans.map(({ loCode, loKey }) => [_loKeyOf(lots.get(loKey)?.idvc_danhmuc_lo), loCode]))
+  return of(then) ?? of(now()) ?? typed.trim().toUpperCase()
+}

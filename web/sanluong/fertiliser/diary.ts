@@ -10,7 +10,7 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
-import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { placeThen } from '#sanluong/lots/former-places'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
@@ -35,6 +35,7 @@ import {
   lanOf,
   merged4,
   overdose,
+  plannedLot,
   thucHien,
 } from './calculations'
 import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
@@ -274,7 +275,8 @@ function body() {
       }}
     />`
   const warnings = _nkCheck()
-  const lots = year.plans.filter(mayWriteLot).map(({ loCode }) => loCode)
+  const plans = year.plans.filter(mayWriteLot)
+  const lots = plans.map(({ loCode }) => loCode)
   return html`<div class="row g-2">
       ${field(
         'Lô',
@@ -284,7 +286,7 @@ function body() {
             autocomplete="off"
             .value=${form.loCode}
             @change=${({ target }: Event) => {
-              form.loCode = lotMeant((target as HTMLInputElement).value, lots)
+              form.loCode = plannedLot((target as HTMLInputElement).value, plans, catalog())
               _nkLo()
             }}
           />

@@ -21,7 +21,7 @@ import { modules } from '#utils/modules'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { newsOf } from './approval'
-import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
+import { chinhThuc, dtBon, duyetDT, merged4, plannedLot, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { xuatExcel } from './progress-report'
@@ -114,6 +114,17 @@ test('a voucher that two people enter is known by its number, or by day and weig
   ]
   for (const [change, isKnown] of cases)
     expect(!!twinOf({ ...stored, ...change }, [stored]), JSON.stringify(change)).toBe(isKnown)
+})
+
+test('December’s bags are entered in January for a lot whose code was corrected since', () => {
+  const plans = [
+    { loCode: 'VA2.32004', loKey: 'VA2.32004' },
+    { loCode: 'VA2.42004', loKey: 'VA2.42004' },
+  ]
+  const lots = new Map([['VA2.32004', { idvc_danhmuc_lo: 'VA2.3A2004' }]])
+  for (const typed of ['2.3a', 'va2.3a2004', '2.3', 'VA2.32004'])
+    expect(plannedLot(typed, plans, lots)).toBe('VA2.32004')
+  expect(plannedLot('2.5', plans, lots)).toBe('2.5')
 })
 
 test('how far a lot is', () => {
