@@ -7,6 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -53,7 +54,7 @@ export async function baoXong(planId: string, code: string, lan: number) {
   const { plan, task, template } = found
   /** Trees and metres: "1.500" is 1500. */
   const isArea = isByArea(template)
-  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === plan.loKey)
+  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === keyNow(plan.loKey))
   const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl, { amount: !isArea }) : '', ghiChu: '' }
   const unit = template?.dvt ?? ''
   const planned = task.kl ? ` · ${[showNumber(task.kl, 2), unit].filter(Boolean).join(' ')}` : ''

@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keyNow } from '#sanluong/lots/lot-codes'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
@@ -22,9 +23,9 @@ const LINES = 5
 export async function banDo() {
   await loadOnce()
   if (held.problem) showToast(`Lịch nông vụ trên bản đồ có thể thiếu: ${held.problem}`, 'warning')
-  const lots = new Map<string, TaskRow[]>(held.plans.map(({ loKey }) => [loKey, []]))
+  const lots = new Map<string, TaskRow[]>(held.plans.map(({ loKey }) => [keyNow(loKey), []]))
   for (const row of rows(false))
-    if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(row.plan.loKey)?.push(row)
+    if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(keyNow(row.plan.loKey))?.push(row)
   const of = ({ loCode, code }: { loCode?: string; code?: string }) => lots.get(_loKeyOf(loCode || code))
   SanluongMap.setTheme(`🌱 Nông vụ ${held.nam}`, (plot) => lotState(of(plot)?.map(({ status }) => status)), LOT_STATES)
   SanluongMap.setPopupExtra((plot) => {

@@ -14,7 +14,7 @@ import {
 } from '#records/fertiliser'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keysOfLot } from '#sanluong/lots/lot-codes'
+import { keyNow, keysOfLot } from '#sanluong/lots/lot-codes'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
@@ -53,8 +53,9 @@ const kilos = (kg: readonly number[]) =>
 /** The year's statuses on the garden map, with a block below each lot's popup. */
 export async function banDo() {
   if (!(await loadWhole())) return
-  const plans = new Map(year.plans.map((plan) => [plan.loKey, plan]))
-  const applied = thucHien(year.diary)
+  // A former year's records keep the code that their lot had.
+  const plans = new Map(year.plans.map((plan) => [keyNow(plan.loKey), plan]))
+  const applied = thucHien(year.diary.map((row) => ({ ...row, loKey: keyNow(row.loKey) })))
   const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => _loKeyOf(loCode || code)
   SanluongMap.setTheme(
     `🧪 Bón phân ${year.nam}`,
