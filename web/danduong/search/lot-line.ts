@@ -60,8 +60,10 @@ export async function _ganThongTinLo(lot: Lot) {
           )
         : undefined
     const known = await read<CatalogLot>(COL.lo, lotId(code))
+    const yieldOf = (one: string) => read<LotYieldRecord>(LOT_YIELD, _loKeyOf(one))
     const [crop, team, point] = await Promise.all([
-      read<LotYieldRecord>(LOT_YIELD, _loKeyOf(known?.idvc_danhmuc_lo || code)),
+      // Until the table is computed again it has the lot under its former code.
+      yieldOf(known?.idvc_danhmuc_lo || code).then((found) => found ?? yieldOf(lotCode(feature))),
       read<{ ten_doi: string }>(COL.doi, known?.idphongban),
       read<{ ten_to: string }>(COL.to, known?.idbophan),
     ])

@@ -11,6 +11,7 @@ import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keysOfLot } from '#sanluong/lots/lot-codes'
 import type { LotYield } from '#sanluong/map/map-layers'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { LOS } from '#sanluong/page'
@@ -127,7 +128,8 @@ export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotY
   const { table, loaded, asOf } = lotYield
   if (!loaded) return { loading: true, asOf }
   const key = _loKeyOf(loCode || code)
-  const row = table[loCode] ?? table[code] ?? byKey.get(key)
+  // Until the table is computed again it has a lot under its former code.
+  const row = table[loCode] ?? table[code] ?? byKey.get(keysOfLot(key).find((one) => byKey.has(one)) ?? '')
   const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo) === key)
   return {
     qk: row?.qk ?? 0,
