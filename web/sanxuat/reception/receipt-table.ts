@@ -7,7 +7,7 @@ import { type Tile, tiles } from '#components/tiles'
 import { EudrBlending } from '#eudr/blending/blending'
 import { isCompartment, ofFactory, tankLabel } from '#eudr/blending/core/tanks'
 import { OLD_TANKS, type OldTank } from '#records/blending'
-import { LEAST_DRC, latexCheck, type Receipt, trucksOf } from '#sanxuat/reception/core/receipts'
+import { LEAST_DRC, latexCheck, miscKg, type Receipt, trucksOf } from '#sanxuat/reception/core/receipts'
 import { SxPerm } from '#sanxuat/perm'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -76,15 +76,12 @@ function containers() {
 const isRead = () => !reception.loading && !reception.unread.size
 
 function stats() {
-  // What was typed in has no weights by kind, so the sums leave it out: it is named beside them.
-  const trucks = trucksOf(factoryReceipts)
-  const typed = sum(trucks.map(({ source, dryWeight }) => (source === 'MANUAL' ? dryWeight : 0)))
   const all: Tile[] = [
-    { label: '🚛 Số xe', value: trucks.length, id: 'totalVehicles' },
+    { label: '🚛 Số xe', value: trucksOf(factoryReceipts).length, id: 'totalVehicles' },
     { label: '💧 Mủ nước', value: total('muNuoc'), decimals: 0, unit: 'kg', id: 'totalLatexWeight' },
     {
       label: '🧱 Mủ tạp',
-      value: total('muChen') + total('muDay') + total('muDong'),
+      value: miscKg(factoryReceipts),
       decimals: 0,
       unit: 'kg',
       id: 'totalMiscWeight',
@@ -95,7 +92,6 @@ function stats() {
       decimals: 0,
       unit: 'kg',
       id: 'totalDryWeightReceipt',
-      note: typed ? `chưa gồm ${kg(typed)} kg của phiếu tay` : undefined,
     },
   ]
   return tiles(all, 'Trong ngày', { read: isRead() })
@@ -123,6 +119,7 @@ function validation() {
 function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
   const { id, stt, receiptNo, vehicleNo, plantation, drcPercent, source, netWeight, dryWeight, weighedAs } = receipt
   const typed = source === 'MANUAL'
+  const inColumns = !!(receipt.muNuoc || receipt.muChen || receipt.muDay || receipt.muDong)
   const may = typed && SxPerm.can('tiepnhan', 'edit')
   const edit = () => openManualReceiptModal(id)
   return html`<tr>
@@ -138,7 +135,7 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
     </td>
     <td>
       ${plantation}${
-        typed && netWeight
+        typed && netWeight && !inColumns
           ? html`<small class="d-block text-secondary"
               >${kg(netWeight)} kg${dryWeight ? ` → khô ${kg(dryWeight)} kg` : ''}</small
             >`

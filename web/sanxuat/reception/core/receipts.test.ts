@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, receiptsOf, trucksOf } from './receipts'
+import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, miscKg, receiptsOf, trucksOf } from './receipts'
 
 const day = '2026-02-14'
 const here = ({ wexDvcs }: { wexDvcs?: string }) => wexDvcs === 'A02'
@@ -27,7 +27,7 @@ test('a day lists each truck of the reception area once, then what was typed in,
   ])
   expect(list[1]).toMatchObject({ vehicleNo: '9A', materialType: 'misc', netWeight: 0, status: 'assigned' })
   expect(list[3]).toMatchObject({ materialType: 'latex', status: 'weighed', grossWeight: 4500 })
-  expect(latexCheck(list)).toEqual({ mean: 27.5, low: 0, count: 1 }) // typed receipts have no weight by kind
+  expect(latexCheck(list)).toEqual({ mean: 23.25, low: 1, count: 2 })
 })
 
 test('a typed truck whose own weighing arrives later is one truck; an equal load that nobody weighed is another', () => {
@@ -56,6 +56,26 @@ test('a typed truck whose own weighing arrives later is one truck; an equal load
     ['scrap', 2],
   ])
   expect(trucksOf(list)).toHaveLength(3)
+  expect(
+    list.map(({ muNuoc = 0 }) => muNuoc),
+    'each load is weighed once',
+  ).toEqual([5200, 0, 0, 5200, 0])
+  expect(miscKg(list)).toBe(320)
+})
+
+test('latex that was typed in is in the totals of its kind', () => {
+  const misc = { vehicleNo: '93C-1', materialType: 'misc', drcPercent: 50 } as const
+  const list = receiptsOf(
+    day,
+    [truck('a', { muDong: 100, tongQKho: 40 })],
+    [
+      { ...misc, id: 'cup', miscSubType: 'chen', netWeight: 300, dryWeight: 150 },
+      { ...misc, id: 'ground', miscSubType: 'dat', netWeight: 20, dryWeight: 10 },
+    ],
+    here,
+  )
+  expect(list[1]).toMatchObject({ muChen: 300, qkMuChen: 150 })
+  expect([miscKg(list), list.map(({ tongQKho }) => tongQKho)]).toEqual([420, [40, 150, 10]])
 })
 
 test.each([

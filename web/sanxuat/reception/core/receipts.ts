@@ -4,7 +4,7 @@ import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
 import type { HarvestRecord } from '#records/harvest'
 import { dayOf } from '#utils/dates'
-import { mean, round } from '#utils/numbers'
+import { mean, round, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
 /** What a factory works: centrifuged latex, coagulum, or field latex. */
@@ -21,7 +21,7 @@ export function factoryKind(products: readonly string[]) {
 export const mostNet = ({ grossWeight, tareWeight }: { grossWeight?: number | null; tareWeight?: number | null }) =>
   grossWeight ? round(grossWeight - (tareWeight ?? 0), 2) : Infinity
 
-/** Weights in kg, fresh (`mu…`) and dry (`qk…`). Typed receipts have no weights by kind. */
+/** Weights in kg, fresh (`mu…`) and dry (`qk…`). */
 export interface Receipt {
   id: string
   /** Running number of the day. */
@@ -66,6 +66,16 @@ const isSameLoad = (typed: Receipt, weighed: Receipt) => {
     Math.abs(kg - typed.netWeight) < 0.5 &&
     ((!!unit && unit === normCode(weighed.plantation)) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
   )
+}
+
+/** A typed receipt is of one kind of latex. That from the ground has no column of its own. */
+function weightsByKind({ materialType, miscSubType, netWeight, dryWeight }: Receipt): Partial<Receipt> {
+  const tongQKho = dryWeight
+  if (materialType !== 'misc') return { muNuoc: netWeight, qkMuNuoc: dryWeight, tongQKho }
+  if (miscSubType === 'chen') return { muChen: netWeight, qkMuChen: dryWeight, tongQKho }
+  if (miscSubType === 'day') return { muDay: netWeight, qkMuDay: dryWeight, tongQKho }
+  if (miscSubType === 'dong') return { muDong: netWeight, qkMuDong: dryWeight, tongQKho }
+  return { tongQKho }
 }
 
 /** One day's list. `isHere` tells whether a record belongs to the factory's reception area. */
@@ -113,6 +123,7 @@ export function receiptsOf(
     const receipt: Receipt = { id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' }
     const at = weighed.findIndex((one) => isSameLoad(receipt, one))
     if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
+    else Object.assign(receipt, weightsByKind(receipt))
     list.push(receipt)
   }
   return list
@@ -120,6 +131,14 @@ export function receiptsOf(
 
 /** A truck that was typed in and has come from the weighbridge since is one truck. */
 export const trucksOf = (receipts: readonly Receipt[]) => receipts.filter(({ weighedAs }) => !weighedAs)
+
+/** Fresh kg of all that is no field latex. */
+export const miscKg = (receipts: readonly Receipt[]) =>
+  sum(
+    trucksOf(receipts).map(({ source, materialType, netWeight, muChen = 0, muDay = 0, muDong = 0 }) =>
+      source === 'MANUAL' && materialType === 'misc' ? netWeight : muChen + muDay + muDong,
+    ),
+  )
 
 /** Below it field latex does not suffice. */
 export const LEAST_DRC = 20
