@@ -3,6 +3,9 @@
 /** Percent of a year's yield by month, January first: the average of 2023 to 2025. */
 export const SEASON = [7.6, 3.2, 0.9, 2.4, 6.3, 8.1, 9.2, 10.4, 11.3, 13.1, 14.2, 13.3]
 
+/** Percent of the season below which nobody can tell the year's yield from what was harvested. */
+export const TOO_EARLY = 5
+
 /** Kg of dry rubber per hectare and year by tapping age, from the first year on. */
 export const NORM_YIELDS = [
   800, 1150, 1450, 1650, 1800, 1900, 2000, 2050, 2100, 2100, 2050, 2000, 1950, 1900, 1850, 1800, 1750, 1700, 1650, 1600,

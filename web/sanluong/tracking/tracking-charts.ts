@@ -17,7 +17,7 @@ const tooltip = {
   },
 }
 
-export function trackCharts({ nhan, donVi, ten }: Series, { actual, standard, byMonth }: Track) {
+export function trackCharts({ nhan, donVi, ten }: Series, { target, actual, standard, byMonth }: Track) {
   const daily = donVi === 'ngày'
   const totals = `${ten} — luỹ kế thực tế so với đường chuẩn (tấn)`
   const months = 'Từng tháng: thực hiện so với chuẩn (tấn)'
@@ -34,7 +34,9 @@ export function trackCharts({ nhan, donVi, ten }: Series, { actual, standard, by
           fill: true,
           backgroundColor: 'rgba(27, 127, 73, .15)',
         },
-        { ...line, label: 'Đường chuẩn (luỹ kế, tấn)', data: standard.map(tonnes), borderDash: [6, 4] },
+        ...(target
+          ? [{ ...line, label: 'Đường chuẩn (luỹ kế, tấn)', data: standard.map(tonnes), borderDash: [6, 4] }]
+          : []),
       ],
     },
     options: {
@@ -48,7 +50,7 @@ export function trackCharts({ nhan, donVi, ten }: Series, { actual, standard, by
       labels: THANG,
       datasets: [
         { label: 'Thực hiện', data: byMonth.actual.map(tonnes) },
-        { label: 'Chuẩn', data: byMonth.standard.map(tonnes), backgroundColor: '#94a3b8' },
+        ...(target ? [{ label: 'Chuẩn', data: byMonth.standard.map(tonnes), backgroundColor: '#94a3b8' }] : []),
       ],
     },
     options: { scales: { y: { beginAtZero: true } }, plugins: { title: title(months), tooltip } },

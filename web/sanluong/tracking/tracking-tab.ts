@@ -138,12 +138,17 @@ function track(series: Series) {
         decimals: 1,
         unit: 'tấn',
         ...(planned && { percent: reached, note: `đã đạt ${showNumber(reached, 1)}%` }),
+        ...(!target && { note: 'mới đầu mùa, chưa ước được' }),
       },
     ])}
     <p class="form-text">
       Đường chuẩn theo
       ${SanluongTheoDoi.nguonChuan()}.${
-        planned ? '' : ' Đơn vị này chưa có kế hoạch năm, nên đường chuẩn được suy từ sản lượng đã thực hiện.'
+        planned
+          ? ''
+          : target
+            ? ' Đơn vị này chưa có kế hoạch năm, nên đường chuẩn được suy từ sản lượng đã thực hiện.'
+            : ' Đơn vị này chưa có kế hoạch năm, và mới đầu mùa nên chưa suy được đường chuẩn từ sản lượng đã thực hiện.'
       }
     </p>
     ${trackCharts(series, found)}`

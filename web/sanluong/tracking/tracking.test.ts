@@ -92,9 +92,10 @@ test('actuals by team, plans in kg and tonnes, and each level of the series', ()
   const track = trackOf(seriesOf(sources(), 'to', 'VA|1')!, [12, 20, 100], monthShares({ 2025: even }, 2026, 'kh'))
   expect(track.actual.slice(0, 3)).toEqual([1001, null, null]) // ends where the harvest has come to
   expect(track).toMatchObject({ planned: false, target: (1001 / 12) * 100 })
-  const begun = seriesOf(sources({ record: { ...record, ngayCuoi: '2026-01-10' } }), 'lo', 'VA1')!
+  const until = (ngayCuoi: string) => seriesOf(sources({ record: { ...record, ngayCuoi } }), 'lo', 'VA1')!
   const shares = monthShares({ 2025: even }, 2026, 'kh')
-  expect(trackOf(begun, [12, 20, 100], shares).target).toBeCloseTo((1001 / ((12 * 10) / 31)) * 100)
+  expect(trackOf(until('2026-01-20'), [12, 20, 100], shares).target).toBeCloseTo((1001 / ((12 * 20) / 31)) * 100)
+  expect(trackOf(until('2026-01-02'), [12, 20, 100], shares).target, 'two days tell nothing of a year').toBe(0)
 })
 
 test('the workbook gives back what it was made of; totals among the lots are told, and real yields by age', () => {

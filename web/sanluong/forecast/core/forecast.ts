@@ -2,7 +2,7 @@
 import type { Panel } from '#records/panels'
 import type { PlanningLink } from '#records/planning'
 import type { AgeYield } from '#records/yield-tracking'
-import { IMMATURE, NAM_CUOI, NAM_DAU, NORM_YIELDS } from '#sanluong/tracking/constants'
+import { IMMATURE, NAM_CUOI, NAM_DAU, NORM_YIELDS, TOO_EARLY } from '#sanluong/tracking/constants'
 import { passed, type Shares } from '#sanluong/tracking/core/season'
 import { type Actuals, COMPANY } from '#sanluong/tracking/core/series'
 
@@ -65,8 +65,6 @@ export interface Anchor {
   nguon: string
 }
 const LOOSE: Anchor = { co: false, thuc: 0, uoc: 0, pct: 0, nam: 0, nguon: '' }
-/** Percent of the season below which nobody can tell the year from it. */
-const TOO_EARLY = 5
 
 export interface Known {
   actuals?: Actuals

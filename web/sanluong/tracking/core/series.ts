@@ -6,6 +6,7 @@ import type { DayRow, Kilograms, LotRow, YieldTracking } from '#records/yield-tr
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { readNumber, sum } from '#utils/numbers'
+import { TOO_EARLY } from '#sanluong/tracking/constants'
 import { daysOfYear, passed, runningSum, type Shares } from './season'
 
 /** The teams in the order of the workbook. */
@@ -158,7 +159,7 @@ function workerSeries({ panels, keyOf }: Sources, record: YieldTracking, worker:
 }
 
 export interface Track {
-  /** Kg of the whole year that the standard leads to. */
+  /** Kg of the whole year that the standard leads to; 0 while there is no plan and the year has only begun. */
   target: number
   /** False: there is no plan, and the target follows from what was harvested so far. */
   planned: boolean
@@ -176,7 +177,7 @@ export function trackOf({ nhan, thuc, donVi, kh, den }: Series, percents: readon
   const last = thuc.reduce((latest, value, at) => (value > 0 ? at : latest), -1)
   const isKnown = !!den && Number(den.slice(5, 7)) > last
   const reached = last < 0 ? 0 : isKnown ? passed(shares, den) : percents[last]!
-  const target = kh > 0 ? kh : reached > 0 ? (totals[last]! / reached) * 100 : 0
+  const target = kh > 0 ? kh : reached >= TOO_EARLY ? (totals[last]! / reached) * 100 : 0
   const actual = THANG.map((_, at) =>
     donVi === 'tháng' ? thuc[at]! : sum(thuc.filter((_kg, day) => Number(nhan[day]!.slice(5, 7)) === at + 1)),
   )

@@ -5,6 +5,7 @@ import { dayOf } from '#utils/dates'
 import { isFailed, readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
 import { readAmount, readNumber, round, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
+import { TOO_EARLY } from '#sanluong/tracking/constants'
 import { monthShares, passed } from './season'
 import { codeOfUnit, COMPANY, DOI, THANG } from './series'
 
@@ -176,9 +177,6 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
   return { lo, skipped }
 }
 
-/** Below this part of the season nobody can tell a year from it. */
-const TOO_EARLY = 0.05
-
 /** By tapping age, brought from the part of the season that has passed to a full year. */
 export function curveOf(lots: readonly LotRow[], part: number): AgeYield[] {
   const ages = new Map<number, { kg: number; ha: number }>()
@@ -190,7 +188,7 @@ export function curveOf(lots: readonly LotRow[], part: number): AgeYield[] {
     sums.kg += sum(thang)
     sums.ha += dienTich
   }
-  if (part < TOO_EARLY) return []
+  if (part * 100 < TOO_EARLY) return []
   return [...ages]
     .sort(([a], [b]) => a - b)
     .map(([tuoi, { kg: all, ha }]) => ({ tuoi, nsNam: round(all / ha / part, 1) }))
