@@ -71,7 +71,7 @@ test('each report counts what it names', async () => {
   expect((await rowsOf(list)).map(([first]) => first)).toEqual(['Đội', 'Quenby', 'Veloa'])
 })
 
-test('in January the lots of December are asked for: their table holds the new year by then', async () => {
+test('lots of December, and over New Year, are asked for in January: their table holds one year', async () => {
   const lot = { idvc_danhmuc_lo: 'VA1.12012', ten_lo: '1.1', idphongban: 'V', dienTich: 2 }
   const place = { idphongban: 'V', idbophan: 'V1', idnhanvien: 'CN1' }
   await withBackend({
@@ -82,8 +82,12 @@ test('in January the lots of December are asked for: their table holds the new y
     'cansanluong_phancao/a': { ...place, idvc_phancao: 'VA1.12012_A1', idvc_danhmuc_lo: lot.idvc_danhmuc_lo },
     [`${WEIGHINGS}/1`]: { ...place, ngay: '2026-11-03', idvc_phancao: 'VA1.12012_A1', nuoc: 900, nuoc_tsc: 30 },
   })
-  const rows = await rowsOf(await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_lo', ...days, doi: 'Veloa' } }))
-  expect(rows.map(([name, , area]) => [name, area])).toContainEqual(['1.1', 2])
+  const lots = async (period: object) =>
+    (await rowsOf(await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_lo', ...period, doi: 'Veloa' } }))).map(
+      ([name, , area]) => [name, area],
+    )
+  expect(await lots(days)).toContainEqual(['1.1', 2])
+  expect(await lots({ tu: '2026-11-01', den: '2027-01-02' })).toContainEqual(['1.1', 2])
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {

@@ -97,8 +97,8 @@ const readers: Record<Grouping, Reader> = {
       .filter(({ diem }) => !period.to || diem === period.to)
       .sort(byText(({ diem, ten, ma }) => `${diem} ${ten} ${ma}`))
   },
-  lo: async ({ backend }, { den }, teams) =>
-    (await lotsOfYear(backend, den.slice(0, 4)))
+  lo: async ({ backend }, period, teams) =>
+    (await lotsUntil(backend, period))
       .filter(({ idphongban }) => teams.has(idphongban))
       .map(({ ten_lo, code, idphongban, dienTich, byLoai, qk, nangsuat }): Row => ({
         lo: ten_lo || code,
@@ -182,9 +182,14 @@ function shownPoints({ documents }: Asking['backend']) {
   return (id: string) => tenDiemTN(names.get(id))
 }
 
-/** The table holds one year: from January on the lots that are tapped again lose the old one's figures there. */
-async function lotsOfYear(backend: Asking['backend'], year: string) {
+/**
+ * The year's yield by lot. The table holds one year: from January on the lots that are tapped again lose the old one's
+ * figures there. A period over New Year is of neither year: its own days are added up.
+ */
+async function lotsUntil(backend: Asking['backend'], { tu, den }: Period) {
+  const year = den.slice(0, 4)
   const { asOf = '' } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+  if (tu.slice(0, 4) < year) return (await lotYield(backend, { from: tu, to: asOf && asOf < den ? asOf : den })).lots
   if (year < asOf.slice(0, 4)) return (await lotYield(backend, { from: `${year}-01-01`, to: `${year}-12-31` })).lots
   return backend.documents
     .list<LotYieldRecord>(LOT_YIELD)
