@@ -174,6 +174,14 @@ test('who saves an older view of a panel keeps what others have changed since', 
   await changePanel(id, { ...change, worker: 'CN2', from: stands.assignedAt! }, first)
   expect([panel(id)?.idnhanvien, ledger('VA1_A01').length]).toEqual(['CN2', 2])
 
+  // An import has begun the panel's next period while the form was open.
+  const [now, next] = [today(), `VA1_A01__${today()}`]
+  backend.documents.set(`cansanluong_phancao/${next}`, { ...stands, ngay_hieuluc: now, assignedAt: '' })
+  backend.documents.update(`cansanluong_phancao/${id}`, { ngay_hethieuluc: addDays(now, -1) })
+  await changePanel(id, { ...change, worker: 'CN2', hectares: 3 }, { ...stands })
+  expect([panel(id)?.dien_tich, panel(next)?.dien_tich, panel(next)?.idnhanvien]).toEqual([2, 3, 'CN2'])
+  await expect(changePanel(id, { ...change, worker: 'CN3' }, first)).rejects.toThrow('Người khác vừa đổi')
+
   await expect(purgePanel(id)).rejects.toThrow('vừa được khôi phục')
   backend.documents.update(`cansanluong_phancao/${id}`, { la_archived: true })
   await purgePanel(id)

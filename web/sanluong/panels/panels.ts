@@ -212,12 +212,19 @@ function merged(
 /**
  * Changes a live panel; its code and lot never change. From the day on another tapper takes the running period, as with a
  * transfer, and the ledger keeps who had it before; another reception point begins a new period.
- * `first`: the panel as the form showed it.
+ * `first`: the panel as the form showed it. An import may have begun its next period since: the change goes there.
  */
-export async function changePanel(id: string, { from: day, ...change }: PanelChange & { from: string }, first?: Panel) {
+export async function changePanel(
+  opened: string,
+  { from: day, ...change }: PanelChange & { from: string },
+  first?: Panel,
+) {
   await readAnew()
   const panel =
-    PCS.find((one) => one.id === id) ?? refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
+    PCS.find((one) => one.id === opened) ??
+    PCS.find((one) => first && sameCode(one, first) && firstDay(one) <= today()) ??
+    refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
+  const { id } = panel
   const before = shownOf(panel)
   const { kind, session, worker, team, point, hectares, trees } = merged(
     change,
