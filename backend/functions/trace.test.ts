@@ -143,6 +143,10 @@ test('a contract shows the statement of each of its deliveries, and which contai
   expect([statement?.code, further?.map(({ code }) => code)]).toEqual(['DDS-2', ['DDS-1']])
   const about = Object.fromEntries(containers.map((one) => [one.containerCode, one.statement]))
   expect(about).toEqual({ 'C-1': 'DDS-1', 'C-2': 'DDS-2', 'C-3': '' })
+  for (const [id, date] of Object.entries({ last: '2026-03-02', later: '2026-03-09', open: '2026-03-10' }))
+    documents.update(`eudrContainers/${id}`, { date })
+  const inOrder = trace(documents, ask('HD 1')).containers.map(({ containerCode }) => containerCode)
+  expect(inOrder, 'as they were packed').toEqual(['C-3', 'C-2', 'C-1'])
 })
 
 test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {

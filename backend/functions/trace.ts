@@ -25,7 +25,7 @@ import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { partsOf } from '#utils/geo'
 import { settings } from '#utils/settings'
-import { codeKey, normCode } from '#utils/text'
+import { byText, codeKey, normCode } from '#utils/text'
 import { everybody, FunctionError, plain, text } from './registry'
 
 const same = (code: unknown, asked: string) => !!codeKey(asked) && codeKey(code) === codeKey(asked)
@@ -267,6 +267,11 @@ const nothing = (code: string): TraceAnswer => ({
   documents: [],
 })
 
+/** By the day of packing; those of one delivery in the order of its plan. */
+const asDelivered = byText(({ date = '', diId = '', contSeq = 0, containerCode }: Container) =>
+  [date, diId, contSeq, containerCode].join(' '),
+)
+
 interface Asked {
   code: string
   lot: string
@@ -295,7 +300,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     !!one?.tollPartnerId && (others.some((other) => other && !other.tollPartnerId) || isOurLot())
   const order = lotId || hides(ordered, packed) ? undefined : ordered
   const found = order
-    ? source.containers.filter((container) => isIn(container, order))
+    ? source.containers.filter((container) => isIn(container, order)).sort(asDelivered)
     : lotId || !packed || hides(packed)
       ? []
       : [packed]
