@@ -4,6 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { type Choice, choices } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { laGiaChep } from '#hosomuasam/core/contractors'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
@@ -208,13 +209,20 @@ function pricesBeside({ items }: Goi, path: string) {
   return line ? items[Number(line)]!.g.map(so).filter((price, at) => price > 0 && at !== Number(own)) : []
 }
 
+/** What was said of the day in a field, by its path: it goes with the next one that is typed there. */
+const refusals = new Map<string, string>()
+
 async function takeDay(field: Field, path: string) {
+  const said = refusals.get(path)
+  if (said) takeBack(said)
+  refusals.delete(path)
   const day = docNgayGanNhat(field.value)
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
   const pack = S.goi!
   if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
     const why = fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`
+    refusals.set(path, why)
     return toast(why, 'loi')
   }
   const isMeant = !fault || (await askOnce([fault.text], pack))
