@@ -43,8 +43,9 @@ function preview(sheet: EnvSheet, row: EnvReading) {
     ${quantities.map((one) => {
       const { name, unit, key, read, correction, min, max } = one
       if (reading[read] === null) return nothing
+      const more = limits[correction]
       return html`<div>
-        ${name}: ${figure(reading[read])} + ${figure(limits[correction])} =
+        ${name}: ${figure(reading[read])} ${more < 0 ? '−' : '+'} ${figure(Math.abs(more))} =
         <b>${figure(reading[key])} ${unit}</b>
         ${isLimited(ts, one) ? html`<span class="text-secondary">(${span(limits[min], limits[max])})</span>` : nothing}
       </div>`

@@ -29,7 +29,7 @@ function preview(sheet: ControlSheet, reading: number | null) {
   const value = correctedValue(reading, ts)
   const { ma, chu } = conclude(value, ts)
   return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">
-    ${ts.shc ? html`<div>${typedNumber(reading)} + ${typedNumber(ts.shc)} = ${showValue(value, ts)} ${ts.donVi}</div>` : nothing}
+    ${ts.shc ? html`<div>${typedNumber(reading)} ${ts.shc < 0 ? '−' : '+'} ${typedNumber(Math.abs(ts.shc))} = ${showValue(value, ts)} ${ts.donVi}</div>` : nothing}
     <b>${chu || 'Mẫu không có giới hạn: không kết luận được'}</b>
     ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri: value }], ts))}
   </div>`
