@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
-import { lotsMeant, shippedOn, shippedWeight, stockOf } from './stock'
+import { lotsMeant, packedOn, shippedOn, shippedWeight, stockOf } from './stock'
 
 const day = '2026-03-05'
 const lot = (more: Partial<FinishedLot> & { shippedDate?: string }): FinishedLot => ({
@@ -72,6 +72,13 @@ test('lots and vouchers together are the stock', () => {
     { product: 'SVR5', stock: 0, low: false, sources: [] },
     { product: 'SVR10', stock: 1000, low: true },
   ])
+})
+
+test('bales that filled up an older lot are packed on the day of the filling, though they were pressed the day before', () => {
+  const [earlier, pressed] = ['2026-03-02', '2026-03-04']
+  const prev = { totalWeight: 3333, packDate: earlier }
+  const filled = lot({ weightKg: 4800, packDate: pressed, topUps: [{ addBales: 44, prev, at: `${day}T02:00:00Z` }] })
+  expect([earlier, pressed, day].map((one) => packedOn(filled, one))).toEqual([3333, 0, 1467])
 })
 
 test('a typed lot number means the lots of which something can go out or come back; a year settles it', () => {

@@ -23,12 +23,16 @@ export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: stri
   return lot.status === 'shipped' && lot.shippedDate?.startsWith(day) ? weightOf(lot) : 0
 }
 
-/** Kilograms that were packed on a day: a lot that is filled up later has some of several days. */
+/**
+ * Kilograms that were packed on a day: a lot that is filled up later has some of several days. Its own day is then that of
+ * the bales, which may have waited since the day before.
+ */
 export function packedOn(lot: FinishedLot, day: string): number {
   const { topUps = [] } = lot
   const states = [...topUps.map(({ prev }) => (prev ?? {}) as FinishedLot), lot]
   return states.reduce((sum, state, at) => {
-    const isOfDay = (state.packDate || state.productionDate)?.startsWith(day)
+    const filled = at ? dayOf(topUps[at - 1]!.at) : ''
+    const isOfDay = (filled || state.packDate || state.productionDate)?.startsWith(day)
     return isOfDay ? sum + weightOf(state) - (at ? weightOf(states[at - 1]!) : 0) : sum
   }, 0)
 }
