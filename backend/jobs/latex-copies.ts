@@ -27,9 +27,9 @@ const lotsOfFactory = (documents: Documents) =>
   reader(documents).earlier(STORAGE_LOTS, 'factory', '==', FAC) as unknown as StorageLot[]
 
 /** Latex that was pumped in from other tanks brings their gardens and trucks along, as their copies tell them. */
-function withMixed(documents: Documents, lot: StorageLot, own: Origin): Origin {
+function withMixed(documents: Documents, lot: StorageLot, own: Origin, lots: () => StorageLot[]): Origin {
   if (!Object.values(lot.xuLy ?? {}).some(({ kgThayDoi }) => (kgThayDoi ?? 0) > 0)) return own
-  const from = new Set(mixedInto(lot, lotsOfFactory(documents)).flatMap((mixed) => mixed.from.map(({ id }) => id)))
+  const from = new Set(mixedInto(lot, lots()).flatMap((mixed) => mixed.from.map(({ id }) => id)))
   const copies = [...from].map((id) => one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, mirrorId(id)))
   const known = new Set(own.vehicleRefs.map(({ deliveryId }) => deliveryId))
   const trucks = copies.flatMap((copy) => copy?.vehicleRefs ?? []).filter(({ deliveryId }) => !known.has(deliveryId))
@@ -43,9 +43,14 @@ function withMixed(documents: Documents, lot: StorageLot, own: Origin): Origin {
 
 /**
  * Answers why there is no new copy, or ''. `anyway`: an administrator of the factory answers for latex that the books do not
- * explain.
+ * explain. `lots`: those of the factory, for who copies many.
  */
-export function copyLot(documents: Documents, id: string, anyway = false): string {
+export function copyLot(
+  documents: Documents,
+  id: string,
+  anyway = false,
+  lots = () => lotsOfFactory(documents),
+): string {
   const { get, earlier } = reader(documents)
   const known = isDocumentId(id) ? originIn(get, id) : null
   if (!known) return 'Không tìm thấy lô.'
@@ -57,7 +62,7 @@ export function copyLot(documents: Documents, id: string, anyway = false): strin
     return loi
   }
   const luc = new Date().toISOString()
-  const origin = withMixed(documents, known.lot, known)
+  const origin = withMixed(documents, known.lot, known, lots)
   const mirror = mirrorOf(known.lot, origin, luc)
   // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
   const settled = before ? lotSettled(before, earlier) : undefined
@@ -74,13 +79,14 @@ export function copyLot(documents: Documents, id: string, anyway = false): strin
 
 const copyAll = gathered(({ documents }, ids) => {
   // What was pumped on from these lots is in others: those go by their copies, and come last.
-  const mixed = lotsOfFactory(documents)
+  const lots = lotsOfFactory(documents)
+  const mixed = lots
     .filter(({ status }) => status !== 'het')
     .map((lot) => ({ id: lot.id, last: mixedInto(lot, []).at(-1)?.ngay ?? '' }))
     .filter(({ last }) => last)
     .sort((a, b) => (a.last < b.last ? -1 : 1))
     .map(({ id }) => id)
-  for (const id of [...ids.filter((one) => !mixed.includes(one)), ...mixed]) copyLot(documents, id)
+  for (const id of [...ids.filter((one) => !mixed.includes(one)), ...mixed]) copyLot(documents, id, false, () => lots)
 })
 
 /** What the copy itself, or the count of containers, leaves in the lot is no news. */
