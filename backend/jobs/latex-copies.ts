@@ -78,6 +78,7 @@ export function copyLot(
 }
 
 const copyAll = gathered(({ documents }, ids) => {
+  if (!ids.length) return // trucks whose latex has not been centrifuged yet
   // What was pumped on from these lots is in others: those go by their copies, and come last.
   const lots = lotsOfFactory(documents)
   const mixed = lots
