@@ -10,6 +10,7 @@ const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatlu
 )
 alone.push(
   'web/chatluong/samples/day-first.screen.test.ts',
+  'web/chatluong/sheets/latex-early.screen.test.ts',
   'web/chatluong/sheets/svr-early.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
 )

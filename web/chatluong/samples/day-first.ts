@@ -1,8 +1,8 @@
 // A day of the sample book in front of the book: people wait for that day, not for all years. It is asked for as soon as
 // somebody is signed in, and shown until the book itself is there.
 import { redraw } from '#components/screens'
-import { labRecords, SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
+import { labRecords, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import { auth } from '#utils/backend'
 import { collection, db } from '#utils/db'
 import { deviceText } from '#utils/device-store'
@@ -33,8 +33,8 @@ export function dayStands() {
 }
 
 /** The server knows nothing of it. */
-const somethingWaits = () =>
-  Number(deviceText('fieldEntries')) > 0 || !!deviceText(labRecords(SAMPLES, auth.currentUser?.uid ?? ''))
+const somethingWaits = (name: string) =>
+  Number(deviceText('fieldEntries')) > 0 || !!deviceText(labRecords(name, auth.currentUser?.uid ?? ''))
 
 /** An older answer is of no use, ms. */
 const YOUNG = 10_000
@@ -52,10 +52,17 @@ export function samplesOn(day: string) {
   early = undefined
   return asked?.day === day && Date.now() - asked.at < YOUNG ? asked.found : ask(day)
 }
-async function ask(day: string) {
-  if (lineIsAway() || somethingWaits()) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')
-  const found = await readWhole(collection(db, SAMPLES), [['prepDate', '==', day]])
-  return found.map(({ id, data }) => ({ ...data, id }) as SvrSample)
+async function ask<Sample = SvrSample>(day: string, name = SAMPLES, field = 'prepDate') {
+  if (lineIsAway() || somethingWaits(name)) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')
+  const found = await readWhole(collection(db, name), [[field, '==', day]])
+  return found.map(({ id, data }) => ({ ...data, id }) as Sample)
+}
+/** The same of latex. Some samples name only the day on which they were taken: that is when they are prepared. */
+export async function latexOn(day: string) {
+  const found = await Promise.all(
+    ['prepDate', 'sampleDate'].map((field) => ask<LatexSample>(day, LATEX_SAMPLES, field)),
+  )
+  return [...new Map(found.flat().map((sample) => [sample.id, sample])).values()]
 }
 
 /** One question for each day; without an answer the book alone shows it. */

@@ -13,6 +13,7 @@ import { changeIn, sendSheets } from './sheet-changes'
 import { fillsIndicator, mayInLab } from '#chatluong/frame/rights'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { lots } from '#chatluong/samples/samples'
+import { bookThere } from './early-day'
 import { sheetLists } from './sheets'
 import { keepInTrash } from '#chatluong/trash/trash'
 import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
@@ -57,6 +58,7 @@ const without = (runs: readonly EquipmentRun[], isGone: (lot: unknown) => boolea
 export async function deleteLots(open: Open, numbers: ReadonlySet<string>, reason: string) {
   const { day, grid, indicator } = open
   const { kind, sheets } = day
+  await bookThere(kind)
   const state = sheets[indicator]!
   const list = sheetLists[kind]
   const isGone = (lot: unknown) => numbers.has(String(lot))

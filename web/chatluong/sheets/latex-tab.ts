@@ -10,6 +10,7 @@ import { settingsLoaded } from '#chatluong/settings-loaded'
 import { renderLatexSummary } from '#chatluong/verdicts/latex-summary'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
 import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
+import { bookFollows, followBook, isAwaited, standsEarly } from './early-day'
 import { equipmentLabel, openEquipment } from './sheet-equipment'
 import { keepInView } from './keep-in-view'
 import {
@@ -28,7 +29,7 @@ import {
   saveLatexSheet,
   SUMMARY,
   switchLatexIndicator,
-  updateLatexStats,
+  takeBook,
   yearNow,
 } from './sheet-latex'
 import { printDayButtons, printSheetButton } from './print-buttons'
@@ -38,6 +39,7 @@ import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
 import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
+import { goesFirst } from '#utils/idle'
 
 const figures = () => {
   const year = yearNow()
@@ -172,7 +174,7 @@ function sheet(key: LatexIndicator) {
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
     <div class="card">
       ${
-        day.loading
+        isAwaited(latex, day)
           ? skeleton('Đang tải dữ liệu...')
           : rows.length
             ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
@@ -194,7 +196,9 @@ export const view: View = () => {
   return html`<div class="d-flex flex-column gap-2">
     ${refusedNotice('LATEX')} ${figures()} ${tabs()}
     ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('LATEX', latex)}</div>`}
-    <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
+    <div id="latexSummaryArea" ?hidden=${!!key}>
+      ${key ? nothing : isAwaited(latex, day) ? skeleton('Đang tải dữ liệu...') : renderLatexSummary()}
+    </div>
   </div>`
 }
 
@@ -208,17 +212,29 @@ export async function prepare() {
   await readDay('LATEX', today())
 }
 
-export async function open() {
-  keepInView()
-  if (!ready) askAhead('LATEX', latex.date || today())
-  // Which lots belong to a day, the sample book says.
-  await Promise.all([
+/** Which lots belong to a day, the sample book says. */
+const readBooks = () =>
+  Promise.all([
     settingsLoaded(),
     latexSampleList.fresh || loadLatexSamples(),
     sheetLists.LATEX.fresh || loadTestsLatex(),
   ])
-  updateLatexStats()
+
+export async function open() {
+  keepInView()
+  if (bookFollows('LATEX')) return
+  if (!ready) askAhead('LATEX', latex.date || today())
+  if (!ready && openIndicator() && (await standsEarly('LATEX', latex))) {
+    await initLatexSheet()
+    goesFirst(followBook('LATEX', readBooks, () => day.follow()).then(withBook))
+    return
+  }
+  await readBooks()
   await initLatexSheet()
+  withBook()
+}
+function withBook() {
+  takeBook()
   ready = true
   redraw()
 }

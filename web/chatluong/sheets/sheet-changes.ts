@@ -46,9 +46,9 @@ import { _isAdminUser } from '#chatluong/frame/rights'
 import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
 import { editsOf } from './core/edits'
 import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
-import { latexSampleList, latexSampleOf, lots, sampleList } from '#chatluong/samples/samples'
+import { latexSampleOf, lots } from '#chatluong/samples/samples'
 import { isLocal } from '#utils/device-list'
-import { sheetId, sheetLists } from './sheets'
+import { sampleBooks, sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
 
 /** What was typed on one page for one sheet. */
@@ -196,7 +196,6 @@ export function followNumbers(kind: SheetKind, lots: readonly { day: string; fro
   keepOnDevice(LAB_READINGS, moved)
 }
 
-const bookOf = { SVR: sampleList, LATEX: latexSampleList }
 function lotsOf(change: SheetChange): LotsTyped {
   const all = [...numbersIn(change)].flatMap((number) => {
     const sample = change.kind === 'SVR' ? lots().ofRow(change.testDate, number) : latexSampleOf(number)
@@ -207,13 +206,13 @@ function lotsOf(change: SheetChange): LotsTyped {
 /** All that waits, by the numbers and days that its samples have in the page's books. */
 const waitingNow = () =>
   waiting().flatMap((change) =>
-    filedNow(change, (id) => bookOf[change.kind].byId(id)).map((one): Waiting => ({ ...one, id: nameOf(one) })),
+    filedNow(change, (id) => sampleBooks[change.kind].byId(id)).map((one): Waiting => ({ ...one, id: nameOf(one) })),
   )
 
 /** A sample went out of the book, and its number may be another lot's: the tester decides. */
 function withoutSample(change: Waiting): Waiting[] {
   const { kind, refused, rows, lots: named = {} } = change
-  const isGone = ({ lot }: RowName) => !!named[lot] && !bookOf[kind].byId(named[lot].id)
+  const isGone = ({ lot }: RowName) => !!named[lot] && !sampleBooks[kind].byId(named[lot].id)
   const gone = refused ? [] : rows.filter(isGone)
   if (!gone.length) return [change]
   const left = rows.filter((row) => !isGone(row))
@@ -352,7 +351,7 @@ export const sendSheets = () =>
     // Their lots may get other numbers.
     for (const kind of new Set(waiting().map((one) => one.kind))) {
       await sendRecords(booksOf[kind])
-      if (!(await bookOf[kind].load())) return
+      if (!(await sampleBooks[kind].load())) return
     }
     if (waiting().length) keepOnDevice(LAB_READINGS, waitingNow().flatMap(withoutSample))
     for (const change of waiting().filter((one) => !one.refused && isOwn(one) && !waitsForLot(one)))

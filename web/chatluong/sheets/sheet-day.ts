@@ -250,6 +250,11 @@ export function sheetDay(
       redraw()
     },
 
+    /** Reads the day again where the sample book says something else of it than it did. */
+    async follow() {
+      if (known.has(keyNow()) && (bookNow() !== book || daysNow() !== days)) await day.refresh()
+    },
+
     /** A day was written outside its screen: it is read again, at once or at its next opening. */
     forget(changed: string, atOnce = false) {
       for (const [key, read] of known)

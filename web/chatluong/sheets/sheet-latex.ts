@@ -27,8 +27,9 @@ import {
 } from '#chatluong/sheets/core/latex'
 import { newRow } from '#chatluong/sheets/core/typing'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { latexSampleList, latexSampleOf, latexSamples } from '#chatluong/samples/samples'
-import { sheetLists, testsLatex } from './sheets'
+import { latexSampleList, latexSamples } from '#chatluong/samples/samples'
+import { bookFollows, bookThere, openChosen } from './early-day'
+import { latexSampleNow, samplesFor, sheetLists, testsLatex } from './sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { following, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
@@ -55,7 +56,7 @@ export const isLocked = () => !fillsIndicator('latex', latex.tab)
 
 // ---- rows
 
-export const samplesOfDay = () => samplesOf('LATEX', latexSamples, day.by, day.date)
+export const samplesOfDay = () => samplesOf('LATEX', samplesFor('LATEX'), day.by, day.date)
 const isAsked = (sample: LatexSample, key: LatexIndicator) => latexFlags[key].some((flag) => sample[flag])
 
 const inOrder = new Intl.Collator('vi', { numeric: true })
@@ -114,7 +115,7 @@ function takeSolids() {
 export const day = sheetDay('LATEX', {
   fill: fillRows,
   busy: () => !!document.activeElement?.closest('#latexSheetBody') || grid.wrong() > 0,
-  elsewhere: ({ lot }) => latexSampleOf(lot),
+  elsewhere: ({ lot }) => latexSampleNow(lot),
   taken() {
     takeSolids()
     _syncLatexSampleStatuses()
@@ -124,7 +125,7 @@ export const latexSheetState = day.sheets
 
 export const grid = sheetGrid({
   day,
-  sampleOf: ({ lot }) => latexSampleOf(lot),
+  sampleOf: ({ lot }) => latexSampleNow(lot),
   lots: () => samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
   specs: getLatexSpecs,
   limits: () => getLatexSpecs(),
@@ -134,7 +135,7 @@ export const grid = sheetGrid({
 
 /** Samples follow what is stored of their results. What the device alone knows does not tell how far they are. */
 export function _syncLatexSampleStatuses() {
-  if (modules.__RO_ACTIVE__ || !day.whole) return
+  if (modules.__RO_ACTIVE__ || !day.whole || bookFollows('LATEX')) return
   const changes = latexStatuses(samplesOfDay(), day.storedRows)
   if (!changes.length) return
   for (const { sample, status } of changes) {
@@ -148,6 +149,15 @@ export function _syncLatexSampleStatuses() {
   }
   changed('samples')
   redraw()
+}
+
+/** The sample book is there. A lot of another day may have been typed before. */
+export function takeBook() {
+  for (const { rows } of Object.values(day.sheets))
+    for (const row of rows) if (row.lot) row.grade ||= latexSampleNow(row.lot)?.grade
+  _syncLatexSampleStatuses()
+  updateLatexStats()
+  grid.renew()
 }
 
 // ---- the year
@@ -182,7 +192,7 @@ export function switchLatexIndicator(key: string) {
 }
 
 /** The rows of the day as the server has them now. The latest choice counts. */
-export const loadLatexIndicatorSheet = async () => latex.date && day.open(latex.by, latex.date)
+export const loadLatexIndicatorSheet = async () => latex.date && openChosen(latex, day)
 
 let planned: ReturnType<typeof setTimeout> | undefined
 export function debouncedLoadLatex() {
@@ -239,6 +249,7 @@ export async function saveLatexSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
+  await bookThere('LATEX')
   const saved = await day.save(key)
   tellSaved(saved, LATEX_INDICATORS_CONFIG[key].label)
   if (saved.abandoned || (key !== 'TSC' && key !== 'DRC')) return

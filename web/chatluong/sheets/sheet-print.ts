@@ -10,6 +10,7 @@ import { isMeasured } from '#chatluong/sheets/core/typing'
 import { _capTv } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { seesIndicator } from '#chatluong/frame/rights'
+import { bookThere } from './early-day'
 import { _resolvePrepDateForPhieu, readSheets, samplesFor } from './sheets'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { showDay } from '#utils/dates'
@@ -35,6 +36,7 @@ const screenOf = (type: string): Screen =>
 
 /** The page may have been open since before others entered their results. */
 async function readAgain(day: SheetDay) {
+  await bookThere(day.kind)
   await day.refresh()
   if (!day.whole) showToast('Không có mạng: bản in theo số liệu trên máy này, có thể thiếu số mới.', 'warning')
 }
@@ -150,6 +152,7 @@ export async function exportSummaryPDF(type: string) {
 export async function exportAllIndicatorSheetsPDF(type: string, day = screenOf(type).date) {
   const kind = kindOf(type)
   if (!day) return showToast('Vui lòng chọn ngày', 'warning')
+  await bookThere(kind)
   const samples = samplesOf(kind, samplesFor(kind), 'sampleDate', day)
   if (!samples.length) return showToast(`Không tìm thấy mẫu nào có ngày sản xuất ${showDay(day)}`, 'warning')
   const days = new Map<string, Set<string>>()

@@ -1,7 +1,7 @@
 // The test sheets of the page: all of them in memory, those of a day as the server has them, and how many results each
 // lot has. Writing is in `sheet-changes`.
 import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import type { LabSample, SvrSample } from '#records/laboratory-samples'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { addDays, instantOf, showDay } from '#utils/dates'
@@ -17,7 +17,7 @@ import { mapInSlices } from '#utils/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#chatluong/frame/lists'
-import { bookGrade, latexSampleOf, latexSamples, lots, sampleList, samples } from '#chatluong/samples/samples'
+import { bookGrade, latexSampleList, latexSampleOf, lots, sampleList } from '#chatluong/samples/samples'
 import { _soGiaTri, changedSince } from '#chatluong/frame/whole-lists'
 
 /** Sheets that others have written, or deleted: then `now` is without them. */
@@ -43,12 +43,23 @@ export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
 }
 export const testsSVR = sheetLists.SVR.rows
 export const testsLatex = sheetLists.LATEX.rows
+
+export interface SampleOf {
+  SVR: SvrSample
+  LATEX: LatexSample
+}
+export const sampleBooks: { [Kind in SheetKind]: LabList<SampleOf[Kind]> } = { SVR: sampleList, LATEX: latexSampleList }
 /** Samples of the one day whose sheets stand before the sample book has been read. */
-let early: readonly SvrSample[] | undefined
-export const standOn = (ofDay?: readonly SvrSample[]) => void (early = ofDay)
-export const isEarly = () => !!early && !sampleList.fresh
-export const svrSamples = () => (isEarly() ? early! : samples)
-export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? svrSamples() : latexSamples)
+const early: { [Kind in SheetKind]?: readonly SampleOf[Kind][] } = {}
+export const isEarly = (kind: SheetKind) => !!early[kind] && !sampleBooks[kind].fresh
+export const standOn = <Kind extends SheetKind>(kind: Kind, ofDay?: readonly SampleOf[Kind][]) =>
+  void (early[kind] = ofDay as (typeof early)[Kind])
+export const samplesFor = <Kind extends SheetKind>(kind: Kind): readonly SampleOf[Kind][] =>
+  isEarly(kind) ? early[kind]! : sampleBooks[kind].rows
+/** The sample of a number, also before the book is there. */
+export const latexSampleNow = (number: unknown) =>
+  latexSampleOf(number) ??
+  (isEarly('LATEX') ? early.LATEX!.find((one) => !one.deletedAt && one.batchPKN === String(number ?? '')) : undefined)
 
 function _buildTestsSVRId(indicator: string, testDate: string) {
   if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')
@@ -218,7 +229,7 @@ export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
 /** They as one sheet for each indicator, with the grades of the sample book. */
 export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: readonly TestSheet[]) {
   const gathering = gather(kind, sheets, samplesFor(kind), by, day)
-  const gradeOf = (lot: unknown) => (kind === 'SVR' ? bookGrade(day, lot) : latexSampleOf(lot)?.grade)
+  const gradeOf = (lot: unknown) => (kind === 'SVR' ? bookGrade(day, lot) : latexSampleNow(lot)?.grade)
   for (const { rows } of Object.values(gathering)) for (const row of rows) row.grade = gradeOf(row.lot) || row.grade
   return gathering
 }

@@ -5,7 +5,8 @@ import { SAMPLES } from '#records/laboratory'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { sampleList, samples } from '#chatluong/samples/samples'
-import { bookFollows, bookThere, day } from './svr'
+import { bookFollows, bookThere } from './early-day'
+import { day } from './svr'
 import { open, view } from './svr-tab'
 
 test('the sheets of today stand before the sample book has come, and keep what is typed meanwhile', async () => {
@@ -30,7 +31,7 @@ test('the sheets of today stand before the sample book has come, and keep what i
 
   await open()
   const lots = () => day.sheets.CB!.rows.map((row) => row.lot)
-  expect(bookFollows()).toBe(true)
+  expect(bookFollows('SVR')).toBe(true)
   expect(samples).toHaveLength(0) // a day is no book
   expect(lots()).toEqual(['57', '57', '57', '58', '58'])
   render(view(), document.body)
@@ -38,7 +39,7 @@ test('the sheets of today stand before the sample book has come, and keep what i
 
   day.sheets.CB!.rows[1]!.m0 = 10.5
   come()
-  await bookThere()
+  await bookThere('SVR')
   expect(samples).toHaveLength(3)
   expect(lots()).toEqual(['57', '57', '57', '58', '58'])
   expect(day.sheets.CB!.rows[1]!.m0).toBe(10.5)

@@ -6,9 +6,11 @@ import { empty, failure, redraw, skeleton, type View } from '#components/screens
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
-import { afterFrame, goesFirst } from '#utils/idle'
+import { goesFirst } from '#utils/idle'
 import { later, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { SVR_INDICATORS, svrIndicators } from '#chatluong/terms/core/indicators'
+import { bookFollows, followBook, isAwaited, standsEarly } from './early-day'
 import { equipmentLabel, openEquipment } from './sheet-equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
 import { lockNote } from '#chatluong/reports/report-locks'
@@ -20,16 +22,12 @@ import { printDayButtons, printSheetButton } from './print-buttons'
 import { permissionBanner } from './sheet-submission'
 import {
   addRow,
-  bookFollows,
-  bookThere,
   day,
   debouncedLoadSVR,
   filterSVRSheetByLot,
-  followBook,
   grid,
   initSVRSheet,
   isLocked,
-  isOtherDay,
   loadSVRIndicatorSheet,
   lockedRows,
   lockRows,
@@ -39,7 +37,7 @@ import {
   maySee,
   openIndicator,
   saveSVRSheet,
-  standsEarly,
+  saysNeeds,
   SUMMARY,
   svr,
   switchSVRIndicator,
@@ -190,7 +188,7 @@ function sheet(key: SvrIndicator) {
     ${lockNote(lockedRows(key))} ${lotStrip(key)}
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
     ${
-      day.loading || (bookFollows() && isOtherDay())
+      isAwaited(svr, day)
         ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
         : rows.length
           ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
@@ -231,16 +229,20 @@ const readBooks = () =>
 
 export async function open() {
   keepInView()
-  if (bookFollows()) return
+  if (bookFollows('SVR')) return
   if (!ready) askAhead('SVR', svr.date || today())
-  if (!ready && (await standsEarly(settingsLoaded()))) {
+  if (!ready && openIndicator() && (await standsEarly('SVR', svr, saysNeeds))) {
     await initSVRSheet()
-    goesFirst(followBook(whenDrawn().then(readBooks)).then(readOthers))
+    goesFirst(followBook('SVR', readBooks, () => day.refresh()).then(withBook))
     return
   }
   await readBooks()
   if (ready) void lockRows(true) // what was published since the tab was last open
   await initSVRSheet()
+  readOthers()
+}
+function withBook() {
+  changed('openDay')
   readOthers()
 }
 function readOthers() {
@@ -249,7 +251,6 @@ function readOthers() {
   ready = true
   redraw()
 }
-const whenDrawn = () => new Promise<void>((done) => afterFrame(done))
 
 sheetButtons.push(() => {
   const key = openIndicator()
@@ -257,7 +258,7 @@ sheetButtons.push(() => {
   return html`<button
     type="button"
     class="btn btn-outline-secondary"
-    @click=${() => bookThere().then(() => openDeleteIndicatorModal({ day, grid, indicator: key }))}
+    @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
   >
     🗑️ Xóa dữ liệu lô
   </button>`

@@ -22,14 +22,14 @@ import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
 import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
 import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { samplesOn } from '#chatluong/samples/day-first'
-import { bookTurn, lots, sampleList } from '#chatluong/samples/samples'
+import { bookTurn, lots } from '#chatluong/samples/samples'
 import { getSampleQty, getSampleQtyForLot } from '#chatluong/sampling/sampling-quantities'
 import { keepRefused } from './sheet-changes'
 import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { neededResults, requiredResults } from '#chatluong/verdicts/verdict'
+import { bookThere, openChosen } from './early-day'
 import { sheetDay } from './sheet-day'
-import { isEarly, standOn, svrSamples } from './sheets'
+import { isEarly, samplesFor } from './sheets'
 import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
 
@@ -60,7 +60,7 @@ let ofDay:
   | undefined
 /** Found once for each day: every cell asks. */
 function samplesOfDay() {
-  const [book, turn, now] = [svrSamples(), bookTurn(), `${day.by} ${day.date}`]
+  const [book, turn, now] = [samplesFor('SVR'), bookTurn(), `${day.by} ${day.date}`]
   if (ofDay?.book !== book || ofDay.turn !== turn || ofDay.day !== now) {
     const found = samplesOf('SVR', book, day.by, day.date)
     ofDay = { book, turn, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }
@@ -70,11 +70,11 @@ function samplesOfDay() {
 /** The lots of the day that are tested for the indicator. */
 export const lotsOf = (key: SvrIndicator) => samplesOfDay().samples.filter((sample) => isAsked(sample, key))
 
-// How many results the lots of an early day need, they say themselves (`standsEarly`).
+// How many results the lots of an early day need, they say themselves (`saysNeeds`).
 const required = (sample: SvrSample, key: SvrIndicator) =>
-  isEarly() ? getSampleQtyForLot(sample, flagOf(key)) : requiredResults(sample, key)
+  isEarly('SVR') ? getSampleQtyForLot(sample, flagOf(key)) : requiredResults(sample, key)
 const needed = (sample: SvrSample, key: SvrIndicator) =>
-  isEarly() ? required(sample, key) || Number(sample[quantityOf(flagOf(key))]) || 0 : neededResults(sample, key)
+  isEarly('SVR') ? required(sample, key) || Number(sample[quantityOf(flagOf(key))]) || 0 : neededResults(sample, key)
 
 const rowsFor = (sample: SvrSample, key: SvrIndicator, count: number) =>
   Array.from({ length: count }, (_, at): TestRow => ({
@@ -178,34 +178,9 @@ export function lotTags(key: SvrIndicator): LotTag[] {
     })
 }
 
-// ---- a day before the sample book
-
-let book: Promise<unknown> = Promise.resolve()
-/** What needs more than the day in front waits for this. */
-export const bookThere = () => book
-let follows = false
-export const bookFollows = () => follows
-
-/** Can the day stand on its own samples, while the book and the plan are read? Some samples get their quantities from these. */
-export async function standsEarly(settings: Promise<unknown>) {
-  const date = svr.date || today()
-  if (sampleList.fresh || svr.by !== 'prepDate' || !openIndicator()) return false
-  const [found] = await Promise.all([samplesOn(date).catch(() => []), settings])
-  const isSaid = (sample: SvrSample) =>
-    svrIndicators.every((key) => !isAsked(sample, key) || hasValue(sample[quantityOf(flagOf(key))]))
-  if (!found.length || sampleList.fresh || date !== (svr.date || today()) || !found.every(isSaid)) return false
-  standOn(found)
-  return true
-}
-/** Behind it: nothing that was typed changes. */
-export function followBook(read: Promise<unknown>) {
-  follows = true
-  return (book = read.then(async () => {
-    await day.refresh()
-    follows = false
-    changed('openDay')
-  }))
-}
+/** Some samples get the number of their results from the sample book and the plan. */
+export const saysNeeds = (sample: SvrSample) =>
+  svrIndicators.every((key) => !isAsked(sample, key) || hasValue(sample[quantityOf(flagOf(key))]))
 
 // ---- what people do
 
@@ -228,18 +203,11 @@ export function switchSVRIndicator(key: string) {
   redraw()
 }
 
-/** Another day is chosen than the sheets show. */
-export const isOtherDay = () => !!day.date && (svr.date !== day.date || svr.by !== day.by)
-
 /** The rows of the day as the server has them now. The latest choice counts. */
 export async function loadSVRIndicatorSheet() {
   if (!svr.date) return
   if (svr.date !== day.date || svr.by !== day.by) svr.lot = null
-  if (follows && isOtherDay()) {
-    redraw()
-    await book
-  }
-  await day.open(svr.by, svr.date)
+  await openChosen(svr, day)
 }
 
 let planned: ReturnType<typeof setTimeout> | undefined
@@ -273,7 +241,7 @@ export async function saveSVRSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (!(await grid.stands(key))) return
-  await book
+  await bookThere('SVR')
   const locked = lockedRows(key)
   /** Another device may have published a lot meanwhile. */
   const moreLocked = async () => {

@@ -7,7 +7,8 @@ import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#chatluon
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
 import { judgedLabels, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots } from '#chatluong/samples/samples'
-import { bookFollows, day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
+import { bookFollows } from '#chatluong/sheets/early-day'
+import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
 import { unsavedNote } from '#chatluong/sheets/unsaved-note'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
@@ -99,7 +100,7 @@ function verdict(lot: SvrLot, at: number) {
 }
 
 function view() {
-  if (day.loading || bookFollows()) return skeleton('Đang tải dữ liệu...')
+  if (day.loading || bookFollows('SVR')) return skeleton('Đang tải dữ liệu...')
   collect()
   const standard = activeStandard()
   if (!_summaryLots.length)
@@ -153,7 +154,7 @@ function view() {
 
 function renderSVRSummary() {
   show('svrSummary', view)
-  if (!bookFollows()) syncSummaryToTracking()
+  if (!bookFollows('SVR')) syncSummaryToTracking()
 }
 onChanged('openDay', () => svr.tab === SUMMARY && renderSVRSummary())
 onChanged('openSummary', renderSVRSummary)
