@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { Reference } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
-import { collection, db, getDocs } from './db'
-import { isRefused, readMany, readNewest, readWhole } from './whole-collection'
+import { collection, db, disableNetwork, doc, enableNetwork, getDocs, setDoc } from './db'
+import { allSent, isRefused, readMany, readNewest, readWhole } from './whole-collection'
 
 test('gives the same as the SDK, and the same refusal', async () => {
   const values = { text: 'Lô 1', whole: 3, part: 2.5, none: null, yes: true, at: new Date(1_700_000_000_123) }
@@ -29,4 +29,16 @@ test('gives the same as the SDK, and the same refusal', async () => {
   await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
   await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
   await expect(readMany(collection(db, 'cansanluong_lo'))).rejects.toSatisfy(isRefused)
+})
+
+test('who asks past the SDK waits until the server has what this page has written', async () => {
+  const { documents } = await withBackend()
+  await allSent()
+  await disableNetwork(db)
+  const stored = setDoc.later(doc(db, 'cansanluong_lo/c'), { text: 'Lô 3' })
+  const asked = allSent().then(() => documents.get('cansanluong_lo/c'))
+  await new Promise((done) => setTimeout(done, 100))
+  await enableNetwork(db)
+  expect(await asked).toMatchObject({ text: 'Lô 3' })
+  await stored
 })

@@ -15,6 +15,7 @@ import {
   GeoPoint,
   getDocs,
   getDocsFromServer,
+  hook,
   query,
   reading,
   Timestamp,
@@ -27,6 +28,7 @@ import { doubtLine, lineIsSilent, noAnswer } from './line'
 import { oneText } from './one-text'
 import { noteWait } from './reason'
 import { inTurns, mapInSlices } from './slices'
+import { heldWrites } from './unsent'
 
 let host = 'https://firestore.googleapis.com'
 whenEmbedded(({ origin }) => (host = origin))
@@ -34,14 +36,41 @@ whenEmbedded(({ origin }) => (host = origin))
 /** Longer, and the network is as good as none. */
 const patience = 30_000
 
+/** Writes of this page that have no answer yet; its client may hold them in its memory alone. */
+let unanswered = 0
+hook({
+  around({ kind }, next) {
+    const outcome = next()
+    if (kind !== 'save') return outcome
+    unanswered++
+    const end = () => {
+      unanswered--
+    }
+    ;(outcome as Promise<unknown>).then(end, end)
+    return outcome
+  },
+})
+/** Neither this page nor another one, or an earlier one, has left the account's writes on the device. */
+async function holdsNothing() {
+  const uid = auth.currentUser?.uid
+  return !unanswered && !!uid && !(await heldWrites(uid)) && !unanswered
+}
+
 /** A weak phone needs up to two and a half seconds to open the SDK's store and know that nothing waits there, ms. */
 const STORE_OPENS = 3000
-/** Before the server is asked past the SDK: fails while it lacks what was written on this device. */
-export const allSent = () =>
-  Promise.race([
-    waitForPendingWrites(db),
-    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), STORE_OPENS)),
-  ])
+/**
+ * Before the server is asked past the SDK: fails while it lacks what was written on this device. Where nothing waits, a look at
+ * the store says so in some milliseconds.
+ */
+export async function allSent() {
+  let late: ReturnType<typeof setTimeout> | undefined
+  const tooLate = new Promise<never>((_, fail) => {
+    late = setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), STORE_OPENS)
+  })
+  const isSent = holdsNothing().catch(() => false)
+  const sent = isSent.then((nothing) => (nothing ? undefined : waitForPendingWrites(db)))
+  await Promise.race([sent, tooLate]).finally(() => clearTimeout(late))
+}
 
 type Fields = Record<string, unknown>
 interface Sent {
