@@ -134,10 +134,17 @@ export function sheetGrid(options: GridOptions) {
     return comma(text || String(value as Reading))
   }
 
+  /** A save or reading may end while somebody types: the sheet has other rows before their cells are drawn anew. */
+  function standing(indicator: string, drawn: TestRow) {
+    const rows = sheets[indicator]?.rows ?? []
+    return rows.includes(drawn) || !drawn.lot ? drawn : (rows.find((row) => rowKey(row) === rowKey(drawn)) ?? drawn)
+  }
+
   /** What stands in the field when it is left becomes the value. */
-  function fill(indicator: string, row: TestRow, column: SheetColumn, text: string) {
+  function fill(indicator: string, drawn: TestRow, column: SheetColumn, text: string) {
     const { field } = column
     const state = sheets[indicator]
+    const row = standing(indicator, drawn)
     if (!state?.rows.includes(row)) return
     const isNumber = column.type === 'number' || !!column.isDirectResult
     const number = isNumber ? readNumber(text) : null
@@ -178,8 +185,9 @@ export function sheetGrid(options: GridOptions) {
     const look = verdict === undefined ? '' : verdict ? ' pass-val' : ' fail-val'
     const leave = ({ target }: Event) => {
       const input = target as HTMLInputElement
-      fill(indicator, row, column, input.value)
-      input.value = textOf(indicator, column, row)
+      const now = standing(indicator, row)
+      fill(indicator, now, column, input.value)
+      input.value = textOf(indicator, column, now)
     }
     return html`<input
       class="spreadsheet-input${look}${type === 'text' ? ' k-text' : ''}${column.isDirectResult ? ' fw-bold' : ''}"

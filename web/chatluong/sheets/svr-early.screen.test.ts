@@ -43,4 +43,16 @@ test('the sheets of today stand before the sample book has come, and keep what i
   expect(samples).toHaveLength(3)
   expect(lots()).toEqual(['57', '57', '57', '58', '58'])
   expect(day.sheets.CB!.rows[1]!.m0).toBe(10.5)
+
+  // A save ends between the typing and the next drawing: other rows stand there.
+  render(view(), document.body)
+  const field = await vi.waitFor(() => {
+    const input = document.querySelector<HTMLInputElement>('#svrSheetBody tr:nth-child(3) td[data-col=m0] input')
+    expect(input).not.toBeNull()
+    return input!
+  })
+  day.sheets.CB!.rows = day.sheets.CB!.rows.map((row) => ({ ...row }))
+  field.value = '13'
+  field.dispatchEvent(new Event('change', { bubbles: true }))
+  expect([day.sheets.CB!.rows[2]!.m0, field.value]).toEqual([13, '13'])
 })
