@@ -62,7 +62,7 @@ test('four testers fill one sheet at the same moment: every reading is there aft
   await second.context().setOffline(true)
   await cell(second, 3, 'm0').fill('13')
   await save(second)
-  await second.getByText('Đã lưu offline').waitFor()
+  await second.getByText('1 mục chờ gửi').waitFor()
   await second.goto('about:blank')
   await second.context().setOffline(false)
   await second.goto('/app-chatluong?tab=1')
