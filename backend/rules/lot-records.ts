@@ -11,7 +11,7 @@ import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { planId } from '#sanluong/fertiliser/calculations'
-import { placeOn } from '#sanluong/lots/core/place-on'
+import { formerPlaces, placeOn } from '#sanluong/lots/core/place-on'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
@@ -51,9 +51,8 @@ export function fertilisedLot(
 /** Who had the lot on a day, where it has gone to another team or point since: telephones without a line kept work of then. */
 function placeThen(ask: Ask, code: unknown, day: unknown) {
   const lot = lotOf(ask, code) as Lot | null
-  const places = [lot?.idvc_danhmuc_lo || code, ...(lot?.maCu ?? [])].flatMap(
-    (one) => (ask.get(`${FORMER_PLACES}/${lotId(one)}`) as FormerPlaces | null)?.noi ?? [],
-  )
+  const known = { ...lot, idvc_danhmuc_lo: lot?.idvc_danhmuc_lo || String(code) }
+  const places = formerPlaces(known, (id) => (ask.get(`${FORMER_PLACES}/${id}`) as FormerPlaces | null)?.noi)
   const then = placeOn(places, String(day))
   return then && then.den >= addDays(today(), -LATE) ? then : null
 }

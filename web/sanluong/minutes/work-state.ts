@@ -6,7 +6,8 @@ import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { formerPlaces } from '#sanluong/lots/core/place-on'
 import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
 import { addDays, thisMonth, today } from '#utils/dates'
@@ -74,10 +75,9 @@ function withFormer(lots: readonly Lot[], former: readonly Former[]) {
   const first = addDays(today(), -LATE)
   return lots.flatMap((lot: Lot & { id?: string }) => {
     const now = lotOf({ ...lot, id: lot.id ?? '' })
-    const codes = [now.loCode, ...(lot.maCu ?? [])]
-    const places = codes
-      .flatMap((code) => placesOf.get(lotId(code)) ?? [])
-      .filter(({ idphongban, den }) => idphongban && idphongban !== now.idphongban && den >= first)
+    const places = formerPlaces({ ...lot, idvc_danhmuc_lo: now.loCode }, (id) => placesOf.get(id)).filter(
+      ({ idphongban, den }) => idphongban && idphongban !== now.idphongban && den >= first,
+    )
     const latest = new Map(places.sort(byText(({ den }) => den)).map((place) => [place.idphongban, place]))
     return [now, ...Array.from(latest.values(), (place) => ({ ...now, ...place }))]
   })
