@@ -7,7 +7,17 @@ import { doc, db, setDoc } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fmt, so } from './core/numbers'
-import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, otherYear, sameMonth, unreadFigures, untilNow } from './core/sheets'
+import {
+  docFileQT,
+  docSheetQT,
+  kiemLuyKe,
+  nhanMuc,
+  otherYear,
+  sameMonth,
+  unreadFigures,
+  untilNow,
+  withFigures,
+} from './core/sheets'
 import { bangQT, monthInWork } from './core/table'
 import { latexOf, TabVatTu } from './settlement'
 import { fillSheet, ghiNhap, monthsThere } from './spreadsheets'
@@ -112,6 +122,11 @@ test('a sheet: sections, own rows, explanation and signers; subtotals are no ite
     { ten: 'T4', aoa: [['II/ Dây chuyền ly tâm'], ['NH3', '1.2.3', '#REF!'], ['Củi', '-', '']] },
   ])
   expect(unreadFigures(wrong)).toContain('T4 dòng 2 (NH3): "1.2.3", "#REF!"')
+  const unitsPutIn = [['ĐƠN VỊ', 'ĐVT', 'THỰC TẾ', 'ĐỊNH MỨC'], ['II/ Dây chuyền ly tâm'], ['NH3', 'kg', 5, 6]]
+  const template = [['ĐƠN VỊ', 'THỰC TẾ', 'ĐỊNH MỨC'], ['II/ Dây chuyền ly tâm'], ['NH3', '', 6]]
+  const edited = withFigures([unitsPutIn, template].flatMap((aoa, at) => docFileQT([{ ten: `T${at + 1}`, aoa }])))
+  expect(edited.empty).toEqual(['T2'])
+  expect(unreadFigures(edited.months)).toContain('T1 THỰC TẾ ở cột C, mẫu là cột B')
   expect(sameMonth(months)).toContain('T4, T5, T13 cùng ghi tháng 5')
   const years = docFileQT([1, 2].map((one) => ({ ten: `T${one}`, aoa: [[`THÁNG ${one} NĂM ${2028 - one}`]] })))
   expect(otherYear(years)).toContain('Sheet T2 ghi năm 2026, không phải 2027')
@@ -157,7 +172,7 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
   const co = await monthsThere(2026, [5])
   expect(co[5]).toMatchObject({ tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), sau: [], co }
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), sau: [], rong: [], co }
   documents.update(id, { tt: { old: 2 } }) // a colleague's, since then
   expect(await ghiNhap()).toBe(false)
   expect(documents.get(id)).toMatchObject({ tt: { old: 2 } })

@@ -43,8 +43,9 @@ export interface PendingImport {
   nam: number
   ds: ReadMonth[]
   kiem: Check
-  /** Sheets that were left out. */
+  /** Sheets that were left out: of months to come, and without figures. */
   sau: readonly string[]
+  rong: readonly string[]
   /** What these months had when the preview opened, by month. */
   co: Record<number, SettledMonth | undefined>
 }

@@ -14,7 +14,7 @@ import { modules } from '#utils/modules'
 import { refuseUnread } from '#utils/unread'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
-import { docFileQT, kiemLuyKe, otherYear, sameMonth, unreadFigures, untilNow } from './core/sheets'
+import { docFileQT, kiemLuyKe, otherYear, sameMonth, unreadFigures, untilNow, withFigures } from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
 import {
   chan,
@@ -40,10 +40,13 @@ export async function docFile(input: HTMLInputElement) {
     const sheets: ReadSheet[] = await readSheets(file)
     const read = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
     const year = read[0]?.nam ?? TabVatTu._nam
-    const { months, later } = untilNow(read, year, thisMonth())
-    const none = later.length
-      ? `Tháng ${read[0]!.thang}/${year} chưa tới`
-      : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
+    const { months: due, later } = untilNow(read, year, thisMonth())
+    const { months, empty } = withFigures(due)
+    const none = empty.length
+      ? `Sheet ${empty.join(', ')} chưa có số ở cột THỰC TẾ (cột B)`
+      : later.length
+        ? `Tháng ${read[0]!.thang}/${year} chưa tới`
+        : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
     const problem = months.length ? sameMonth(months) || otherYear(months) || unreadFigures(months) : none
     if (problem) {
       showToast(problem, 'error')
@@ -53,7 +56,7 @@ export async function docFile(input: HTMLInputElement) {
       year,
       months.map(({ thang }) => thang),
     )
-    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), sau: later, co }
+    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), sau: later, rong: empty, co }
     _xemTruocNhap()
   } catch (error) {
     console.error('[VatTu] Excel', error)
@@ -72,7 +75,7 @@ export async function monthsThere(year: number, months: readonly number[]): Prom
 function _xemTruocNhap() {
   const pending = TabVatTu._nhap
   if (!pending) return
-  const { ten, nam, ds, kiem, sau, co } = pending
+  const { ten, nam, ds, kiem, sau, rong, co } = pending
   const present = (month: number) => {
     const stored = co[month]
     if (!stored) return 'trống'
@@ -93,6 +96,7 @@ function _xemTruocNhap() {
           Excel), giải trình. Sản lượng không có trong file này — tháng mới nhập tiếp ở mục Sản lượng.
         </p>
         ${sau.length ? html`<p>Bỏ qua sheet ${sau.join(', ')}: tháng chưa tới.</p>` : nothing}
+        ${rong.length ? html`<p>Bỏ qua sheet ${rong.join(', ')}: chưa có số thực tế.</p>` : nothing}
         ${table({
           columns: [
             { label: 'Tháng', show: ({ thang }) => html`T${thang}` },

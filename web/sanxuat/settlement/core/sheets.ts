@@ -16,7 +16,7 @@ export interface SheetMonth {
   ky: Required<Signers>
   /** Names that the catalogue lacks. */
   la: string[]
-  /** Figures that are none, with their rows. */
+  /** Figures that are none, with their rows, and columns that were moved. */
   unread?: string[]
 }
 export type ReadMonth = SheetMonth & { thang: number; sheet: string }
@@ -31,6 +31,20 @@ export function nhanMuc(text: unknown): string {
   if (name.includes('ly tam')) return 'LT'
   if (name.includes(veloa)) return 'VA'
   return /cong tac|đang kiem|cho vat tu/.test(name) ? 'CT' : ''
+}
+
+/** With a column put in or taken out, norms would be read as what was used. */
+function movedColumns(row: readonly unknown[]): string[] {
+  const names = Array.from(row, foldKeepingD)
+  const heads = [
+    { head: 'THỰC TẾ', at: names.findIndex((name) => name.startsWith('thuc te')), due: 1 },
+    { head: 'ĐỊNH MỨC', at: names.findIndex((name) => name.startsWith('đinh muc')), due: 2 },
+  ]
+  if (heads.some(({ at }) => at < 0)) return []
+  const letter = (at: number) => String.fromCharCode(65 + at)
+  return heads
+    .filter(({ at, due }) => at !== due)
+    .map(({ head, at, due }) => `${head} ở cột ${letter(at)}, mẫu là cột ${letter(due)}`)
 }
 
 export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
@@ -52,6 +66,8 @@ export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
   for (const [at, row] of aoa.entries()) {
     const [text, beside] = [String(row[0] ?? '').trim(), String(row[5] ?? '').trim()]
     if (part === 'signers' && beside) month.ky.lapBang = beside
+    const moved = section ? [] : movedColumns(row)
+    if (moved.length) (month.unread ??= []).push(...moved)
     if (!text) continue
     const name = foldKeepingD(text)
     if (month.thang === null) {
@@ -125,6 +141,12 @@ export function sameMonth(months: readonly ReadMonth[]): string {
 export function untilNow(months: readonly ReadMonth[], year: number, now: string) {
   const isToCome = ({ thang }: ReadMonth) => `${year}-${String(thang).padStart(2, '0')}` > now
   return { months: months.filter((one) => !isToCome(one)), later: months.filter(isToCome).map(({ sheet }) => sheet) }
+}
+
+/** A month's template that nobody has filled in yet would empty what was entered on the page. */
+export function withFigures(months: readonly ReadMonth[]) {
+  const isFilled = ({ tt, unread }: ReadMonth) => !!unread || Object.keys(tt).length > 0
+  return { months: months.filter(isFilled), empty: months.filter((one) => !isFilled(one)).map(({ sheet }) => sheet) }
 }
 
 /** One import is of one year. '' when all months are. */
