@@ -198,6 +198,17 @@ test('a footnote stays with its sentence when text is put behind it', () => {
   }
 })
 
+test('a cross-reference that is corrected becomes text: brought up to date, it would name the old article again', () => {
+  const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+  const result = '<w:r><w:t>Điều 5</w:t></w:r>'
+  const long = `${sign('begin')}<w:r><w:instrText>REF a</w:instrText></w:r>${sign('separate')}${result}${sign('end')}`
+  for (const field of [long, `<w:fldSimple w:instr="REF a">${result}</w:fldSimple>`]) {
+    const xml = wrap(`<w:p><w:r><w:t>Theo </w:t></w:r>${field}</w:p>`)
+    const clean = suaDocumentXml(xml, [edit('Điều 5', 'Điều 6')], [], { ...tools, danhDau: false }).xml
+    expect([_moHinh(read(clean)).full, clean.includes('REF')]).toEqual(['Theo Điều 6', false])
+  }
+})
+
 const TYPES = 'http://schemas.openxmlformats.org/package/2006/content-types'
 const original = (extra: Record<string, string> = {}) =>
   dongZip(

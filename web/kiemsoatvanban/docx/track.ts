@@ -15,6 +15,7 @@ import {
   type Paragraph,
   readMainPart,
   runsIn,
+  setText,
   type WordModel,
 } from './model'
 import { AUTHOR, childOf, elements, isWord, KHAI_BAO, markTime, W, type XmlTools } from './xml'
@@ -65,23 +66,64 @@ function danhDauDoan(p: Element, mark: Element) {
   home.insertBefore(mark, inserted ? inserted.nextSibling : home.firstChild)
 }
 
-/** A field (a cross-reference, a date …) whose whole result goes, goes too: it would write its result again. */
-function withFields(atoms: Atom[], removed: Set<Atom>) {
-  const open: { controls: Atom[]; result: Atom[]; inResult: boolean }[] = []
+interface Field {
+  code: string
+  /** All but its result. */
+  controls: Atom[]
+  result: Atom[]
+}
+
+/** The fields (cross-references, dates …) that end in a paragraph, inner ones first. */
+function fieldsOf(atoms: Atom[]): Field[] {
+  const open: (Field & { inResult: boolean })[] = []
+  const found: Field[] = []
   for (const atom of atoms) {
     const kind = fieldSign(atom)
-    if (kind === 'begin') open.push({ controls: [], result: [], inResult: false })
+    if (kind === 'begin') open.push({ code: '', controls: [], result: [], inResult: false })
     const field = open.at(-1)
     if (!field) continue
     if (kind === 'separate') field.inResult = true
+    if (!field.inResult) field.code += atom.r.textContent ?? ''
     if (kind || !field.inResult) field.controls.push(atom)
     else if (atom.t) for (const each of open) each.result.push(atom)
-    if (kind !== 'end') continue
-    open.pop()
-    if (field.result.length && field.result.every((each) => removed.has(each)))
-      for (const each of field.controls) removed.add(each)
+    if (kind === 'end') found.push(open.pop()!)
   }
+  return found
+}
+
+/** The short form of a field has no room for tracked changes of the field itself. */
+function spellOut(field: Element) {
+  const doc = field.ownerDocument
+  const add = (name: string, fill: (node: Element) => void) => {
+    const run = field.parentNode!.insertBefore(doc.createElementNS(W, 'w:r'), field)
+    fill(run.appendChild(doc.createElementNS(W, name)))
+  }
+  const sign = (type: string) => add('w:fldChar', (node) => node.setAttributeNS(W, 'w:fldCharType', type))
+  sign('begin')
+  add('w:instrText', (node) => setText(node, field.getAttributeNS(W, 'instr') ?? ''))
+  sign('separate')
+  for (const node of elements(field)) if (!isWord(node, 'fldData')) field.parentNode!.insertBefore(node, field)
+  sign('end')
+  field.parentNode!.removeChild(field)
+}
+
+/** A field whose whole result goes, goes too: it would write its result again. */
+function withFields(atoms: Atom[], removed: Set<Atom>) {
+  for (const { controls, result } of fieldsOf(atoms))
+    if (result.length && result.every((each) => removed.has(each))) for (const each of controls) removed.add(each)
   return atoms.filter((atom) => removed.has(atom))
+}
+
+/** The text of links and of forms is people's own. */
+const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM)/
+
+/** The result of a field of which a span takes only a part: what is put there would go when the field is brought up to date. */
+function resultCut(atoms: Atom[], from: number, to: number) {
+  for (const { code, result } of fieldsOf(atoms)) {
+    const [s, e] = [result[0]?.s ?? 0, result.at(-1)?.e ?? 0]
+    if (from < e && to > s && (from > s || to < e) && !KEEPS_TEXT.test(code)) return { s, e }
+  }
+  return undefined
 }
 
 const fieldSign = ({ r }: Atom) => {
@@ -299,7 +341,8 @@ class Tracker {
     return head
   }
 
-  write({ a, b, e }: PlacedEdit, note?: string) {
+  /** `free`: the text between the corrections before and behind it. */
+  write({ a, b, e }: PlacedEdit, free: { from: number; to: number }, note?: string) {
     const { paras } = this.model
     const to = _viTri(this.model, b, false)
     let from = _viTri(this.model, a, true)
@@ -310,10 +353,19 @@ class Tracker {
     const marks: Element[] = []
     const change = (i: number, start: number, end: number, pieces: string[]) => {
       const [text = ''] = pieces
-      const old = paras[i]!.text.slice(start, end)
+      const { text: whole, atoms, bd } = paras[i]!
+      const old = whole.slice(start, end)
       const { dau, cuoi } = pieces.length === 1 && old ? _phanChung(old, text) : { dau: 0, cuoi: 0 }
-      const shorter = pieces.length === 1 ? [text.slice(dau, text.length - cuoi)] : pieces
-      marks.unshift(...this.change(i, start + dau, end - cuoi, shorter))
+      const fresh = pieces.length === 1 ? [text.slice(dau, text.length - cuoi)] : [...pieces]
+      let [first, last] = [start + dau, end - cuoi]
+      for (let cut; (cut = resultCut(atoms, first, last));) {
+        const [s, e] = [Math.min(first, cut.s), Math.max(last, cut.e)]
+        if (bd + s < free.from || bd + e > free.to) break
+        fresh[0] = whole.slice(s, first) + fresh[0]
+        fresh.push(fresh.pop()! + whole.slice(last, e))
+        ;[first, last] = [s, e]
+      }
+      marks.unshift(...this.change(i, first, last, fresh))
     }
     const startIn = (i: number) => (i === from.i ? from.o : 0)
     const endIn = (i: number) => (i === to.i ? to.o : paras[i]!.text.length)
@@ -403,11 +455,15 @@ const isLive = (run: Element) =>
 export function suaDocumentXml(xml: string, edits: readonly Edit[], choices: Choices, options: TrackOptions = {}) {
   const { danhDau, chuThich = {}, tacGia, ngay, idBatDau = 900_000 } = options
   const doc = readMainPart(xml, options)
+  Array.from(doc.getElementsByTagNameNS(W, 'fldSimple')).forEach(spellOut)
   const model = _moHinh(doc)
   const { chot, loi, canhBao } = chotSua(model.full, edits, choices)
   const tracked = danhDau !== false
   const tracker = new Tracker(doc, model, tacGia || AUTHOR, ngay || markTime(), idBatDau, tracked)
-  for (const edit of [...chot].reverse()) tracker.write(edit, tracked ? chuThich[edit.sua] : undefined)
+  for (let at = chot.length - 1; at >= 0; at--) {
+    const free = { from: chot[at - 1]?.b ?? 0, to: chot[at + 1]?.a ?? Infinity }
+    tracker.write(chot[at]!, free, tracked ? chuThich[chot[at]!.sua] : undefined)
+  }
   tracker.tidy()
   if (!tracked) tracker.accept()
   const Writer = options.XMLSerializer ?? XMLSerializer
