@@ -209,6 +209,13 @@ test('a cross-reference that is corrected becomes text: brought up to date, it w
   }
 })
 
+test('in a clean copy corrected words stay when a colleague’s insertion beside them is refused', () => {
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const xml = wrap(`<w:p>${run('Đơn vị nộp ')}<w:ins w:id="1" w:author="Văn">${run('ba bộ')}</w:ins></w:p>`)
+  const clean = suaDocumentXml(xml, [edit('nộp ba', 'gửi hai')], [], { ...tools, danhDau: false }).xml
+  expect(_moHinh(read(clean.replace(/<w:ins .*<\/w:ins>/, ''))).full).toBe('Đơn vị gửi hai')
+})
+
 const TYPES = 'http://schemas.openxmlformats.org/package/2006/content-types'
 const original = (extra: Record<string, string> = {}) =>
   dongZip(

@@ -241,7 +241,9 @@ class Tracker {
     const beside = para.atoms.filter(({ e, t }) => t && e <= to).at(-1) ?? para.atoms[0]
     const format = formatOf(beside?.r)
     const marks = this.remove(para, from, to)
-    const anchor = marks.at(-1) ?? this.anchor(para, from)
+    // Refused, somebody else's insertion would take along what stands for text outside it.
+    const outside = this.tracked ? [] : marks.filter((mark) => !isWord(mark.parentNode as Element, 'ins'))
+    const anchor = outside.at(-1) ?? marks.at(-1) ?? this.anchor(para, from)
     // A field cannot run on into another paragraph: there a new line must do.
     const lines = inField(before(para, to)) || !this.divides(para.p, anchor) ? [texts.join('\n')] : texts
     return [...marks, ...this.insert(para, i, anchor, lines, format)]
