@@ -34,6 +34,7 @@ import {
   returnedByWorker,
   yieldByLot,
 } from '#sanluong/yield/yield-server'
+import { addDays } from '#utils/dates'
 import { db } from '#utils/db'
 
 afterAll(() => void vi.useRealTimers())
@@ -287,6 +288,25 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   const { days } = await harvestSummary(2026, 10, true)
   expect(days).toEqual(harvestDays(stored().map(({ data }) => data)))
   expect(Object.keys((await harvestSummary(2026, 9)).days)).toEqual(['2026-09-28', '2026-09-29', '2026-09-30'])
+})
+
+test('a truck that the weighbridge moves over the border of two pieces of a long import stays one truck', async () => {
+  vi.setSystemTime('2026-12-29T03:00:00Z')
+  const { documents } = await withBackend({})
+  const [ngay1, ngay2] = ['2026-09-01', '2026-12-28']
+  // Of each day one truck went to the next, and one to the day before: some over the border, wherever it lies.
+  const days = Array.from({ length: 117 }, (_, i) => addDays('2026-09-02', i))
+  const moved = days.flatMap((day, i) =>
+    [1, -1].map((by) => [`${8000 + 2 * i + Math.max(by, 0)}`, day, addDays(day, by)]),
+  )
+  for (const [soCt, before, importDate] of moved) {
+    const truck = { source: 'WEX', soCt, soXe: '1-10A', muNuoc: Number(soCt), tongQKho: Number(soCt) / 4 }
+    documents.set(`${HARVEST}/${soCt}`, { ...truck, importDate: before })
+    documents.set(`${WEX_TICKETS}/${soCt}`, { ...truck, importDate })
+  }
+  expect((await importHarvest({ dvcs: 'ALL', ngay1, ngay2 })).success).toBe(true)
+  const stored = documents.list<HarvestRecord>(HARVEST).map(({ id, data }) => `${id} ${data.importDate}`)
+  expect(stored.sort()).toEqual(moved.map(([soCt, , day]) => `${soCt} ${day}`).sort())
 })
 
 test('one rule for sums: purchases together, records without a unit, fresh latex only with its dry weight', () => {

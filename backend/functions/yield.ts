@@ -74,7 +74,7 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
       const last = [addDays(next, AT_ONCE - 1), range.to].sort()[0]!
       // A truck may have gone from the last days of one piece to the first ones of the next.
       const around = next > range.from ? addDays(next, -AROUND) : undefined
-      const one = await importHarvest(call.backend, { ...range, from: next, to: last, around })
+      const one = await importHarvest(call.backend, { ...range, from: next, to: last, around, until: range.to })
       for (const name of Object.keys(done) as (keyof typeof done)[]) done[name] += one[name]
       next = addDays(last, 1)
       await breathe()

@@ -16,7 +16,10 @@ export interface ImportRange {
   clear?: boolean | 'answered'
   /** From this day on the import looks where a truck may have gone, or come from, whose ticket got another day. */
   around?: string
+  /** Up to this day it does so after the range, where one came from. */
+  until?: string
 }
+const WEEK = 7
 
 const isImported = ({ source, manual }: HarvestRecord) => (source === 'WEX' || source === 'WEX_PURCHASE') && !manual
 /** The weighbridge's list of one day. */
@@ -39,7 +42,7 @@ const same = (record: HarvestRecord, stored: HarvestRecord) =>
  * spreadsheets and purchases that were typed in stay.
  */
 export async function importHarvest(backend: Backend, range: ImportRange) {
-  const { from, to, area = '', clear = false, around } = range
+  const { from, to, area = '', clear = false, around, until = to } = range
   const records = (await wexTickets(backend, from, to))
     .filter((ticket) => !area || areaOf(ticket) === area)
     .map((ticket): HarvestRecord => ({ ...ticket, month: ticket.importDate.slice(0, 7) }))
@@ -80,17 +83,19 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     .map(({ id, data }) => ({ id, book: bookOf(data), truck: truckOf(data), load: loadOnAnyDay(data) }))
   const books = new Set(records.map(bookOf))
   const loads = new Set(others.map(loadOnAnyDay))
-  /** Is one of them known of a day before the range, since this one? */
-  const comeFrom = (first: string) => {
+  /** Is one of them known of these days outside the range? */
+  const comeFrom = (first: string, last: string) => {
     const where: typeof days = [
       ['importDate', '>=', first],
-      ['importDate', '<', from],
+      ['importDate', '<=', last],
     ]
-    const before = others.length ? documents.list<HarvestRecord>(HARVEST, { where }) : []
-    return before.some(({ data }) => data.soCt && loads.has(loadOnAnyDay(data)))
+    const there = others.length ? documents.list<HarvestRecord>(HARVEST, { where }) : []
+    return there.some(({ data }) => data.soCt && loads.has(loadOnAnyDay(data)))
   }
-  if (around && (withdrawn.some(({ book }) => books.has(book)) || comeFrom(around)))
+  if (around && (withdrawn.some(({ book }) => books.has(book)) || comeFrom(around, addDays(from, -1))))
     return importHarvest(backend, { ...range, from: around, around: undefined })
+  const later = [addDays(to, WEEK), until].sort()[0]!
+  if (later > to && comeFrom(addDays(to, 1), later)) return importHarvest(backend, { ...range, to: later })
   /**
    * A truck whose ticket was issued again under another number, or was put on another day, is still one truck: its latex
    * would be there twice, and tanks would no longer know it.
