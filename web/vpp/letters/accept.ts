@@ -16,8 +16,11 @@ import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/p
 import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
 
-/** One line for each product; what the clerk dropped stays out. */
-function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
+/**
+ * One line for each product; what the clerk dropped stays out. The quantity was signed for the unit of the order, or of the
+ * letter: the catalogue may count by another one, or does so since.
+ */
+function acceptedLines({ dong }: Pick<Letter, 'dong'>, ordered: readonly OrderLine[] = []): OrderLine[] {
   const lines = new Map<string, OrderLine>()
   for (const { productId, ten, dvt, sl, bo } of dong) {
     if (bo || !productId) continue
@@ -25,7 +28,7 @@ function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
     const line = lines.get(productId) ?? {
       productId,
       name: product?.name ?? ten,
-      unit: product?.unit || dvt,
+      unit: ordered.find((one) => one.productId === productId)?.unit || dvt || product?.unit || '',
       quantity: 0,
     }
     line.quantity += sl
@@ -48,8 +51,7 @@ function requesterOf({ kq, donVi }: Letter) {
 
 async function store(letter: Letter) {
   const { donVi, hash, kq, donKhop, newId } = letter
-  const items = acceptedLines(letter)
-  const taken = {
+  const taken = (items: OrderLine[]) => ({
     status: TT_SAU_KY,
     items,
     itemCount: countOf(items),
@@ -57,10 +59,10 @@ async function store(letter: Letter) {
     vbHash: hash,
     vbSo: kq!.so_van_ban,
     vanBanKy: signedLetter(letter),
-  }
+  })
   const units = allDepartments.filter(({ name }) => name === donVi)
   const departmentId = units.length === 1 ? units[0]!.id : undefined // of two departments of one name nobody knows which
-  const entry = (stored?: SupplyOrder) =>
+  const entry = (items: OrderLine[], stored?: SupplyOrder) =>
     historyEntry('approved', {
       level: 'Văn thư',
       notes: `Nhận văn bản đã ký${kq!.so_van_ban ? ` số ${kq!.so_van_ban}` : ''}`,
@@ -75,11 +77,14 @@ async function store(letter: Letter) {
       code = codeOf(stored)
       // Of two departments of one name the order itself knows which it is.
       const unit = stored.department === donVi ? stored.departmentId : departmentId
-      return { ...taken, departmentId: unit ?? departmentId ?? deleteField(), history: arrayUnion(entry(stored)) }
+      const items = acceptedLines(letter, stored.items)
+      const history = arrayUnion(entry(items, stored))
+      return { ...taken(items), departmentId: unit ?? departmentId ?? deleteField(), history }
     })
     return code
   }
   const { id: sessionId = '', name: sessionName = '' } = chosenSession() ?? {}
+  const items = acceptedLines(letter)
   const maDK = await freeCode(kq!.ma_dk)
   const place = doc(db, SUPPLY_ORDERS, newId)
   const now = serverTimestamp()
@@ -89,9 +94,9 @@ async function store(letter: Letter) {
     const about = { sessionId, sessionName, ...requesterOf(letter), requesterEmail: '', maDK }
     transaction.set(place, {
       ...about,
-      ...taken,
+      ...taken(items),
       ...(departmentId && { departmentId }),
-      history: [entry()],
+      history: [entry(items)],
       createdAt: now,
       updatedAt: now,
     })

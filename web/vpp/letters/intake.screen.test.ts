@@ -124,14 +124,14 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   vbBo(4)
   expect(blocking(5)).toEqual([])
 
-  // The product has got another name since the letter was printed.
-  documents.update('vpp_products/giay', { name: 'Giấy in 70gsm' })
+  // The product has got another name since the letter was printed, and is counted in boxes.
+  documents.update('vpp_products/giay', { name: 'Giấy in 70gsm', unit: 'Thùng' })
   await loadProducts()
   themTep([paper('renamed.pdf', { ma_dk: 'VPP-2601-BBBB', so_van_ban: '8/ĐN', mat_hang: [line('Giấy A4', 2)] })])
   await read()
   expect([blocking(6), letters[6]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
   await vbXacNhan(6)
-  expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', quantity: 2 }])
+  expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', unit: 'Ram', quantity: 2 }])
 
   // So has the department since its order was sent.
   documents.set('vpp_orders/three', order('an', 'Phòng Máy', 'VPP-2601-CCCC', { departmentId: 'kt' }))
