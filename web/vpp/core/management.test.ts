@@ -145,7 +145,14 @@ test('products from a sheet are new, known or without a name', () => {
 })
 
 test('a session’s products by how far their orders are; refused and cancelled orders want nothing', () => {
-  const states = ['Chờ ký eOffice', 'Chờ Xuất Kho', 'Đã Xuất Kho', 'Từ Chối', 'Đã hủy'] as SupplyOrder['status'][]
+  const states: SupplyOrder['status'][] = [
+    'Chờ ký eOffice',
+    'Chờ Xuất Kho',
+    'Đã Xuất Kho',
+    'Từ Chối',
+    'Đã hủy',
+    'Cần Chỉnh Sửa', // its requester sends a copy
+  ]
   const orders = states.map((status, at) => order(10 ** at, { status }))
   expect(byProduct(orders)).toMatchObject([{ totalQuantity: 111, waiting: 1, ready: 10, issued: 100 }])
 })

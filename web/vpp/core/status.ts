@@ -1,5 +1,8 @@
 // An order's status as a look, for lists and badges.
 
+/** To its requester, who sends a corrected copy: the order itself is not changed any more, and wants nothing. */
+export const isSentBack = (status?: string) => status?.toLowerCase() === 'cần chỉnh sửa'
+
 /** The classes by which lists and statistics tell the states apart. */
 export function getStatusClass(status?: string) {
   const text = (status ?? '').toLowerCase()

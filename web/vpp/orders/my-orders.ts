@@ -14,7 +14,7 @@ import { onChanged } from '#utils/news'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
-import { statusLook } from '#vpp/core/status'
+import { isSentBack, statusLook } from '#vpp/core/status'
 import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
@@ -125,9 +125,6 @@ const badges: Record<string, string> = { warn: 'k-st warn', ok: 'k-st ok', bad: 
 export const statusBadge = (status?: string) =>
   html`<span class=${badges[statusLook(status)] ?? 'k-st'}>${status || 'N/A'}</span>`
 
-/** Such an order is not changed any more: a corrected copy takes its place. */
-const SENT_BACK = 'cần chỉnh sửa'
-
 function orderCard(order: SupplyOrder) {
   const { id, sessionName, createdAt, status, items, itemCount, rejectionReason } = order
   const changeable = mayWrite() && CHANGEABLE.includes(status)
@@ -141,7 +138,7 @@ function orderCard(order: SupplyOrder) {
     <div>${sessionName || '-'} · ${items.length} mặt hàng · ${itemCount || countOf(items)} SP</div>
     ${getApprovalProgressHtml(order)}
     ${
-      status?.toLowerCase() === SENT_BACK
+      isSentBack(status)
         ? html`<div class="alert alert-warning p-2 m-0">
             <strong>Cần chỉnh sửa${rejectionReason ? `: ${rejectionReason}` : ''}</strong>
             ${mayWrite() ? html`<div>Bấm “📋 Sao chép” để đưa vào giỏ hàng, sửa rồi gửi đơn mới.</div>` : nothing}

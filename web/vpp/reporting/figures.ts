@@ -4,7 +4,7 @@ import { compareText } from '#utils/text'
 import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
 import { namesOf } from '#vpp/core/by-department'
 import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
-import { statusLook } from '#vpp/core/status'
+import { isSentBack, statusLook } from '#vpp/core/status'
 import { pieces } from '#vpp/orders/steps'
 
 type Order = Pick<SupplyOrder, 'items' | 'itemCount' | 'department' | 'total'> &
@@ -55,7 +55,9 @@ export interface ProductFigures extends ProductSum {
 
 /** What is still wanted or was handed out, by the products' names: refused and cancelled orders want nothing. */
 export function byProduct(orders: readonly Order[]): ProductFigures[] {
-  const wanted = orders.filter(({ status }) => statusLook(status) !== 'bad' && status !== 'Đã hủy')
+  const wanted = orders.filter(
+    ({ status }) => statusLook(status) !== 'bad' && status !== 'Đã hủy' && !isSentBack(status),
+  )
   const sums = (of: (status: string) => boolean) =>
     new Map(sumProducts(wanted.filter(({ status = '' }) => of(status))).map((sum) => [sum.key, sum.totalQuantity]))
   const ready = sums((status) => READY.includes(status))
