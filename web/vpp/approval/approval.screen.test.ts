@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { show } from '#components/screens'
@@ -8,7 +9,7 @@ import { userPermissions } from '#vpp/page'
 import { showRejectDeptModal } from './departments'
 import { approveExecDept, execRejectSelected, executiveDesk, loadExecOrders } from './executive'
 import { chiefDesk, loadCvpOrders, returnSelectedToLddv, routeToExecutive } from './office-chief'
-import { handleSwipeEnd, swipeApproveOrder, swipeState } from './swipe'
+import { handleSwipeEnd, swipeApproveOrder, swipeCards, swipeState } from './swipe'
 import { approveSelected, loadPendingOrders, unitDesk } from './unit-head'
 
 const press = (text: string) =>
@@ -187,4 +188,21 @@ test.each([
   )
   await new Promise((done) => setTimeout(done, 320))
   expect(decided).toBe(result)
+})
+
+test('a finger that scrolls the list on a slant decides nothing', () => {
+  const box = document.createElement('div')
+  render(
+    swipeCards('unitLeader', [{ ...order('Chờ LĐĐV'), id: '1' } as SupplyOrder], () => {}),
+    box,
+  )
+  const card = box.querySelector<HTMLElement>('.swipe-card')!
+  const move = (type: string, clientX: number, clientY: number) =>
+    card.dispatchEvent(new MouseEvent(type, { clientX, clientY, bubbles: true }))
+  const drag = (down: number) => {
+    move('mousedown', 0, 0)
+    for (const part of [0.1, 1]) move('mousemove', 120 * part, down * part)
+    return swipeState.isDragging
+  }
+  expect([drag(300), drag(40)]).toEqual([false, true])
 })

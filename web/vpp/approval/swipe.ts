@@ -14,13 +14,14 @@ import { compareWithPrevious } from './compare'
 import { approval, decideTogether, entry, refusal, tell } from './decide'
 
 /** Pixels. */
-export const swipeState = { startX: 0, currentX: 0, isDragging: false, threshold: 100 }
+export const swipeState = { startX: 0, currentX: 0, startY: 0, isDragging: false, threshold: 100 }
+/** A finger that goes farther up or down than this, and than aside, scrolls the list. */
+const SCROLLS = 10
 const REFUSED = -100
 const FARTHEST = 150
 const SLIDE_MS = 300
 
-const pointerX = (event: TouchEvent | MouseEvent) =>
-  'touches' in event ? (event.touches[0]?.clientX ?? swipeState.currentX) : event.clientX
+const pointer = (event: TouchEvent | MouseEvent) => ('touches' in event ? event.touches[0]! : event)
 const cardOf = ({ target }: Event) => (target as HTMLElement).closest<HTMLElement>('.swipe-card')
 
 function hints(card: HTMLElement, offset: number) {
@@ -35,8 +36,8 @@ function hints(card: HTMLElement, offset: number) {
 function handleSwipeStart(event: TouchEvent | MouseEvent) {
   const card = cardOf(event)
   if (!card) return
-  const x = pointerX(event)
-  Object.assign(swipeState, { isDragging: true, startX: x, currentX: x })
+  const { clientX: x, clientY: startY } = pointer(event)
+  Object.assign(swipeState, { isDragging: true, startX: x, currentX: x, startY })
   card.classList.add('swiping')
   card.style.transition = ''
 }
@@ -44,8 +45,11 @@ function handleSwipeStart(event: TouchEvent | MouseEvent) {
 function handleSwipeMove(event: TouchEvent | MouseEvent) {
   const card = cardOf(event)
   if (!swipeState.isDragging || !card) return
-  swipeState.currentX = pointerX(event)
-  const offset = swipeState.currentX - swipeState.startX
+  const { clientX, clientY } = pointer(event)
+  swipeState.currentX = clientX
+  const offset = clientX - swipeState.startX
+  // Some browsers go on telling of a finger with which they scroll.
+  if (Math.abs(clientY - swipeState.startY) > Math.max(SCROLLS, Math.abs(offset))) return handleSwipeCancel(event)
   card.style.transform = `translateX(${Math.max(-FARTHEST, Math.min(FARTHEST, offset))}px)`
   hints(card, offset)
   if (Math.abs(offset) > 10 && event.cancelable) event.preventDefault()
