@@ -80,6 +80,24 @@ test('a run that was booked on the wrong sample takes its result along', async (
   )
 })
 
+test('with a new standard solution in use an older run keeps its result, unless its person has it reckoned anew', async () => {
+  const run = { loai: 'nh3ph', mau: 'cl:HA', tlLatex: 2.5, vHCl: 10.4, ph: 10.5, kq: { nh3: 0.7072, ph: 10.5 } }
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, ptn: { p1: run } } })
+  await openDay(day)
+  applySettings({ PTN: { nHCl: 0.098 } })
+  const annotate = async (note: string, answer: string) => {
+    moPTN('p1')
+    fillIn({ pMau: 'cl:HA', pGhi: note })
+    await press('Lưu')
+    await press(answer)
+    await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.ptn!.p1!.ghiChu).toBe(note))
+    return documents.get<WorkbookDay>(path)!.ptn!.p1!.kq
+  }
+  expect(await annotate('14 giờ', 'Giữ kết quả đang lưu')).toEqual(run.kq)
+  expect(await annotate('15 giờ', 'Tính lại')).toEqual({ nh3: 0.6931, ph: 10.5 })
+  applySettings(null)
+})
+
 test('two people change the process parameters: what each changed holds, and who writes over the other hears it', async () => {
   const settings = `${WORKBOOK_SETTINGS}/A2`
   const { documents } = await withBackend({ [settings]: { factory: 'A2', SPEC: { HA: { xlVFA: 0.06 } } } })

@@ -69,7 +69,9 @@ export const changedBy = <Row extends object>(stored: Row | undefined, changes: 
   put({ ...stored }, Object.fromEntries(leaves(changes))) as Row
 
 /** Figures that follow from a row's cells, by book: two people may mend different cells of one row. */
-export const follows: { [Book in keyof BookRows]?: (row: BookRows[Book]) => Partial<BookRows[Book]> } = {}
+export const follows: {
+  [Book in keyof BookRows]?: (row: BookRows[Book], stored?: BookRows[Book]) => Partial<BookRows[Book]>
+} = {}
 
 interface Rows {
   book: keyof BookRows
@@ -89,8 +91,8 @@ const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = 
     if (was && !now && Object.keys(was).length) throw new Gone()
     const changes = was ? changesOf(row, was) : row
     if (!Object.keys(changes).length) continue
-    const follow = follows[book] as ((row: object) => object) | undefined
-    const reckoned = follow?.(changedBy(now, changes)) ?? {}
+    const follow = follows[book] as ((row: object, stored?: object) => object) | undefined
+    const reckoned = follow?.(changedBy(now, changes), now) ?? {}
     const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
     if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
     const next = { ...typed, ...reckoned }

@@ -2,7 +2,7 @@
 import { guidance } from '#components/narrow'
 import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
-import { askOnce } from '#components/dialog'
+import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -46,7 +46,7 @@ import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
-import { _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
+import { _ghiDong, changesOf, follows, _xoaDong } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
   chan,
@@ -236,7 +236,26 @@ function resultsOf(run: LabRun) {
   if (problem) throw new Refused(problem)
   return { kq }
 }
-follows.ptn = resultsOf
+/** What was read, or the result itself, differs. */
+const isMeasuredAnew = (run: LabRun, before: LabRun, ...more: string[]) =>
+  [...testOf(run.loai).nhap.map(([key]) => key), ...more].some((key) => key in changesOf(run, before))
+/** A run keeps its result when only its note is corrected: since then the laboratory may titrate with another solution. */
+follows.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq') ? {} : resultsOf(run))
+
+/** Only who corrects the run knows whether its solution was entered wrongly, or another one is in use by now. */
+async function isReckonedAnew(run: LabRun, stored: LabRun | undefined) {
+  if (!stored?.kq || isMeasuredAnew(run, stored) || !isMeasuredAnew(run, stored, 'kq')) return true
+  const said = ({ kq = {} }: LabRun) =>
+    testOf(run.loai)
+      .kq.map((key) => `${nameOf(key)} ${short(kq[key]) || '—'}`)
+      .join(' · ')
+  return ask({
+    title: 'Tính lại kết quả?',
+    text: `Kết quả đang lưu: ${said(stored)}. Theo nồng độ dung dịch chuẩn hiện nay: ${said(run)}.`,
+    yes: 'Tính lại',
+    no: 'Giữ kết quả đang lưu',
+  })
+}
 
 interface Open {
   day: string
@@ -261,9 +280,10 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     ..._ptnDoc(test),
   }
   const run = { ...typed, ...resultsOf(typed as LabRun) } as LabRun
+  if (!(await isReckonedAnew(run, shown))) run.kq = shown!.kq
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
-  const sent = await _ghiDong('ptn', id ?? idMoi('p'), typed as LabRun, day, shown)
+  const sent = await _ghiDong('ptn', id ?? idMoi('p'), run, day, shown)
   told(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
   await apply([sample, shown?.mau], day, 'Lỗi lưu', shown)
   return true
