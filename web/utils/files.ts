@@ -29,11 +29,19 @@ whenEmbedded(({ host, hostname, port }) => {
  * `sent` ends with the task, and also where the task never does: the SDK asks for the sign-in before each step, without a line
  * one that has run out is not renewed, and the SDK waits on for ever, whatever is cancelled.
  */
-function watch(task: UploadTask, size: number) {
+function watch(task: UploadTask, file: Blob) {
   let fail = (_why: unknown) => {}
   const failed = new Promise<never>((_, no) => (fail = no))
   const sent = Promise.race([task.then((snapshot) => snapshot), failed])
   auth.currentUser?.getIdToken().catch(fail)
+  // Browsers no longer read a file that was saved or moved since it was chosen; the SDK would try for ever.
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .catch((error) => {
+      fail(error)
+      task.cancel()
+    })
   const { moves, end } = watchMoving({
     dead() {
       task.cancel()
@@ -45,7 +53,7 @@ function watch(task: UploadTask, size: number) {
     },
     // The device takes a whole photo into its buffers at once. On a slow line nothing moves then until it is through, and
     // begun anew each time it would never arrive: it gets as long as 1 kB/s takes.
-    until: Date.now() + 25_000 + size,
+    until: Date.now() + 25_000 + file.size,
   })
   task.on('state_changed', moves)
   sent.then(end, end)
@@ -58,7 +66,7 @@ function watch(task: UploadTask, size: number) {
  */
 export function uploadBytesResumable(place: StorageReference, file: Blob, about?: UploadMetadata) {
   checkWhose()
-  return watch(startUpload(place, file, about), file.size)
+  return watch(startUpload(place, file, about), file)
 }
 export async function uploadBytes(place: StorageReference, file: BlobPart, about?: UploadMetadata) {
   await uploadBytesResumable(place, file instanceof Blob ? file : new Blob([file]), about).sent
