@@ -126,6 +126,18 @@ test('the tables hold what a page computes, close at yesterday, and follow what 
   ])
 })
 
+test('a felled lot that has left the catalog keeps its yield by team and hectare', async () => {
+  const { documents, settled } = await start()
+  await recomputeYield()
+  const path = `${LOT_YIELD}/${lots[1]!.id}`
+  const before = documents.get<LotYieldRecord>(path)!
+  expect(before).toMatchObject({ ten_lo: '1', dienTich: 5, idphongban: 'K' })
+  documents.delete(`cansanluong_lo/${lots[1]!.id}`)
+  await settled()
+  await recomputeYield()
+  expect(documents.get(path)).toEqual(before)
+})
+
 test('what the factory accepts in January still reaches the days of December', async () => {
   const { documents } = await start(undefined, { from: '2026-12-28', to: '2027-01-02' })
   const returned = () =>

@@ -1,5 +1,5 @@
 // A lot that goes to another team or reception point takes its farming tasks along: its people of now go on with them. Who had
-// it is noted: their telephones may hold work of before.
+// it is noted: their telephones may hold work of before. So is what a lot was that leaves the catalog.
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Backend } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
@@ -18,19 +18,23 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
       documents.update(path, { idphongban, idbophan })
 }
 
-function noteFormer({ documents }: Backend, id: string, { idvc_danhmuc_lo, idphongban = '', idbophan = '' }: Lot) {
-  const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo || id)}`
+function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolean) {
+  const { idphongban = '', idbophan = '', ten_lo = '', dienTich = null } = was
+  const idvc_danhmuc_lo = was.idvc_danhmuc_lo || id
+  const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo)}`
   const noi = documents.get<FormerPlaces>(path)?.noi ?? []
   const den = today()
   // Where it is moved on the same day again, the first place had it until then.
-  if (noi.at(-1)?.den !== den) documents.set(path, { noi: [...noi.slice(-9), { idphongban, idbophan, den }] })
+  const places = noi.at(-1)?.den === den ? noi : [...noi.slice(-9), { idphongban, idbophan, den }]
+  const lo = isGone && { lo: { idvc_danhmuc_lo, ten_lo, dienTich } }
+  if (lo || places !== noi) documents.set(path, { noi: places, ...lo })
 }
 
 onWrite(COL.lo, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as unknown as (Lot | null)[]
   if (!was) return
   const isMoved = was.idphongban !== is?.idphongban || (was.idbophan ?? '') !== (is?.idbophan ?? '')
-  if (isMoved) noteFormer(backend, id, was) // with another code it is another document, too
+  if (isMoved) noteFormer(backend, id, was, !is) // with another code it is another document, too
   if (is && isMoved) takeTasks(backend, id, is)
 })
 

@@ -4,7 +4,7 @@ import { beside, type Reader } from '#backend/threads/index'
 import { COL, type CycleStart } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import type { Lot } from '#records/lots'
+import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import { isProductionTeam, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import {
@@ -18,6 +18,7 @@ import {
   type YieldState,
 } from '#records/yield-tables'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { officialTotal, type Team } from '#sanluong/yield/core/yield-allocate'
@@ -62,7 +63,18 @@ function lotsAndTeams(documents: Reader) {
       tenCu: data.tenCu,
       tenTu: data.tenTu,
     }))
-  return { lots: lotIndexOf(documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))), teams }
+  return { lots: lotIndexOf(lotsEver(documents)), teams }
+}
+
+/** Also those that have left the catalog: what they yielded stays their team's, by their hectares. */
+function lotsEver(documents: Reader) {
+  const lots = documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
+  const known = lotsByKey(lots)
+  const gone = documents.list<FormerPlaces>(FORMER_PLACES).flatMap(({ id, data: { noi, lo } }) => {
+    const { idphongban, idbophan } = noi.at(-1) ?? {}
+    return known.has(_loKeyOf(lo?.idvc_danhmuc_lo ?? id)) ? [] : [{ idphongban, idbophan, ...lo, id }]
+  })
+  return [...lots, ...gone]
 }
 
 const between = (field: string, from: string, to: string): Condition[] => [
