@@ -23,7 +23,7 @@ import { changes as changesOf } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
-import { _loActivePcCount, lotAt, reloadLots, stamp, storeLot } from './lot-store'
+import { _loActivePcCount, hasWeighings, lotAt, reloadLots, stamp, storeLot } from './lot-store'
 
 type Key = keyof Lot
 interface Field {
@@ -265,6 +265,26 @@ async function centreOf(code: string) {
   return `Đã lấy tâm lô từ ${pieces.length} mảnh bản đồ.`
 }
 
+/** Trees give no latex before they are planted: typed over the old ones, new trees would take over their yield and panels. */
+async function isSamePlanting(lot: Row<Lot>, year: number, dialog: Dialog) {
+  if (!(year > Number(plantingYear(lot)))) return true
+  try {
+    if (!(await hasWeighings(lot, `${year}-12-31`))) return true
+  } catch (error) {
+    dialog.problem = `Chưa kiểm tra được lô đã có phiếu cân hay chưa: ${reasonOf(error)}`
+    return false
+  }
+  const sure = await ask({
+    title: 'Lô đã cho mủ trước khi trồng?',
+    text: `Lô ${lot.idvc_danhmuc_lo} có phiếu cân từ năm ${year} trở về trước. Vườn trồng lại là lô mới: bấm “Thêm lô” và nhập năm trồng ${year}, lô cũ giữ sản lượng, phần cạo và kiểm kê của mình. Lưu ở đây thì chúng thành của cây mới.`,
+    yes: 'Vẫn sửa lô này',
+    no: 'Xem lại',
+    danger: true,
+  })
+  if (!sure) document.getElementById('f_namtrong')?.focus()
+  return sure
+}
+
 /** False, with the reason beside the buttons, when the form cannot be saved as it is. */
 async function saveLo(dialog: Dialog) {
   const { lot, team, point } = form
@@ -312,6 +332,7 @@ async function saveLo(dialog: Dialog) {
       return false
     }
   }
+  if (lot && !(await isSamePlanting(lot, Number(values.namTrong), dialog))) return false
   // Another team has other points: the old one is gone from the form, and nobody would notice.
   const isLeft = !!lot?.idbophan && !point
   if (isLeft) await readNow(loadPc)

@@ -45,10 +45,14 @@ export function _loActivePcCount(code: string) {
   return PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key).length
 }
 
-/** Has something been weighed under a code of this lot? Asks the server: a device offline knows of no weighing. */
-export async function hasWeighings({ idvc_danhmuc_lo, maCu = [] }: Lot) {
+/**
+ * Has something been weighed under a code of this lot, by this day if one is named? Asks the server: a device offline knows of
+ * no weighing.
+ */
+export async function hasWeighings({ idvc_danhmuc_lo, maCu = [] }: Lot, until?: string) {
   const codes = [idvc_danhmuc_lo, ...maCu].slice(0, 30) // as many as one filter takes
-  const of = query(collection(db, COL.weighings), where('idvc_danhmuc_lo', 'in', codes), limit(1))
+  const then = until ? [where('ngay', '<=', until)] : []
+  const of = query(collection(db, COL.weighings), where('idvc_danhmuc_lo', 'in', codes), ...then, limit(1))
   return !(await getDocsFromServer(of)).empty
 }
 

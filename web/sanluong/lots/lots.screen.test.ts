@@ -83,6 +83,24 @@ test('a new code moves the lot with all that the form does not show, and writes 
   expect(await SanluongCondition.load('VA1.12021')).toMatchObject([condition])
 })
 
+test('trees planted anew do not take over the yield of the old ones unasked', async () => {
+  const weighing = { idvc_danhmuc_lo: 'VA1.12020', ngay: '2025-12-30' }
+  const backend = await withBackend({ ...lots, 'cansanluong_weighings/1': weighing })
+  await loadLo()
+  void openLoForm('VA1.12020')
+  type('f_namtrong', '2026')
+  type('f_malo', 'VA1.12026')
+  press('Lưu')
+  await expect.poll(said).toContain('Vườn trồng lại là lô mới')
+  press('Xem lại')
+  await expect.poll(() => dialogs().length).toBe(1)
+  type('f_namtrong', '2021')
+  type('f_malo', 'VA1.12021')
+  press('Lưu')
+  await expect.poll(() => dialogs().length).toBe(0)
+  expect(backend.documents.get('cansanluong_lo/VA1.12021')).toMatchObject({ namTrong: 2021 })
+})
+
 test('a lot with panels that would lose its reception point to a change of team is asked about', async () => {
   const panel = { idvc_phancao: 'P1', idvc_danhmuc_lo: 'VA1.12020', idphongban: 'V', idbophan: 'V.1' }
   const backend = await withBackend({
