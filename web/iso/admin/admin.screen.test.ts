@@ -107,6 +107,21 @@ test('a document that comes back in an earlier state has no approval or signatur
   expect(documents.get('isoNCRs/n')).toEqual(ncr)
 }, 15_000)
 
+test('a record that comes back keeps its newer file among the versions, and later confirmations', async () => {
+  publish(admin)
+  const signed = (uid: string) => ({ uid, at: `2026-12-2${uid.length}T01:00:00.000Z` })
+  const record = { title: 'Sổ', fileUrl: '/1', filePath: 'iso/d/records/r/1.pdf', signatures: [signed('an')] }
+  const { documents } = await withBackend({ 'isoRecords/r': record })
+  const data = await backup()
+  const newer = { fileUrl: '/2', filePath: 'iso/records/r/v2.pdf', versionCount: 2 }
+  documents.update('isoRecords/r', { ...newer, signatures: [signed('an'), signed('binh')] })
+  for (let time = 0; time < 2; time++) await restore(data)
+  expect(documents.get('isoRecords/r')).toEqual({ ...record, signatures: [signed('an'), signed('binh')] })
+  expect(documents.list('isoRecordVersions').map(({ data: version }) => version)).toMatchObject([
+    { parentRecordId: 'r', version: 2, pdfUrl: '/2', pdfPath: newer.filePath, replacedBy: record.filePath },
+  ])
+}, 15_000)
+
 test('a deleted document comes back out of force when another one has got its code since', async () => {
   publish(admin)
   const procedure = { docCode: 'HD-KT-01', status: 'active', currentVersion: '00' }

@@ -7,6 +7,7 @@ import { codeOf } from '#iso/documents/core/codes'
 import { ROUND_FIELDS } from '#iso/documents/core/signatures'
 import { VERSION_FILES } from '#iso/documents/core/workflow'
 import { noteStep } from '#iso/documents/history'
+import { keepFile } from '#iso/records/versions/replace'
 import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
@@ -28,7 +29,7 @@ import {
 import { ISO_NCRS } from '#records/shared-register'
 import { inTransactionsThatGo } from '#utils/batches'
 import { showDayTime, thisMoment } from '#utils/dates'
-import { collection, db, deleteField, doc, Timestamp } from '#utils/db'
+import { collection, db, deleteField, doc, Timestamp, type WriteBatch } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { readMany } from '#utils/whole-collection'
@@ -91,6 +92,14 @@ const IN_FORCE = ['status', 'currentVersion', 'pdfUrl', 'softUrl'] as const
 const OF_DISPOSAL = ['status', 'fileUrl', 'filePath', ...DISPOSITION]
 const without = (fields: object, names: readonly string[]) =>
   Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)))
+
+/** A newer file and confirmations that came since are nowhere else: the file stays among the versions, they stay. */
+function keepNewer(write: WriteBatch, stored: IsoRecord, back: Partial<IsoRecord>, reason: string) {
+  if (back.filePath && back.filePath !== stored.filePath) keepFile(write, stored, back.filePath, reason)
+  const { signatures = [] } = stored
+  const earlier = back.signatures?.filter((one) => !signatures.some(({ uid, at }) => uid === one.uid && at === one.at))
+  return earlier ? { ...back, signatures: [...signatures, ...earlier] } : back
+}
 
 type Entry = Record<string, unknown> & { _id: string }
 type Backup = Record<string, unknown> & { _meta?: { createdAt?: string } }
@@ -272,7 +281,11 @@ export async function restoreIsoData(data: Backup | null) {
         const stored = before[name]?.get(id) as Partial<State> | undefined
         const isGone = name === ISO_RECORDS && (stored as Partial<IsoRecord>)?.status === 'disposed'
         const back = isGone ? without(fields, OF_DISPOSAL) : withoutLater(name, fields)
-        batch.set(doc(db, name, id), back, { merge: true })
+        const whole =
+          name === ISO_RECORDS && stored
+            ? keepNewer(batch, { ...stored, id } as IsoRecord, back, `Phục hồi từ sao lưu ${of}`)
+            : back
+        batch.set(doc(db, name, id), whole, { merge: true })
         const comment = name === ISO_DOCUMENTS && comesBack(stored, fields, before[name]!.size > 0)
         if (comment) noteStep(batch, { documentId: id, step: 'restore', comment: `${comment} (sao lưu ${of})` })
       },

@@ -4,10 +4,43 @@ import { me } from '#iso/page'
 import { fileFields } from '#iso/records/create/store-record'
 import { changeRecord } from '#iso/records/trail/entries'
 import { ISO_RECORD_VERSIONS, type IsoRecord, type IsoRecordVersion } from '#records/iso-records'
-import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  type DocumentReference,
+  getDocsFromServer,
+  query,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 
 /** The first file is number 1. */
 export const fileNumber = ({ versionCount }: Partial<IsoRecord>) => versionCount || 1
+
+/** The file that a record leaves stays among its versions. */
+export function keepFile(
+  write: { set: (place: DocumentReference, version: IsoRecordVersion) => unknown },
+  stored: IsoRecord,
+  replacedBy: string,
+  reason: string,
+) {
+  const { id, fileUrl, filePath, fileName = '', fileSize = 0, fileType = '' } = stored
+  if (!fileUrl || !filePath) return
+  write.set(doc(collection(db, ISO_RECORD_VERSIONS)) as DocumentReference, {
+    parentRecordId: id,
+    version: fileNumber(stored),
+    pdfUrl: fileUrl,
+    pdfPath: filePath,
+    fileName,
+    fileSize,
+    fileType,
+    archivedAt: serverTimestamp() as unknown as Date,
+    archivedBy: me(),
+    replacedBy,
+    archiveReason: reason,
+  })
+}
 
 /** Answers the number of the new file. */
 export async function replaceRecordFile(shown: IsoRecord, file: File, reason: string): Promise<number> {
@@ -21,23 +54,7 @@ export async function replaceRecordFile(shown: IsoRecord, file: File, reason: st
     if (stored.filePath === fields.filePath) return undefined // the answer to the first try was lost
     if (stored.status === 'disposed') throw new Error('Hồ sơ này đã thanh lý.')
     number = before + 1
-    const { fileUrl, filePath, fileName = '', fileSize = 0, fileType = '' } = stored
-    if (fileUrl && filePath) {
-      const version: IsoRecordVersion = {
-        parentRecordId: id,
-        version: before,
-        pdfUrl: fileUrl,
-        pdfPath: filePath,
-        fileName,
-        fileSize,
-        fileType,
-        archivedAt: serverTimestamp() as unknown as Date,
-        archivedBy: me(),
-        replacedBy: fields.filePath,
-        archiveReason: reason,
-      }
-      transaction.set(doc(collection(db, ISO_RECORD_VERSIONS)), version)
-    }
+    keepFile(transaction, stored, fields.filePath, reason)
     return {
       fields: {
         ...fields,
