@@ -113,7 +113,7 @@ async function countReferred(lots: readonly Row<Lot>[]) {
   if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo.')
   const tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
   const others = lots.filter((lot) => !tapped.has(_loKeyOf(lot.idvc_danhmuc_lo)))
-  const weighed = await Promise.all(others.map(hasWeighings))
+  const weighed = await Promise.all(others.map((lot) => hasWeighings(lot)))
   return lots.length - others.length + weighed.filter(Boolean).length
 }
 
