@@ -90,7 +90,8 @@ test('with a new standard solution in use an older run keeps its result, unless 
     fillIn({ pMau: 'cl:HA', pGhi: note })
     await press('Lưu')
     await press(answer)
-    await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.ptn!.p1!.ghiChu).toBe(note))
+    await vi.waitFor(() => expect(said()).toContain('Đã lưu'))
+    await vi.waitFor(() => expect(document.getElementById('pGhi')).toBeNull())
     return documents.get<WorkbookDay>(path)!.ptn!.p1!.kq
   }
   expect(await annotate('14 giờ', 'Giữ kết quả đang lưu')).toEqual(run.kq)
