@@ -48,6 +48,8 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
       'vpp_orders/two': order({ requesterId: 'binh', requesterName: 'Bình' }),
       'vpp_orders/changed': order({ requesterId: 'binh', requesterName: 'Bình' }),
       'vpp_orders/letter': order({ requesterId: '', requesterName: 'Chi' }),
+      'categoryPersonnel/dung': { hoTen: 'Dung', department: 'kho', status: 'inactive' },
+      'vpp_orders/left': order({ requesterId: 'dung', requesterName: 'Dung', sessionId: 'before' }),
     },
     { as: person },
   )
@@ -81,8 +83,8 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   })
   expect(stored('one').approvals!.warehouse).toBeUndefined()
 
-  // Together: nothing stays of the earlier receiver; what a colleague has issued or changed, and what has no receiver, is
-  // left out.
+  // Together: nothing stays of the earlier receiver; what a colleague has issued or changed, and what has no receiver or one
+  // who works here no more, is left out.
   await reloadWarehouse()
   const issuedThere = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', receiverName: 'Dung' } as const
   documents.update('vpp_orders/two', issuedThere)
@@ -94,7 +96,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   expect(stored('one')).toMatchObject({ status: 'Đã Xuất Kho', deliveryType: 'individual' })
   expect(stored('one').receiverId).toBeUndefined()
   expect(stored('two').receiverName).toBe('Dung')
-  expect([stored('letter').status, stored('changed').status]).toEqual(['Chờ Xuất Kho', 'Chờ Xuất Kho'])
+  for (const id of ['letter', 'changed', 'left']) expect(stored(id).status, id).toBe('Chờ Xuất Kho')
 
   // The list here does not know yet that it was received.
   await loadReceiveOrders()

@@ -6,6 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf, thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
@@ -45,17 +46,21 @@ export function handOut(receiver?: Receiver, notes?: string) {
 
 const GONE = 'Đơn không còn chờ xuất kho, có thể đã được xuất trên máy khác.'
 
+/** Who has left could not confirm that the goods have arrived. */
+async function hasLeft(uid: string) {
+  const person = (await getDocFromServer(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
+  return !person || !isEmployed(person)
+}
+
 /** Who hands goods out takes none of his colleagues': he would confirm to himself that they have arrived. */
-function receivers(order: SupplyOrder) {
+async function receivers(order: SupplyOrder) {
   const { requesterId, requesterName } = order
   const colleagues = allPersonnel.filter(
     (one) =>
       isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
   )
-  // Who has left could not confirm that the goods have arrived.
-  const isHere = !allPersonnel.length || allPersonnel.some(({ id }) => id === requesterId)
   const requester =
-    requesterId && isHere
+    requesterId && !(await hasLeft(requesterId))
       ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
       : []
   return [
@@ -70,11 +75,13 @@ function receivers(order: SupplyOrder) {
 
 export async function issueOrder(id: string) {
   let order: SupplyOrder
+  let people: Awaited<ReturnType<typeof receivers>>
   try {
     const [found] = await Promise.all([getDocFromServer(doc(db, SUPPLY_ORDERS, id)), loadPersonnelData()])
     const stored = orderIn(found)
     if (!stored) return showToast('error', 'Không tìm thấy đơn hàng')
     order = stored
+    people = await receivers(order)
   } catch (error) {
     console.error('[VPP]', error)
     return showToast('error', `Lỗi tải thông tin đơn hàng: ${reasonOf(error)}`)
@@ -95,13 +102,10 @@ export async function issueOrder(id: string) {
           <dt>Số mặt hàng</dt>
           <dd>${items.length}</dd>
         </dl>
-        ${selectField(
-          'issueReceiver',
-          'Người nhận',
-          choices(receivers(order), undefined, '-- Chọn người nhận --'),
-          undefined,
-          { look: 'mt-2', required: true },
-        )}
+        ${selectField('issueReceiver', 'Người nhận', choices(people, undefined, '-- Chọn người nhận --'), undefined, {
+          look: 'mt-2',
+          required: true,
+        })}
         <label class="form-label mt-2" for="issueNotes">Ghi chú</label>
         <input class="form-control" id="issueNotes" maxlength="500" />
         <div class="mt-3">
@@ -114,19 +118,19 @@ export async function issueOrder(id: string) {
             rows: items,
           })}
         </div>`,
-    save: { label: '📤 Xuất kho', busy: 'Đang xuất…', run: () => confirmIssueWarehouse(order) },
+    save: { label: '📤 Xuất kho', busy: 'Đang xuất…', run: () => confirmIssueWarehouse(order, people) },
   })
   const select = document.getElementById('issueReceiver') as HTMLSelectElement | null
   if (select) select.value = requesterId || ''
 }
 
 /** False: the dialog stays open with what was chosen. */
-async function confirmIssueWarehouse(order?: SupplyOrder) {
+async function confirmIssueWarehouse(order: SupplyOrder | undefined, people: Awaited<ReturnType<typeof receivers>>) {
   if (!order) {
     showToast('error', 'Không có thông tin đơn hàng')
     return false
   }
-  const receiver = receivers(order).find(({ value }) => value === typed('issueReceiver'))
+  const receiver = people.find(({ value }) => value === typed('issueReceiver'))
   if (!receiver) {
     showToast('error', 'Vui lòng chọn người nhận')
     return false
@@ -161,9 +165,11 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
     for (const order of orders) {
       const { id, maDK } = order
       let reason = ''
+      const isAway = !!order.requesterId && (await hasLeft(order.requesterId))
       await takeStep(id, (stored) => {
         if (stored.status !== TT_SAU_KY) reason = 'không còn chờ xuất kho'
         else if (!stored.requesterId) reason = 'chưa có người nhận, hãy xuất riêng'
+        else if (isAway) reason = 'người đăng ký đã nghỉ việc, hãy xuất riêng'
         else reason = hasSameLines(order, stored) ? '' : 'vừa được sửa, xem lại rồi xuất'
         return reason || handOut()
       }).then(
