@@ -60,10 +60,16 @@ const whole = (value: number) => showNumber(value, 0)
 const NAMED = 5
 /** Tappers who get nothing for a day would be the first to notice. */
 function missed() {
-  const { kg, points, unweighed } = tab.missed
+  const { kg, points, unweighed, unlike } = tab.missed
   const foreign = unweighed
     .slice(0, NAMED)
     .map(({ ngay, idbophan, vehicleNo }) => `${showShortDay(ngay)} ${toName(idbophan)} (xe ${vehicleNo})`)
+  const loads = unlike
+    .slice(0, NAMED)
+    .map(
+      ({ ngay, vehicleNo, handed, weighed }) =>
+        `${showShortDay(ngay)} xe ${vehicleNo} (giao ${whole(handed)} kg, nhà máy cân ${whole(weighed)} kg)`,
+    )
   const named = points.slice(0, NAMED).map(({ ngay, idbophan, vehicleNo }) => {
     const why = vehicleNo ? `nhà máy không nghiệm thu xe ${vehicleNo}` : 'không có phiếu giao xe'
     return `${showShortDay(ngay)} ${toName(idbophan)} (${why})`
@@ -88,6 +94,14 @@ function missed() {
           ${unweighed.length} lần xe chở mủ nước của điểm không có phiếu cân mủ nước ngày đó:
           ${foreign.join('; ')}${unweighed.length > NAMED ? ' …' : '.'} Mủ ấy đang tính cho các điểm khác cùng xe. Xem
           phiếu cân có ghi nhầm điểm không, sửa ở trạm cân rồi tính lại.
+        </div>`
+      : nothing
+  }${
+    unlike.length
+      ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+          ${unlike.length} lần nhà máy cân mủ nước của xe khác hẳn số các điểm đã giao:
+          ${loads.join('; ')}${unlike.length > NAMED ? ' …' : '.'} Mủ sang xe khác dọc đường hoặc ghi nhầm xe đang tính
+          cho các điểm của xe chở về. Sửa xe và chuyến trên phiếu giao ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }`

@@ -19,7 +19,7 @@ import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
-import { type MissedPoint, missedPay, waitingTotal } from '#sanluong/yield/core/yield-allocate'
+import { type MissedPoint, missedPay, type UnlikeLoad, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
 import { monthRange, showDay, showMonth, thisMoment, thisMonth, today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -53,7 +53,7 @@ export const tab = {
   /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
   waiting: { trucks: 0, kg: 0 },
   /** What else nobody is paid for: dry kg, and points whose latex no accepted vehicle took. */
-  missed: { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[] },
+  missed: { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[], unlike: [] as UnlikeLoad[] },
   working: false,
   problem: '',
 
@@ -198,17 +198,18 @@ export async function calcLuong(period?: { from: string; to: string }) {
     await loadDongia()
     SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
-    const missed = { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[] }
+    const missed = { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[], unlike: [] as UnlikeLoad[] }
     const lists: Parameters<typeof joined>[0][number][] = []
     for (const piece of stretches(tab.prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
       waiting.kg += waitingTotal(period)
-      const { kg, points, unweighed } = missedPay(period, teams(), rules)
+      const { kg, points, unweighed, unlike } = missedPay(period, teams(), rules)
       missed.kg += kg
       missed.points.push(...points.filter(({ ngay }) => ngay < today())) // today's trucks are on their way
       missed.unweighed.push(...unweighed)
+      missed.unlike.push(...unlike.filter(({ ngay }) => ngay < today()))
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
     Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })

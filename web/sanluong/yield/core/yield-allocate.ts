@@ -298,7 +298,40 @@ export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules,
   )
 }
 
-const byDay = (a: MissedPoint, b: MissedPoint) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay))
+const byDay = (a: { ngay: string }, b: { ngay: string }) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay))
+
+/** Field latex of a vehicle, fresh kg: what its points handed to it, and what the factory weighed. */
+export interface UnlikeLoad {
+  ngay: string
+  vehicleNo: string
+  handed: number
+  weighed: number
+}
+/** What is spilt, rinsed and weighed on other scales stays below it. */
+const UNLIKE = { part: 0.1, kg: 100 }
+
+/**
+ * Latex that changed the vehicle on its way, or was written down for another one: the points of the vehicle that brought it
+ * are paid for it.
+ */
+function unlikeLoads(trucks: readonly Truck[]): UnlikeLoad[] {
+  // Trucks that carry the same hand-overs are looked at together.
+  const loads = new Map<Handover, UnlikeLoad>()
+  for (const { own, day: ngay, record } of trucks) {
+    const [first] = own
+    if (!first) continue
+    const handed = own.reduce((sum, one) => sum + kgOf(one.nuoc), 0)
+    const load = loads.get(first) ?? { ngay, vehicleNo: first.vehicleNo ?? '', handed, weighed: 0 }
+    load.weighed += kgOf(record.muNuoc)
+    loads.set(first, load)
+  }
+  return [...loads.values()]
+    .filter(({ handed, weighed }) => {
+      const off = Math.abs(weighed - handed)
+      return weighed > 0 && off > UNLIKE.kg && off > UNLIKE.part * Math.max(weighed, handed)
+    })
+    .sort(byDay)
+}
 
 /** Latex of a point and day; without a vehicle the point has handed over nothing. */
 export type MissedPoint = Pick<Handover, 'ngay' | 'idbophan' | 'vehicleNo'>
@@ -338,6 +371,7 @@ export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
     unweighed: handovers
       .filter((one) => accepted.has(one) && hasLatex(one) && !weighedAt.has(placeOf(one)))
       .sort(byDay),
+    unlike: unlikeLoads(trucks),
   }
 }
 

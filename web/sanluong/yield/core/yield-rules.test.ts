@@ -214,7 +214,24 @@ test('accepted latex that no tapper is paid for is found, and the points whose l
   const unweighed = handover({ idbophan: 'J.4', nuoc: 50 })
   const period = periodOf(weighings, harvest, [handover({}), misread, unweighed], gardenLookup([]))
   const points = [misread, { ngay: day, idbophan: 'J.3' }]
-  expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points, unweighed: [unweighed] })
+  expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points, unweighed: [unweighed], unlike: [] })
+})
+
+test('latex that changed the truck on its way is found: the points of the other truck would be paid for it', () => {
+  const latex = (point: string, vehicleNo: string, tripNo: number) =>
+    handover({ idbophan: point, vehicleNo, tripNo, nuoc: 4000 })
+  const brought = (soXe: string, muNuoc: number) => truck({ soXe, muNuoc, qkMuNuoc: muNuoc * 0.3 })
+  const unlike = (harvest: HarvestRecord[], handovers: Handover[]) =>
+    missedPay(periodOf([], harvest, handovers, gardenLookup([])), teams, factors).unlike
+  const handovers = [latex('J.1', '9A', 1), latex('J.2', '9A', 2), latex('K.1', '8A', 1)]
+  expect(unlike([brought('1-9A', 3900), brought('1-9A-2', 4080), brought('1-8A', 4000)], handovers)).toEqual([])
+  const changed = [brought('1-9A', 3900), brought('1-8A', 4000), brought('1-8A-2', 4080)]
+  expect(unlike(changed, handovers)).toEqual([
+    { ngay: day, vehicleNo: '9A', handed: 8000, weighed: 3900 },
+    { ngay: day, vehicleNo: '8A', handed: 4000, weighed: 8080 },
+  ])
+  // Once the point has corrected the hand-over all is well.
+  expect(unlike(changed, [...handovers.filter((one) => one.idbophan !== 'J.2'), latex('J.2', '8A', 2)])).toEqual([])
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
