@@ -30,6 +30,30 @@ test('formulas see the fields before them as they are now, and rows see the form
   expect(values.sau).toBe('7')
 })
 
+test('a check says nothing before a figure has been taken', () => {
+  const check: FormSchemaField[] = [
+    { name: 'cho_phep', type: 'number' },
+    {
+      name: 'lan_do',
+      type: 'table',
+      columns: [
+        { name: 'ngay' },
+        { name: 't', type: 'number' },
+        { name: 'lech', computed: true, formula: 't - 20' },
+        { name: 'mat', computed: true, formula: 't <= 27' },
+        { name: 'on', computed: true, formula: "IF(ABS(lech) < 30, 'Đạt', 'Không đạt')" },
+        { name: 'co_ngay', computed: true, formula: "IF(ngay, 'Đạt', 'Không đạt')" },
+      ],
+    },
+  ]
+  const values: FormValues = { lan_do: [{ ngay: '1' }, { ngay: '2', t: 28 }] }
+  fmRecalcAll(check, values)
+  expect(values.lan_do).toMatchObject([
+    { mat: '', on: '', co_ngay: 'Đạt' },
+    { mat: 'Không đạt', on: 'Đạt', co_ngay: 'Đạt' },
+  ])
+})
+
 test('missing entries are named once, and rows in which nobody typed are left out', () => {
   const values = startForm(fields)
   fmRecalcAll(fields, values) // gives the empty row a computed 0

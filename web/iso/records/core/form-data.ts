@@ -37,10 +37,36 @@ const valueOf = (field: FormSchemaField, values: FormValues) =>
 const scopeOf = (fields: Fields, values: FormValues) =>
   Object.fromEntries(fields.map((field) => [field.name, valueOf(field, values)]))
 
+const isEmpty = (value: unknown) => value === '' || value === null || value === undefined
+
+const MEASURED = ['number', 'date', 'time']
+const VERDICTS = ['Đạt', 'Không đạt']
+
+/** The measured fields that a formula rests on, also by way of other computed ones. */
+function measuredBy(formula: string, fields: Fields, seen = new Set<FormSchemaField>()): FormSchemaField[] {
+  const names = formula.replace(/'[^']*'|"[^"]*"/g, '').match(/[A-Za-z_]\w*/g) ?? []
+  return names.flatMap((name) => {
+    const field = fields.find((one) => one.name === name)
+    if (!field || seen.has(field)) return []
+    seen.add(field)
+    if (field.computed) return measuredBy(field.formula ?? '', fields, seen)
+    return MEASURED.includes(field.type ?? '') ? [field] : []
+  })
+}
+
+/** Nothing passes or fails of which no figure has been taken. */
+function resultOf({ formula = '' }: FormSchemaField, scope: FormValues, fields: Fields) {
+  const result = fmEval(formula, scope)
+  if (!VERDICTS.includes(result)) return result
+  const measured = measuredBy(formula, fields)
+  return measured.length && measured.every(({ name }) => isEmpty(scope[name])) ? '' : result
+}
+
 /** In the order of the form: a formula sees the computed fields before it as they are now, later ones as they were. */
 export function fmRecalcAll(fields: Fields, values: FormValues) {
   const compute = (list: Fields, into: FormValues, scope: FormValues) => {
-    for (const { name, computed, formula } of list) if (computed) into[name] = scope[name] = fmEval(formula, scope)
+    for (const field of list)
+      if (field.computed) into[field.name] = scope[field.name] = resultOf(field, scope, [...list, ...plain])
   }
   const plain = fields.filter((field) => !isTable(field))
   const scope = scopeOf(plain, values)
@@ -51,8 +77,6 @@ export function fmRecalcAll(fields: Fields, values: FormValues) {
       compute(columns, row, { ...scope, ...scopeOf(columns, row) })
     }
 }
-
-const isEmpty = (value: unknown) => value === '' || value === null || value === undefined
 
 /**
  * The form as it is stored, and the required entries that are missing. Rows in which nobody filled in anything are left
