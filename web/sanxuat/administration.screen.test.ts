@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import { DEPARTMENTS } from '#records/departments'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { FUEL_WALLETS } from '#records/fuel'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
 import { PERSONNEL } from '#records/personnel'
@@ -102,6 +103,27 @@ test('people of the factory by code or department; a shift is read once for all 
   press('Lưu')
   await vi.waitFor(() => expect(rows()).toHaveLength(3))
   expect(documents.list(DEPARTMENTS).find(({ data }) => data.name === 'Ca 3')?.data.parentId).toBe('nm')
+})
+
+test('whoever closes an account or moves somebody to another factory hears what he keeps', async () => {
+  const wallet = { [`${FUEL_WALLETS}/lan`]: { hoTen: 'Lan', the: ['A02140'] } }
+  const { documents } = await withBackend({ ...company, ...wallet })
+  await showSubTab(0)
+  const edit = async (id: string) => {
+    await vi.waitFor(() => expect(rows()).toContain(id))
+    document.querySelector<HTMLElement>(`[data-id=${id}] [title=Sửa]`)!.click()
+    await vi.waitFor(() => expect(document.getElementById('adminPerson_factory')).not.toBeNull())
+  }
+  documents.update(`${DEPARTMENTS}/ca2`, { factory: 'A1' })
+  await loadDepartments()
+  await edit('lan')
+  fill({ adminPerson_factory: 'A3' })
+  press('Lưu')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Lan vẫn ở bộ phận Ca 2 của NM A1'))
+  await vi.waitFor(() => expect(rows()).toContain('lan'))
+  document.querySelector<HTMLElement>('[data-id=lan] [title="Vô hiệu hóa"]')!.click()
+  await vi.waitFor(() => press('Đồng ý'))
+  await vi.waitFor(() => expect(document.body.textContent).toContain('thẻ nhiên liệu A02140'))
 })
 
 test('a new account leaves the administrator signed in, and goes again when its record is refused', async () => {

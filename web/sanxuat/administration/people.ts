@@ -6,6 +6,7 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { saveForm } from '#components/save-form'
 import { redraw, typed as textIn } from '#components/screens'
 import { assignmentsOf } from '#nhansu/core/people'
+import { type Team, TEAMS } from '#records/departments'
 import { factories } from '#records/factories'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
@@ -164,6 +165,8 @@ async function store(typed: Record<string, any>, person?: Person) {
         hold: undefined, // rights follow from it
         done: 'Cập nhật nhân sự thành công',
       })
+      if ('factory' in changed) tellDepartment(fields)
+      if ('factory' in changed || 'department' in changed) void tellWhatStays(person, fields.department)
     } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
   } catch (error) {
     const problem = accountProblem(error)
@@ -171,6 +174,25 @@ async function store(typed: Record<string, any>, person?: Person) {
   }
   void loadPersonnel()
   return true
+}
+
+/** The form offers the departments of the factory in view. */
+function tellDepartment({ hoTen, factory, department }: Personnel) {
+  const former = organisation.allDepartments.find(({ id }) => id === department)
+  if (!factory || !former?.factory || former.factory === factory) return
+  const words = `${hoTen} vẫn ở bộ phận ${former.name} của NM ${former.factory}: mở NM ${factory} rồi chọn bộ phận mới.`
+  notify(words, 'warning')
+}
+
+/** What others have to change. `department`: the new one, none for somebody who is out. */
+async function tellWhatStays(person: Person, department?: string) {
+  try {
+    const { whatStays } = await import('#nhansu/what-stays')
+    const kept = await whatStays(person, await readRows<Team & { id: string }>(collection(db, TEAMS)), department)
+    if (kept) notify(kept, 'warning')
+  } catch (error) {
+    console.warn('[people]', error)
+  }
 }
 
 async function add(fields: Personnel, username: string, password: string) {
@@ -207,6 +229,8 @@ export async function togglePersonnelStatus(id: string) {
   } catch (error) {
     return void failed('Lỗi: ', error)
   }
+  const person = people.rows.find((one) => one.id === id)
+  if (person) void tellWhatStays(person)
   await loadPersonnel()
 }
 
