@@ -121,11 +121,16 @@ function supervises(ask: Ask) {
 }
 const isOfUnit = (ask: Ask, code: unknown) => ownUnits(ask).some((unit) => (unit.idphongban || unit.id) === code)
 
-/** Who may write down what a team's tappers did wrong: supervisors, and who leads them, also by his position alone. */
-export const mayCheck = (ask: Ask, place: Place) =>
+/**
+ * Who may write down what a team's tappers did wrong: supervisors, and who leads them, also by his position alone. What he found
+ * before he went on to another team may have waited for a line.
+ */
+export const mayCheck = (ask: Ask, place: Place, day: unknown) =>
   supervises(ask) ||
   inCharge(ask, { ...place }) ||
-  (ask.may(`attendance.lead:${staff(ask)?.department}`) && isOfUnit(ask, place.idphongban))
+  ledThen(ask, place.idphongban, day) ||
+  (ask.may(`attendance.lead:${staff(ask)?.department}`) &&
+    (isOfUnit(ask, place.idphongban) || !!timeThen(ask, place.idphongban, day)))
 
 /** Of the caller's own team, or of another one while he belongs to a team himself: neither is his to accept. */
 export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
@@ -138,12 +143,15 @@ export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   )
 }
 
-/** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
-export function ledThen(ask: Ask, team: unknown, day: unknown): boolean {
+/** The caller's time in a team that he has left lately, where the day lies in it. */
+function timeThen(ask: Ask, team: unknown, day: unknown) {
   const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>
-  const { phuTrach, tu = '', den = '' } = doi[String(team)] ?? {}
-  return !!phuTrach && tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE)
+  const time = doi[String(team)]
+  const { tu = '', den = '' } = time ?? {}
+  return tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE) ? time : undefined
 }
+/** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
+export const ledThen = (ask: Ask, team: unknown, day: unknown): boolean => !!timeThen(ask, team, day)?.phuTrach
 
 /** Was he of the team in these days? Who becomes a supervisor does not accept what he led before. */
 export function wasOfTeam(ask: Ask, team: unknown, from: string, to = from): boolean {

@@ -5,7 +5,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { diaryEntry } from '#sanluong/fertiliser/diary-entry'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { collection, db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 
 const day = today()
@@ -186,6 +186,31 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   documents.set('cansanluong_config/doi_managers', { map: { an: ['V'] } })
   documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
   await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)
+})
+
+test('what a leader found at his tappers before he went on to another team still arrives', async () => {
+  const person = { hoTen: 'Trần An', department: 'doi-sarvel', position: 'dt', status: 'active' }
+  const { documents } = await withBackend(
+    {
+      ...company,
+      'categoryDepartments/doi-sarvel': { name: 'Đội sản xuất Sarvel' },
+      'categoryPositions/dt': { name: 'Đội trưởng' },
+      'cansanluong_config/doi_managers': { map: {} },
+    },
+    { as: leader },
+  )
+  documents.update('categoryPersonnel/an', person)
+  const texts = { doiTen: '', toId: '', toTen: '', congNhanId: 'A1', congNhan: 'A', lo: '', ghiChu: '', soCay: 0 }
+  const by = { uid: 'an', nguoiNhap: 'Trần An', createdAtMs: 1 }
+  const found = (ngay: string) =>
+    setDoc(doc(collection(db, 'giamsatMuEntries')), { ...texts, ...by, ngay, doiId: 'V', viPham: [] })
+  await expect(found(day)).rejects.toThrow(/người phụ trách đội/)
+  // By his position alone, or as the one who had the team in charge.
+  for (const charge of [{}, { phuTrach: true }]) {
+    documents.set('cansanluong_doi_cu/an', { doi: { V: { den: addDays(day, -1), ...charge } } })
+    await found(addDays(day, -1))
+    await expect(found(day)).rejects.toThrow(/người phụ trách đội/)
+  }
 })
 
 test('a team goes on with last year’s plans, and with records that name it by its code alone, or the team before it', async () => {

@@ -62,7 +62,7 @@ export const rules: Rules = {
       isEntry(ask.next) &&
       signs(ask, ask.next.uid, ask.next.nguoiNhap) &&
       insist(
-        mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }),
+        mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }, ask.next.ngay),
         'Chỉ tổ giám sát và người phụ trách đội mới ghi được lỗi của công nhân.',
       ),
   },
