@@ -4,15 +4,14 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL, type CycleStart } from '#records/garden'
-import { type TransferRecord, TRANSFERS } from '#records/assignments'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
 import { readFormerPoints } from '#utils/former-points'
 import type {} from '#utils/current-user'
-import { addDays, dayOf, monthOf, thisMonth, today } from '#utils/dates'
-import { collection, db, doc, getDocs, query, where } from '#utils/db'
+import { addDays, thisMonth, today } from '#utils/dates'
+import { db, doc } from '#utils/db'
 import { escapeHtml } from '#utils/html'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -79,20 +78,7 @@ const rename = (names: Record<string, string>, entries: [string, string][]) => {
 }
 
 /** Deleted reception points: what was weighed there names them, and findings of their last days. */
-const formerPoints = new Map<string, To & { deletedAt: string }>()
-/** Who went to another team or point lately, by worker. */
-const moves = new Map<string, TransferRecord[]>()
-/** So many days back findings are still entered. */
-const LATE = 62
-
-async function readMoves() {
-  const lately = query(collection(db, TRANSFERS), where('ngayHieuLuc', '>=', addDays(today(), -LATE)))
-  const { docs } = await getDocs(lately)
-  moves.clear()
-  for (const move of docs.map((one) => one.data() as TransferRecord))
-    moves.set(move.idnhanvien, [...(moves.get(move.idnhanvien) ?? []), move])
-  redraw()
-}
+export const formerPoints = new Map<string, To & { deletedAt: string }>()
 
 /** Never rejects: the page goes on with the catalogs that have come. */
 export async function loadMaster() {
@@ -144,7 +130,6 @@ export async function loadMaster() {
     )
     for (const { idbophan, idphongban, ten_to = '', deletedAt } of former)
       formerPoints.set(idbophan, { idbophan, idphongban, ten_to, deletedAt })
-    void readMoves().catch(missing('moves'))
     workerById.clear()
     for (const worker of WORKERS) workerById.set(worker.idnhanvien, worker)
     rename(
@@ -218,30 +203,6 @@ export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: 
   )?.la_daidien
 export const cnName = (id: string) => workerById.get(id)?.ten_nhanvien || id || ''
 export const hasLeftByNow = (id: string) => hasLeft(workerById.get(id) ?? {}, today())
-
-/** Reception points of a team, or of all, also those that were closed since the day. */
-export const pointsOf = (team: string, day?: string) =>
-  [...TOS, ...[...formerPoints.values()].filter(({ deletedAt }) => dayOf(deletedAt) >= (day || today()))].filter(
-    (one, at, all) =>
-      (!team || one.idphongban === team) && all.findIndex(({ idbophan }) => idbophan === one.idbophan) === at,
-  )
-
-/**
- * Workers of a team, and of one reception point of it, as forms offer them: who worked here in the month of the day, in person.
- * Who has moved since is offered where he was, too.
- */
-export function cnList(team: string, point = '', day?: string) {
-  const isHere = (unit: string, at: string) => unit === team && (!point || at === point)
-  const wasHere = ({ ngayHieuLuc, tuDoi, tuTo }: TransferRecord) => !!day && ngayHieuLuc > day && isHere(tuDoi, tuTo)
-  return team
-    ? WORKERS.filter(
-        (one) =>
-          (isHere(one.idphongban, one.idbophan) || moves.get(one.idnhanvien)?.some(wasHere)) &&
-          !hasLeft(one, `${monthOf(day || today())}-01`) &&
-          !_cnDaiDien(one),
-      ).sort(byText(({ ten_nhanvien }) => ten_nhanvien))
-    : []
-}
 
 // ---- small things
 

@@ -5,7 +5,8 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { _dtn, cnList, pointsOf, teamsByName, TOS } from './page'
+import { _dtn, teamsByName, TOS } from './page'
+import { cnList, pointsOf } from './who-was-where'
 
 type Level = 'team' | 'point' | 'worker'
 type Ids = Partial<Record<Level, string>>

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { cnList, dates, loadMaster } from '#giamsatmu/page'
+import { pointChoices } from '#giamsatmu/minutes/minutes'
+import { dates, loadMaster } from '#giamsatmu/page'
 import { pointOptions } from '#giamsatmu/unit-choice'
+import { cnList, readMoves } from '#giamsatmu/who-was-where'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -41,10 +43,10 @@ test('who moved, and a point that was closed, at New Year can be chosen for a da
       map: { 'VA.1': { idphongban: 'VA', ten_to: 'Tổ 1', deletedAt: '2027-01-01T02:00:00Z' } },
     },
   })
-  await loadMaster()
-  const found = (day?: string) => [cnList('VA', 'VA.1', day).length, pointOptions('VA', day).length]
-  await expect.poll(() => found('2026-12-31')).toEqual([1, 1])
-  expect(found('2027-01-02')).toEqual([0, 0])
+  await Promise.all([loadMaster(), readMoves()])
+  const found = (day: string) => [cnList('VA', 'VA.1', day), pointOptions('VA', day), pointChoices('VA', day)]
+  expect(found('2026-12-31').map(({ length }) => length)).toEqual([1, 1, 1])
+  expect(found('2027-01-02')).toEqual([[], [], []])
   expect(cnList('UB')).toHaveLength(1)
 })
 

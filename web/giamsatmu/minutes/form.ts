@@ -43,12 +43,12 @@ import { refusedHere } from './refused'
 
 /** The choice of points follows the team by itself. */
 export function bbFillTo() {
-  if (!pointChoices(form.team).some(({ value }) => value === form.point)) form.point = ''
+  if (!pointChoices(form.team, dates.bbNgay).some(({ value }) => value === form.point)) form.point = ''
   redraw()
 }
 
 function placeBar() {
-  const offered = pointChoices(form.team, form.point)
+  const offered = pointChoices(form.team, dates.bbNgay, form.point)
   const first = !form.team
     ? '— Chọn đội trước —'
     : offered.length

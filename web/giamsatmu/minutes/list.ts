@@ -131,7 +131,11 @@ const filters = () =>
     ${selectField(
       'bbLocTo',
       'Điểm tiếp nhận',
-      choices(pointChoices(filter.team), filter.point, `Tất cả điểm tiếp nhận${filter.team ? ' của đội' : ''}`),
+      choices(
+        pointChoices(filter.team, filter.from),
+        filter.point,
+        `Tất cả điểm tiếp nhận${filter.team ? ' của đội' : ''}`,
+      ),
       (value) => bbLocDoi2({ point: value }),
     )}
     ${day('bbLocTu', 'Từ ngày', 'from')} ${day('bbLocDen', 'Đến ngày', 'to')}

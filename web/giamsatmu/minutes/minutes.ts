@@ -4,7 +4,8 @@ import { ask, askToDrop } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
-import { _dtn, dates, toast, TOS } from '#giamsatmu/page'
+import { _dtn, dates, toast } from '#giamsatmu/page'
+import { pointsOf } from '#giamsatmu/who-was-where'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocs, getDocsFromCache, query, type QuerySnapshot, where } from '#utils/db'
@@ -73,9 +74,10 @@ export const readOnly = () => !!modules.__RO_ACTIVE__
 export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
 export const placeChosen = () => !!(form.group && form.team && form.point)
 
-/** Reception points of a team, or all, in the order of their names; `own` may have gone to another team since. */
-export const pointChoices = (team: string, own = '') =>
-  TOS.filter(({ idphongban, idbophan }) => !team || idphongban === team || idbophan === own)
+/** Reception points of a team, or all, as they were on a day, in the order of their names; `own` may have gone to another team since. */
+export const pointChoices = (team: string, day: string, own = '') =>
+  pointsOf('', day)
+    .filter(({ idphongban, idbophan }) => !team || idphongban === team || idbophan === own)
     .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 

@@ -7,6 +7,7 @@ import { currentTab, goTo, startFrame } from '#components/frame'
 import { failure, redraw } from '#components/screens'
 import * as page from '#giamsatmu/page'
 import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
+import { cnList, readMoves } from '#giamsatmu/who-was-where'
 import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
@@ -49,8 +50,12 @@ async function reloadAll() {
 const reloadButton = () =>
   busyButton('↻', reloadAll, { look: 'btn btn-sm', busy: '', id: 'btnReload', title: 'Tải lại số liệu' })
 
-async function loadCatalogs() {
+async function readCatalogs() {
   await page.loadMaster()
+  void readMoves().catch((error: unknown) => console.warn('moves', error))
+}
+async function loadCatalogs() {
+  await readCatalogs()
   if (currentTab()) await goTo(currentTab())
 }
 
@@ -100,9 +105,8 @@ async function followLink() {
   if (!(minutes ? await switchTab('bb', minutes) : tab && (await switchTab(tab)))) await goTo()
 }
 
-const { toast, esc, fmt, today, _cnDaiDien, cnList, cnName, toName, kpi, nextDay, _dayShift, loadMaster, initDates } =
-  page
+const { toast, esc, fmt, today, _cnDaiDien, cnName, toName, kpi, nextDay, _dayShift, loadMaster, initDates } = page
 publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
 publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
 
-startPage({ meanwhile: () => (catalogsRead = page.loadMaster()), open, field: true }) // the catalogs need no rights
+startPage({ meanwhile: () => (catalogsRead = readCatalogs()), open, field: true }) // the catalogs need no rights
