@@ -79,6 +79,8 @@ export interface Colleague {
   /** Name of the position. */
   position: string
   status?: string
+  /** Has no account, or only looks: `canAct`. */
+  cannotAct?: boolean
 }
 export const unitOf = ({ departmentId: id, department: name }: Colleague) => ({ id, name })
 // The next three: `loadPersonnelData` of `vpp/people`.

@@ -1,7 +1,14 @@
 // The positions that somebody holds, and the company's people, departments and positions as this page lists them.
 import { redraw } from '#components/screens'
 import { DEPARTMENTS, type Department, type Position, POSITIONS } from '#records/departments'
-import { EMPLOYEE_POSITIONS, type EmployeePosition, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  canAct,
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  isEmployed,
+  type Personnel,
+  PERSONNEL,
+} from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import type { CurrentUser } from '#utils/current-user'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
@@ -161,6 +168,7 @@ async function read() {
       departmentId: isUnit(one.department) ? one.department! : '',
       position: named(allPositions, one.positionId || one.position),
       status,
+      cannotAct: !canAct({ status, ...one }),
     })
     refill(allPersonnel, people.filter(isEmployed).map(colleague))
     console.debug('[VPP]', allPersonnel.length, allDepartments.length, allPositions.length)

@@ -73,11 +73,19 @@ async function printDeptSlip(department: string) {
   else printInFrame('deliveryNote', departmentNote(group))
 }
 
-/** Somebody else than the person who hands the goods out. */
+/**
+ * Somebody else than the person who hands the goods out; first those who can confirm on the page that they have arrived, which
+ * nobody does in another's place.
+ */
 const representatives = ({ orders }: DepartmentGroup) =>
   allPersonnel
     .filter((one) => one.id !== me().id && orders.every((order) => isOfDepartment(order, unitOf(one))))
-    .map((one) => ({ value: one.id, name: one.name, label: [one.name, one.position].filter(Boolean).join(' - ') }))
+    .sort((a, b) => +!!a.cannotAct - +!!b.cannotAct)
+    .map(({ id, name, position, cannotAct }) => ({
+      value: id,
+      name,
+      label: [name, position, cannotAct && 'không có tài khoản để xác nhận'].filter(Boolean).join(' - '),
+    }))
 
 export async function issueToDept(department: string) {
   const group = groupOf(department)

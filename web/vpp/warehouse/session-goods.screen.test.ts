@@ -40,7 +40,8 @@ const person: Person = { uid: 'an', role: 'user', hoTen: 'An', appRolesCache: { 
 const documents = {
   'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
   'categoryDepartments/kho': { name: 'Kho' },
-  'categoryPersonnel/binh': { hoTen: 'Bình', department: 'kho', status: 'active' },
+  'categoryPersonnel/bay': { hoTen: 'Bảy', department: 'kho', status: 'active' },
+  'categoryPersonnel/binh': { hoTen: 'Bình', department: 'kho', status: 'active', username: 'binh' },
   'vpp_sessions/s': { name: 'Quý 1', purchaseStatus: { gone: { purchased: true, notes: '' } } },
   'vpp_orders/1': order('An', { receiverId: 'chi', receiverName: 'Chi' }),
   'vpp_orders/2': order('Bình', { items: pens, itemCount: 1 }),
@@ -105,7 +106,11 @@ test('a representative gets what still waits, and nothing that a colleague has h
   await loadIssueByDept('s')
   await issueToDept('Kho')
   const select = document.getElementById('issueDeptDelegate') as HTMLSelectElement
-  expect([...select.options].map(({ text }) => text.trim())).toEqual(['-- Chọn người đại diện --', 'Bình'])
+  expect([...select.options].map(({ text }) => text.trim())).toEqual([
+    '-- Chọn người đại diện --',
+    'Bình',
+    'Bảy - không có tài khoản để xác nhận',
+  ])
   await press('📤 Xác nhận phát')
   await vi.waitFor(() => expect(said()).toContain('Vui lòng chọn người đại diện nhận hàng'))
   select.value = 'binh'
