@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { _cdForceRefresh, _cdLoadPrecomputed, balance, renderCanDoi } from './balance'
 
 afterEach(() => {
@@ -39,6 +40,9 @@ test('server and page reckon the same; what changes a day takes it from those th
   expect(documents.get('sanxuat_candoi_daily/A1_2026-03-03')).toMatchObject({ cdVer: 2 })
   expect(await _cdLoadPrecomputed('A1', '2026-03-01', '2026-03-03')).toBeNull()
   expect(await _cdLoadPrecomputed('A1', '2026-03-02', '2026-03-03')).toMatchObject({ meta: { days: 2 } })
+  changed('countedBales', []) // who corrects them here looks at the balance next
+  await renderCanDoi()
+  expect(balance.report!.rows[0]).toMatchObject({ tp: 980, diff: -20 })
   await renderCanDoi(true)
   expect(balance.report!.rows[0]).toMatchObject({ tp: 980, diff: -20 })
   await expect(setDoc(doc(db, 'sanxuat_candoi_daily/A1_2026-03-01'), { cdVer: 2 })).rejects.toThrow()

@@ -59,7 +59,7 @@ export const balance = {
 /** Reports stay for a while: whoever goes back to a range sees it at once. */
 const FRESH = 2 * 60_000
 const cache = new Map<string, { report: Report; until: number }>()
-onChanged('tanks', () => cache.clear())
+for (const news of ['tanks', 'compartments', 'countedBales'] as const) onChanged(news, () => cache.clear())
 const keyOf = (factory: string, from: string, to: string) => `${factory}|${from}|${to}`
 
 const here = () => modules.currentFactory ?? ''
