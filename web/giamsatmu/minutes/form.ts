@@ -102,20 +102,22 @@ function placeBar() {
 
 // ---- the sheet
 
-const nameOf = (uid: string) => (current().thanhVien ?? []).find((one) => one.uid === uid)?.ten ?? uid
+/** Whose block it is; '' for the leader's, also when its member has left the group. */
+const enteredBy = (block: string) =>
+  (current().thanhVien ?? []).find(({ uid }) => uid === current().phanCong?.[block])?.ten ?? ''
 
 /** The heading line of a block: who enters it, who has, and the buttons for it. */
 export function _bbHead(block: string) {
   const [label, required] = BB_KHOI[block] ?? [block, false]
   const { _luc, _ten, _boi } = storedBlock(block)
-  const given = current().phanCong?.[block]
+  const member = enteredBy(block)
   const saves = mayEditField(block, COMMENT)
   const isLeader = !readOnly() && bbLaToTruong(form.data, _uid()) && bbTrangThai(form.data) === 'nhap'
   const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
     <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
     <span class="no-print d-flex flex-wrap align-items-center gap-2 ms-auto">
-      ${given ? html`<span class="k-st info text-wrap">Giao: ${nameOf(given)}</span>` : nothing}
+      ${member ? html`<span class="k-st info text-wrap">Giao: ${member}</span>` : nothing}
       ${
         waits
           ? html`<span class="k-st warn text-wrap">Chờ gửi · ${showStamp(_luc)}</span>`
