@@ -1,9 +1,11 @@
 // Findings are added to what supervisors have recorded, also without a network: then the device sends them later.
 import { FINDINGS, type NewEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
-import { cnName, doiName, toName } from '#giamsatmu/page'
+import { askOnce } from '#components/dialog'
+import { cnName, doiName, toast, toName } from '#giamsatmu/page'
 import { newCode } from '#utils/codes'
 import { complete } from '#utils/complete'
 import { showDay, today } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { collection, db } from '#utils/db'
 import { lastRead, type Reading } from '#utils/last-read'
 import { modules } from '#utils/modules'
@@ -30,6 +32,14 @@ export const common = ({ day, team, point, worker }: Place) => ({
   nguoiNhap: modules.currentUser?.name ?? '',
   uid: modules.currentUser?.uid ?? '',
 })
+
+const asked = {}
+/** Nobody can take a finding back: in January last year's number is soon typed. Each day is asked about once. */
+export async function isMeant(day: string): Promise<boolean> {
+  const fault = faultOf(FINDINGS, 'ngay', day)
+  if (fault && !fault.unlikely) toast(fault.text, 'err')
+  return !fault || (!!fault.unlikely && askOnce([fault.text], asked))
+}
 
 /** True once the server has it, false while it waits on the device. */
 export const addEntry = (entry: NewEntry) =>

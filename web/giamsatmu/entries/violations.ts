@@ -18,7 +18,7 @@ import { onChanged } from '#utils/news'
 import { readAmount } from '#utils/numbers'
 import { VIOLATIONS } from './core/kinds'
 import { keptFinding } from './kept-finding'
-import { addEntry, common, newestEntries, type ShownEntry } from './save'
+import { addEntry, common, isMeant, newestEntries, type ShownEntry } from './save'
 
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
@@ -43,7 +43,7 @@ export async function saveEntry() {
   const wrong = faults.find(({ unlikely }) => !unlikely)
   if (wrong) return toast(wrong.text, 'err')
   const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]
-  if (!(await askOnce(doubts, {}))) return
+  if (!(await isMeant(dates.eNgay)) || !(await askOnce(doubts, {}))) return
   let stored
   saving = true
   redraw()

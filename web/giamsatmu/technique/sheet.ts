@@ -6,7 +6,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { keptFinding } from '#giamsatmu/entries/kept-finding'
-import { addEntry, common } from '#giamsatmu/entries/save'
+import { addEntry, common, isMeant } from '#giamsatmu/entries/save'
 import { dates, fmt, kpi, kpis, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import type { InspectedTree } from '#records/supervision-entries'
@@ -96,6 +96,7 @@ export async function ktSave() {
   const cay = stored()
   if (!isInspected(cay)) return toast('Chưa nhập số đo hay lỗi nào', 'err')
   if (dates.ktNgay > today()) return toast('Ngày kiểm tra chưa đến', 'err')
+  if (!(await isMeant(dates.ktNgay))) return
   const { phanCao, lo, ghiChu, mieng, tuoi, nhip, bang, bo2 } = sheet
   let sent
   saving = true
