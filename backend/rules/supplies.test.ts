@@ -48,6 +48,7 @@ const documents = {
   'vpp_sessions/ended': { name: 'Quý trước', endDate: new Date('2026-01-31') },
   'vpp_sessions/yesterday': { name: 'Hôm qua', endDate: new Date(addDays(today(), -1)) },
   'vpp_sessions/closed': { name: 'Đã đóng', status: 'closed', closedAt: new Date('2026-01-31') },
+  'vpp_sessions/closed again': { status: 'closed', closedAt: new Date('2026-01-31'), updatedAt: new Date() },
   'vpp_orders/ready': order(waiting),
   'vpp_orders/taken': order({ ...waiting, requesterId: 'binh', sessionId: 'before' }),
   'vpp_orders/issued': order(issued),
@@ -96,6 +97,7 @@ test('an employee changes his own waiting order and confirms what he got, nothin
   await updateDoc(at('mine'), { items: more, itemCount: 5 })
   await setDoc(at('new'), order({}))
   await setDoc(at('waited for a line'), order({ sessionId: 'yesterday' }))
+  await setDoc(at('sent before it was closed'), order({ sessionId: 'closed again' }))
   await updateDoc(at('issued'), receipt)
   await settled()
   expect(stored.get('vpp_sessions/s')!.orderCount).toBe(6)

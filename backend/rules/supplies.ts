@@ -391,9 +391,11 @@ function takesOrders(ask: Ask, { sessionId }: SupplyOrder) {
   const session = ask.get(`${SUPPLY_SESSIONS}/${sessionId}`) as SupplySession | null
   const isLongAgo = (day: string) => addDays(day, ON_THE_WAY) < today()
   const last = dayOf(session?.endDate)
+  // Opened and closed again by its form, it still has the day on which it was first closed.
+  const closedOn = [dayOf(session?.closedAt), dayOf(session?.updatedAt)].sort().at(-1)!
   const closed = !session
     ? 'Đợt đăng ký này không còn nữa.'
-    : session.status === 'closed' && isLongAgo(dayOf(session.closedAt ?? session.updatedAt))
+    : session.status === 'closed' && isLongAgo(closedOn)
       ? 'Đợt đăng ký đã đóng.'
       : last && last < today() && !isLongAgo(last)
         ? ''
