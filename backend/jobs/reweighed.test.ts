@@ -114,6 +114,43 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   expect(documents.get('harvestData/a')).toMatchObject({ importDate: day, muNuoc: 8000 })
 })
 
+test('latex that changed the truck on its way is of its own gardens in the tank, once the point has corrected the hand-over', async () => {
+  const ngay = '2026-12-28'
+  const of = (team: string) => ({ ngay, idphongban: team, idbophan: `${team}.1`, nuoc: 5000 })
+  const truck = { importDate: ngay, source: 'WEX', muNuoc: 5000, drc: 30, qkMuNuoc: 1500 }
+  const held = {
+    deliveryId: 'a',
+    allocatedKg: 5000,
+    soXe: '1-14A-2',
+    doi: 'Jalvo',
+    ngay,
+    tripNo: 1,
+    plotCodes: ['JV1'],
+  }
+  const tank = { date: ngay, plotCodes: ['JV1'], allocations: [held], totalWeight: 5000, inputDryKg: 1500, drc: 30 }
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Veloa' },
+    'cansanluong_doi/J': { idphongban: 'J', ten_doi: 'Jalvo' },
+    'cansanluong_weighings/v': { ...of('V'), idvc_phancao: 'VA1_01' },
+    'cansanluong_weighings/j': { ...of('J'), idvc_phancao: 'JV1_01' },
+    'cansanluong_deliveries/j': { ...of('J'), vehicleNo: '14A', tripNo: 1, version: 1 },
+    'cansanluong_deliveries/v': { ...of('V'), vehicleNo: '10A', tripNo: 1, version: 1 },
+    'harvestData/a': { ...truck, soXe: '1-14A-2', donVi: 'Veloa' },
+    'harvestData/b': { ...truck, soXe: '1-14A', donVi: 'Jalvo' },
+    'eudrBlending/tank': tank,
+    'eudrBlending/left': tank,
+    'eudrFinishedLots/l': { code: '1', blendingRefs: ['left'], totalBales: 9 },
+    'eudrContainers/c': { lotIds: ['l'], lotEntries: [{ lotId: 'l', bales: 9 }], status: 'shipped' },
+  })
+  documents.set('cansanluong_deliveries/new', { ...of('V'), vehicleNo: '14A', tripNo: 2, version: 2 })
+  await settled()
+  expect(documents.get('eudrBlending/tank')).toMatchObject({
+    plotCodes: ['VA1'],
+    allocations: [{ ...held, doi: 'Veloa', tripNo: 2, plotCodes: ['VA1'] }],
+  })
+  expect(documents.get('eudrBlending/left')).toMatchObject(tank)
+})
+
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {
   const outputs = [
     { vehicleNo: 'a', weighedKg: 4650, drc: 50, dryKg: 2325 },

@@ -7,13 +7,15 @@ import { centrifugeDays, feedsOf, linesOf, TOLERANCE, totalsOf } from '#eudr/ble
 import { aggregate, AROUND } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
+import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { TOLL_TRANSSHIPMENTS } from '#records/toll'
+import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
-import { onWrite } from './index'
+import { gathered, onWrite } from './index'
 import { tellBookOfTruck, withTruckNow } from './tank-gardens'
 
 const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
@@ -50,6 +52,18 @@ const tanksAround = (documents: Documents, day: string) =>
       ['date', '<=', addDays(day, AROUND)],
     ],
   })
+
+/** Those that hold this truck of a day, and whose rubber has not left. */
+function tanksHolding(documents: Documents, truck: string, day: string) {
+  const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
+    documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
+  return tanksAround(documents, day).filter(
+    ({ id, data: { allocations, deletedAt, materialType } }) =>
+      !deletedAt &&
+      allocations?.some(({ deliveryId }) => deliveryId === truck) &&
+      !tankSettled({ id, materialType }, find),
+  )
+}
 
 const fedTo = (day: WorkbookDay | null, truck: string) =>
   feedsOf(day, '').reduce((sum, { deliveryId, allocatedKg }) => sum + (deliveryId === truck ? allocatedKg : 0), 0)
@@ -96,11 +110,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
   tellBookOfDrc(documents, id, was, is.drc)
   if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
-  const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
-    documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
-  for (const { id: tank, path, data } of tanksAround(documents, is.importDate)) {
-    const holds = data.allocations?.some(({ deliveryId }) => deliveryId === id)
-    if (!holds || data.deletedAt || tankSettled({ id: tank, materialType: data.materialType }, find)) continue
+  for (const { path, data } of tanksHolding(documents, id, is.importDate)) {
     const isWhole = (kg: number) => Math.abs(kg - was.muNuoc) <= TOLERANCE
     const change = isNamedAnew ? withTruckNow(documents, data, id, is.importDate) : { allocations: data.allocations! }
     const allocations = change.allocations.map((one) =>
@@ -112,6 +122,49 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
     documents.update(path, { ...change, allocations, totalWeight: fresh, inputDryKg: dry, drc })
   }
   if (was.muNuoc !== is.muNuoc) markExcess(documents, id)
+})
+
+/**
+ * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
+ * tank has it from other gardens then.
+ */
+const followHandovers = gathered(({ documents }, written) => {
+  const corrected = written.map((one) => one.split('|'))
+  for (const day of new Set(corrected.map(([date]) => date!))) {
+    const ofDay = corrected.filter(([date]) => date === day)
+    const points = new Set(ofDay.map(([, point]) => point))
+    // The old document stays: its vehicle has lost the latex.
+    const left = documents
+      .list<Handover>(HANDOVERS, { where: [['ngay', '==', day]] })
+      .filter(({ data }) => points.has(data.idbophan ?? ''))
+    const vehicles = new Set([
+      ...ofDay.map(([, , vehicle]) => vehicle),
+      ...left.map(({ data }) => vehicleKey(data.vehicleNo)),
+    ])
+    // What arrives after midnight has a ticket of the next day.
+    const days = [day, addDays(day, 1)]
+    const books = centrifugeDays(days).map((one) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${one}`))
+    const tanks = tanksAround(documents, day).flatMap(({ data }) => data.allocations ?? [])
+    const poured = new Set([...tanks, ...books.flatMap((one) => feedsOf(one, ''))].map(({ deliveryId }) => deliveryId))
+    for (const date of poured.size ? days : [])
+      for (const { id, data } of documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', date]] })) {
+        if (!poured.has(id) || !vehicles.has(vehicleKey(vehicleOf(data).plate))) continue
+        tellBookOfTruck(documents, id, { stood: date, day: date })
+        for (const { path, data: tank } of tanksHolding(documents, id, date)) {
+          const change = withTruckNow(documents, tank, id, date)
+          if (!isDeepStrictEqual(change.allocations, tank.allocations)) documents.update(path, change)
+        }
+      }
+  }
+})
+
+onWrite(HANDOVERS, ({ backend, before, after }) => {
+  if (!before && !after?.version) return undefined // never corrected
+  const written = ([before, after] as (Handover | null)[]).filter((one) => isDay(one?.ngay))
+  return followHandovers(
+    backend,
+    written.map((one) => [one!.ngay, one!.idbophan, vehicleKey(one!.vehicleNo)].join('|')),
+  )
 })
 
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */

@@ -104,7 +104,8 @@ export function tellBookOfTruck(documents: Documents, id: string, { stood, day }
   const { soXe, doi, ngay, tripNo: trip, plotCodes: gardens } = truck
   for (const path of centrifugeDays([stood]).map((one) => `${WORKBOOK_DAYS}/A2_${one}`)) {
     const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
-    const change = rows.flatMap(([key, { wex, xe }]) => {
+    const change = rows.flatMap(([key, row]) => {
+      const { wex, xe } = row
       if (wex?.id !== id) return []
       const isSure = !wex.thuMua && (gardens.length || wex.soXe !== soXe)
       const now = {
@@ -112,7 +113,9 @@ export function tellBookOfTruck(documents: Documents, id: string, { stood, day }
         ...(xe === wex.soXe && { xe: soXe, doi }), // else somebody has written it in his own words
         ...(isSure && { plotCodes: gardens }),
       }
-      return Object.entries(now).map(([field, value]) => [joinPath(['xe', key, field]), value] as const)
+      return Object.entries(now)
+        .filter(([field, value]) => !isDeepStrictEqual(value, row[field as keyof typeof row]))
+        .map(([field, value]) => [joinPath(['xe', key, field]), value] as const)
     })
     if (change.length) documents.update(path, Object.fromEntries(change) as object)
   }
