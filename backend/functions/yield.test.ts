@@ -302,6 +302,30 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   expect(Object.keys((await harvestSummary(2026, 9)).days)).toEqual(['2026-09-28', '2026-09-29', '2026-09-30'])
 })
 
+test('a truck that turned round to the factories of the other area stays one truck when these import theirs', async () => {
+  vi.setSystemTime('2026-12-29T03:00:00Z')
+  const day = '2026-12-28'
+  const truck = {
+    source: 'WEX',
+    importDate: day,
+    soCt: '1',
+    soXe: '1-10A',
+    wexDvcs: 'A01',
+    muNuoc: 8000,
+    tongQKho: 2400,
+  }
+  const other = { ...truck, soCt: '2', soXe: '1-12A', tongQKho: 2300 }
+  const { documents } = await withBackend({
+    [`${HARVEST}/a`]: truck,
+    [`${HARVEST}/b`]: other,
+    [`${WEX_TICKETS}/a`]: { ...truck, wexDvcs: 'A02' },
+    [`${WEX_TICKETS}/b`]: other,
+  })
+  await importHarvest({ dvcs: 'A3', ngay1: day, ngay2: day, clearExisting: true })
+  const stored = documents.list<HarvestRecord>(HARVEST).map(({ id, data }) => `${id} ${data.wexDvcs}`)
+  expect(stored).toEqual(['a A02', 'b A01'])
+})
+
 test('a truck that the weighbridge moves over the border of two pieces of a long import stays one truck', async () => {
   vi.setSystemTime('2026-12-29T03:00:00Z')
   const { documents } = await withBackend({})

@@ -54,7 +54,11 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     ['importDate', '<=', to],
   ]
   const all = documents.list<HarvestRecord>(HARVEST, { where: days })
-  const stored = all.filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
+  // A truck that was sent on to the factories of the other area is stored as theirs.
+  const here = new Set(records.map((record) => `${record.soCt}|${loadOf(record)}`))
+  const isOfArea = (data: HarvestRecord) =>
+    areaOf(data) === area || (data.soCt && here.has(`${data.soCt}|${loadOf(data)}`))
+  const stored = all.filter(({ data }) => isImported(data) && (!area || isOfArea(data)))
   // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
   const daysThere = new Set(records.map(({ importDate }) => importDate))
   const lost = new Set(stored.flatMap(({ data }) => (daysThere.has(data.importDate) ? [] : data.importDate)))
