@@ -15,14 +15,15 @@ import {
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keyNow } from '#sanluong/lots/lot-codes'
 import { selectField, textField } from '#sanluong/minutes/form-parts'
-import { LOS } from '#sanluong/page'
+import { loadLo, readNow } from '#sanluong/catalogs'
+import { LOS, unread } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { faultOf } from '#utils/declared'
 import { mergedMembers } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { base, held, load, mayManage, stamp, templateOf } from './calendar'
+import { base, held, load, mayManage, stamp, templateOf, thisYear } from './calendar'
 import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
 import { readMonths, showMonths } from './core/months'
 import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
@@ -32,6 +33,13 @@ import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
 /** Lots of one transaction. */
 const TOGETHER = 40
 
+/** Plans with work on lots that have left the catalog: nobody can do it where the trees were felled. Past years stay as they were. */
+function plansOfNoLot() {
+  if (held.nam < thisYear() || unread.has('lo')) return []
+  const lots = new Set(LOS.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)))
+  return held.plans.filter(({ loKey, viec }) => viec.length && !lots.has(keyNow(loKey)))
+}
+
 export async function sinhKeHoach() {
   const { nam } = held
   if (!mayManage()) return
@@ -40,6 +48,7 @@ export async function sinhKeHoach() {
   if (!(await load(nam))) return
   if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa sinh kế hoạch được.`)
   if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
+  if (plansOfNoLot().length) await readNow(loadLo) // others may have entered lots since this page was opened
   const question = `Sinh kế hoạch nông vụ ${nam} cho ${LOS.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
   if (!(await showConfirm(question))) return
   // A lot whose code was corrected keeps its plan, and the work reported in it, under the former one.
@@ -53,6 +62,8 @@ export async function sinhKeHoach() {
     const head = { nam, loCode: known.loCode, loKey: known.loKey, idphongban, idbophan, vc: gardenOf(lot) }
     return lotKey && (fresh.length || planned.has(lotKey)) ? [{ head, fresh }] : []
   })
+  for (const { loCode, loKey, idphongban, idbophan, vc } of plansOfNoLot())
+    work.push({ head: { nam, loCode, loKey, idphongban, idbophan, vc }, fresh: [] })
   const sum = { lots: 0, them: 0, bo: 0, giu: 0 }
   const make = async ({ say }: Progress) => {
     for (let at = 0; at < work.length; at += TOGETHER) {
