@@ -33,6 +33,14 @@ export const sortByOrder = <One extends { order?: number | null }>(nodes: readon
 
 export const nameOf = ({ name, tenDonVi, tenPhongBan, id }: DepartmentRow) => name || tenDonVi || tenPhongBan || id
 
+/** What is to be asked before a production shift gets another code: plans, sheets and counts of bales keep the one that they have. */
+export const recodedShift = ({ type, code: known }: Partial<DepartmentRow> = {}, code = '') =>
+  type === 'ca_sx' && known && known !== code
+    ? [
+        `Lịch ca, phiếu sấy và số bành đã ghi mã ca ${known}: đổi mã thì người của ca không sửa được dữ liệu những ngày đó. Chỉ đổi tên ca thì giữ nguyên mã.`,
+      ]
+    : []
+
 let last: { of: readonly unknown[]; tree: UnitNode } | undefined
 
 /** The same lists give the same tree: screens ask for it at every redraw. */

@@ -1,10 +1,10 @@
 // The dialogs of departments, factories and teams.
 import { html } from 'lit-html'
-import { ask } from '#components/dialog'
+import { ask, askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { mayBeNamed } from '#components/same-name'
 import type { Employee, TeamRow } from '#nhansu/core/people'
-import { nameOf } from '#nhansu/core/units'
+import { nameOf, recodedShift } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
@@ -76,6 +76,7 @@ export function openDeptForm(id?: string) {
       if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
       const others = NhansuState.departments.filter((one) => (one.factory ?? '') === fields.factory).map(nameOf)
       if (!(await mayBeNamed(fields.name, others, department!, stored && nameOf(stored)))) return false
+      if (!(await askOnce(recodedShift(stored, fields.code), department!))) return false
       return store(async () => {
         const saved = await NhansuServices.saveDepartment(id, fields, stored)
         if (!stored) void tellWhatIsClosed(saved, fields.name)

@@ -1,8 +1,10 @@
 // The departments of the chosen factory, its shifts among them.
 import { html } from 'lit-html'
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { mayBeNamed } from '#components/same-name'
 import { redraw } from '#components/screens'
+import { recodedShift } from '#nhansu/core/units'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import type { DepartmentRow } from '#sanxuat/core/organisation'
 import * as organisation from '#sanxuat/organisation'
@@ -108,6 +110,7 @@ async function store(typed: Record<string, any>, department?: DepartmentRow) {
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
   const others = organisation.scope.children.map(({ name }) => name)
   if (!(await mayBeNamed(fields.name, others, form!, department?.name))) return false
+  if (!(await askOnce(recodedShift(department, fields.code), form!))) return false
   if (!(await keep(DEPARTMENTS, fields, department, 'bộ phận'))) return false
   void written()
   return true

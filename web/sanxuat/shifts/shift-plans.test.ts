@@ -48,6 +48,19 @@ test('neighbouring batches that are planned at the same moment keep their shifts
   expect((await rowsOf(byCoagulation, day, 'muNuoc')).map(({ active }) => active)).toEqual([true, false, true])
 })
 
+test('a shift that has another code by now stays in the plans of before, by the code of their sheets', async () => {
+  publish({ currentFactory: 'A3' })
+  await withBackend()
+  const planned = '2026-05-04'
+  await saveShiftPlan(byCoagulation, planned, await rowsOf(byCoagulation, planned, 'muNuoc'))
+  const plans = await planPair(byCoagulation, planned)
+  const recoded = (await shiftDefinitions()).map((one) => (one.code === 'SX-1' ? { ...one, code: 'CA1' } : one))
+  const rows = (of: string, pair: typeof plans) =>
+    planRows(byCoagulation, of, 'muNuoc', recoded, pair).map(({ code, active }) => `${code} ${active}`)
+  expect(rows(planned, plans)).toEqual(['SX-1 true', 'SX-2 true', 'SX-3 true'])
+  expect(rows('2026-04-01', { own: null, other: null })).toEqual(['CA1 true', 'SX-2 true', 'SX-3 true'])
+})
+
 test('two people plan one day: each keeps what the other one changed', async () => {
   publish({ currentFactory: 'A3' })
   await withBackend()

@@ -89,8 +89,11 @@ export function planRows(
       .filter((entry) => isOf(kind, day, entry, place))
       .map((entry) => ({ entry, dayOffset: place === 'own' ? (0 as const) : kind.other })),
   )
+  const isKnown = (code: string) => definitions.some((one) => one.code === code)
   return definitions.map(({ code, name, defaultStart = '', defaultEnd = '' }, at) => {
-    const own = stored.filter(({ entry }) => entry.code === code)
+    const named = stored.filter(({ entry }) => entry.name === name && !isKnown(entry.code))
+    const coded = stored.filter(({ entry }) => entry.code === code)
+    const own = coded.length ? coded : named
     const saved = own.find(({ entry }) => entry[kind.tag]) ?? own[0]
     const startTime = saved?.entry.startTime || defaultStart
     const openEnded = !!saved?.entry.openEnded
@@ -99,7 +102,8 @@ export function planRows(
     return {
       id: `${group}_${at}`,
       group,
-      code,
+      // The day's sheets and counts name the code that the shift had then.
+      code: saved?.entry.code ?? code,
       name,
       // Once something is planned, a shift that is missing was left out on purpose.
       active: saved ? saved.entry.active !== false : !stored.length && !!startTime && !!endTime,
