@@ -103,7 +103,10 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(documents.get<SupplyOrder>(path)!.history).toHaveLength(1)
 
   documents.delete('vpp_products/but')
+  documents.update('vpp_products/giay', { unit: 'Thùng' })
   await loadProducts()
   await copyOrderToCart(order!.id)
   expect(said()).toContain('Đã sao chép 1 SP. 1 SP không còn tồn tại.')
+  expect(said()).toContain('xem lại số lượng: Giấy <A4> (Ram → Thùng)')
+  expect(cart).toMatchObject([{ unit: 'Thùng', quantity: 9 }])
 })

@@ -11,6 +11,7 @@ import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { fold } from '#utils/text'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
@@ -75,18 +76,25 @@ export async function copyOrderToCart(id: string) {
     if (!(await ask({ title, text, yes: 'OK', no: 'Cancel' }))) return
   }
   let copied = 0
-  for (const { productId, name, unit, quantity, ...line } of items) {
+  /** The quantity was of another unit. */
+  const recounted: string[] = []
+  for (const { productId, unit, quantity, ...line } of items) {
     const product = allProducts.find((one) => one.id === productId)
     if (!product) continue
     copied++
+    const { name } = product
+    const now = product.unit || 'Cái'
+    if (unit && fold(unit) !== fold(now)) recounted.push(`${name} (${unit} → ${now})`)
     const there = cart.find((one) => one.productId === productId)
     if (there) there.quantity += quantity
     else {
       const category = (line as { category?: string }).category || product.category
-      cart.push({ productId, name: name || product.name, unit: unit || product.unit, category, quantity })
+      // As it will be sent.
+      cart.push({ productId, name, unit: now, category, quantity })
     }
   }
   redraw()
+  if (recounted.length) showToast('warning', `Đơn vị tính đã đổi, xem lại số lượng: ${recounted.join(', ')}`)
   const skipped = items.length - copied
   if (skipped) showToast('warning', `Đã sao chép ${copied} SP. ${skipped} SP không còn tồn tại.`)
   else showToast('success', `Đã sao chép ${copied} sản phẩm vào giỏ hàng`)
