@@ -173,6 +173,19 @@ test('a lot leaves the bin for good with its packages; what was restored meanwhi
   expect(left.map((path) => !!documents.get(path))).toEqual([false, false, true, true])
 })
 
+test('a warehouse comes back beside another one of its code only when this is meant', async () => {
+  const store = { code: 'K2', name: 'Kho 2', factory: 'A1' }
+  await withBackend({
+    [`${WAREHOUSES}/old`]: { ...store, deletedAt: new Date() },
+    [`${WAREHOUSES}/new`]: { ...store, name: 'Kho mới' },
+  })
+  await showSubTab(7)
+  await vi.waitFor(() => expect(rows()).toHaveLength(1))
+  press('♻️ Khôi phục')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Đã có kho khác cùng mã: K2 · Kho mới.'))
+  press('Hủy')
+})
+
 test('one wrong factor refuses them all; factors of other sources that somebody else set meanwhile stay', async () => {
   const place = `${FACTORY_SETTINGS}/${TSC_FACTORS}`
   const sources = ['a', 'b', 'c'].map((id) => ({ id, name: id }))

@@ -121,10 +121,19 @@ const unbin = (col: string, docId: string) =>
     writeFroth()
   })
 
+/** People choose a warehouse by its code, which another one may have got meanwhile. */
+async function sameStore({ code, factory }: Deleted) {
+  const found = answered(await getDocs(query(collection(db, WAREHOUSES), where('code', '==', code ?? ''))))
+  const others = found.docs.map((one) => one.data() as Deleted).filter((one) => !one.deletedAt)
+  const twin = others.find((one) => !one.factory || !factory || one.factory === factory)
+  return twin ? `\nĐã có kho khác cùng mã: ${_trashCode(WAREHOUSES, twin)}.` : ''
+}
+
 export async function restoreSxItem(col: string, docId: string) {
   if (!_guardAdmin('Chỉ admin được khôi phục dữ liệu đã xóa')) return
-  if (!(await showConfirm('Khôi phục mục này về danh sách?'))) return
   const item = itemOf(col, docId)
+  const twin = col === WAREHOUSES && item ? await sameStore(item.data).catch(() => '') : ''
+  if (!(await showConfirm(`Khôi phục mục này về danh sách?${twin}`))) return
   try {
     if (col === FINISHED_LOTS && item) {
       const lot = { ...item.data, id: docId } as FinishedLot
