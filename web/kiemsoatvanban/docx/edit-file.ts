@@ -5,7 +5,7 @@ import { _xmlComment, commentsPart } from './build'
 import { docZip, ghiZip, type PackagePart } from './container'
 import { _phanChinh } from './model'
 import { suaDocumentXml, type TrackOptions } from './track'
-import { AUTHOR, CT_COMMENTS, KHAI_BAO, markTime, REL_COMMENTS } from './xml'
+import { AUTHOR, CT_COMMENTS, escapeXml, KHAI_BAO, markTime, REL_COMMENTS } from './xml'
 
 const LARGEST_SCANNED = 30_000_000
 const CONTENTS = '[Content_Types].xml'
@@ -70,6 +70,16 @@ function addComments(texts: Texts, main: string, comments: string) {
 }
 
 /**
+ * A corrected file may be checked and corrected again. Some programs show what an author deletes of his own tracked text as
+ * text that stays: each round has a name of its own, by which it can also be refused alone.
+ */
+function authorOf(round: string, xml: string) {
+  let author = round
+  for (let n = 2; xml.includes(`w:author="${escapeXml(author)}"`); n++) author = `${round}, lần ${n}`
+  return author
+}
+
+/**
  * The new file's bytes, and what became of each edit: `loi` were not written, `canhBao` need a second look.
  *
  *   const { u8, loi } = await suaDocxGoc(bytes, edits, chon, { chuThich, tacGia })
@@ -82,10 +92,11 @@ export async function suaDocxGoc(
 ) {
   const texts = new Texts(await docZip(bytes))
   const { ten: main } = _phanChinh(texts.parts, new TextDecoder())
-  const author = options.tacGia || AUTHOR
+  const author = authorOf(options.tacGia || AUTHOR, texts.get(main)!)
   const date = options.ngay || markTime()
   const { xml, comments, daAp, loi, canhBao } = suaDocumentXml(texts.get(main)!, edits, choices, {
     ...options,
+    tacGia: author,
     ngay: date,
     idBatDau: largestId(texts.parts) + 1,
   })

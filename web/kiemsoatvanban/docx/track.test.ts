@@ -257,3 +257,11 @@ test('an uploaded file gets its comments, beside those that it has', async () =>
   expect(Object.keys(joined)).toHaveLength(4)
   await expect(write(original({ ...present, 'word/notes.xml': '<x/>' }))).rejects.toThrow('comments.xml lạ')
 })
+
+test('a file that is corrected a second time names its rounds apart', async () => {
+  const correct = async (file: Uint8Array, find: string, replace: string) =>
+    (await suaDocxGoc(file, [edit(find, replace)], [], { ...tools, tacGia: 'A&B' })).u8
+  const twice = await correct(await correct(original(), '30', '15'), '15', '20')
+  const xml = strFromU8((await docZip(twice)).find(isMain)!.du)
+  expect(xml).toMatch(/<w:ins [^>]*"A&amp;B"[^>]*><w:del [^>]*"A&amp;B, lần 2"/)
+})
