@@ -7,6 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
+import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { guardEdit, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -28,7 +29,7 @@ function listed() {
   return SanluongSoDat.all().filter(
     ({ loai, soHieu, coQuanCap, loCodes }) =>
       (!chosen.kind || loai === chosen.kind) &&
-      (!wanted || [soHieu, coQuanCap, ...loCodes].join(' ').toLowerCase().includes(wanted)),
+      (!wanted || [soHieu, coQuanCap, ...loCodes, ...loCodes.map(lotKeyNow)].join(' ').toLowerCase().includes(wanted)),
   )
 }
 
