@@ -114,6 +114,28 @@ test('a truck that the weighbridge puts on another day, or finds to be another t
   expect(documents.get('harvestData/a')).toMatchObject({ importDate: day, muNuoc: 8000 })
 })
 
+test('a tank says so when the ticket of a truck that it holds is cancelled, and not when it is only issued again', async () => {
+  const day = '2026-12-29'
+  const truck = { importDate: day, source: 'WEX', wexDvcs: 'A01', soXe: '1-10A-2', donVi: 'Veloa', muNuoc: 7000 }
+  const held = { deliveryId: 'a', soXe: '1-10A-2', tripNo: 1, ngay: day, wexDvcs: 'A01', allocatedKg: 7000 }
+  const { documents } = await withBackend({
+    'harvestData/a': truck,
+    'harvestData/b': truck,
+    'eudrBlending/a': { date: day, allocations: [held] },
+    'eudrBlending/b': { date: day, allocations: [{ ...held, deliveryId: 'b' }] },
+  })
+  const excess = (id: string) => documents.get<BlendingTank>(`eudrBlending/${id}`)!.allocations![0]!.excessKg
+  documents.commit([{ delete: 'harvestData/a' }, { set: 'harvestData/again', data: truck }])
+  expect(excess('a')).toBeUndefined()
+  // It turned round to a factory of the other area, which has weighed it anew.
+  documents.commit([
+    { delete: 'harvestData/again' },
+    { delete: 'harvestData/b' },
+    { set: 'harvestData/turned', data: { ...truck, wexDvcs: 'A02' } },
+  ])
+  expect(excess('b')).toBe(7000)
+})
+
 test('latex that changed the truck on its way is of its own gardens in the tank, once the point has corrected the hand-over', async () => {
   const ngay = '2026-12-28'
   const of = (team: string) => ({ ngay, idphongban: team, idbophan: `${team}.1`, nuoc: 5000 })

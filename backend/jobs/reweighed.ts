@@ -3,10 +3,11 @@ import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
-import { centrifugeDays, feedsOf, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
-import { aggregate, AROUND } from '#eudr/blending/core/tanks'
+import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
+import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
+import { aggregate, areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
-import { BLENDING, type BlendingTank } from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -92,6 +93,26 @@ function markExcess(documents: Documents, truck: string, known = false) {
   }
 }
 
+/**
+ * The weighbridge has cancelled a ticket: the truck turned round to another factory, and its latex is in no tank of this one.
+ * A ticket that was only issued again has the same vehicle, trip and area.
+ */
+function markCancelled(documents: Documents, truck: string, day: string) {
+  for (const { path, data } of tanksHolding(documents, truck, day)) {
+    const held = new Set(data.allocations!.map(({ deliveryId }) => deliveryId))
+    const others = trucksOfDay(documents, day, teamsOf(documents)).rows.filter(({ id }) => !held.has(id))
+    const isBack = (one: Allocation) =>
+      others.some(
+        (other) =>
+          keyOfTruck(other) === keyOfAllocation(one) && !areaConflict(areaOf(other.wexDvcs), areaOf(one.wexDvcs)),
+      )
+    const allocations = data.allocations!.map((one) =>
+      one.deliveryId === truck && !isBack(one) ? { ...one, excessKg: one.allocatedKg } : one,
+    )
+    if (!isDeepStrictEqual(allocations, data.allocations)) documents.update(path, { allocations })
+  }
+}
+
 onWrite(BLENDING, ({ backend: { documents }, before }) => {
   const { allocations = [] } = (before ?? {}) as Partial<BlendingTank>
   for (const { deliveryId, excessKg } of allocations) if (excessKg) markExcess(documents, deliveryId)
@@ -105,6 +126,7 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
+  if (was && !is && isDay(was.importDate)) markCancelled(documents, id, was.importDate)
   if (!was || !is?.muNuoc || !isDay(is.importDate)) return
   const isNamedAnew = named.some((name) => before![name] !== after![name])
   if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
