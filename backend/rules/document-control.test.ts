@@ -107,7 +107,11 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
 })
 
 test('a corrected version is its maker’s until it is complete, and then nobody’s to change', async () => {
-  await withBackend({ 'document_revisions/other': { createdBy: 'binh', luuXong: false } }, { as: low })
+  const binh = { hoTen: 'Trần Thị Bình' }
+  await withBackend(
+    { 'document_revisions/other': { createdBy: 'binh', luuXong: false }, 'categoryPersonnel/binh': binh },
+    { as: low },
+  )
   const store = (id: string, bytes = 3) =>
     uploadBytes(ref(storage, `kiemsoatvanban/ban-sua/${id}/goc.docx`), new Uint8Array(bytes))
   await writeBatch(db)
@@ -124,6 +128,7 @@ test('a corrected version is its maker’s until it is complete, and then nobody
     () => updateDoc(at('document_revisions/a/noi_dung/toan_van'), { revisedText: '' }),
     () => deleteDoc(at('document_revisions/a')),
     () => updateDoc(at('document_revisions/other'), { luuXong: true }),
+    () => setDoc(at('document_revisions/b'), { createdBy: 'an', createdByName: binh.hoTen }),
   ])
     await expect(write()).rejects.toMatchObject(refused)
 })

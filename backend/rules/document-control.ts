@@ -103,7 +103,7 @@ function writesRevision(ask: Ask) {
   if (!writes(ask)) return false
   const doc = ask.doc as DocumentRevision | null
   if (!ask.next) return isAdmin(ask)
-  if (!doc) return isMine(ask, ask.next.createdBy) && isNow(ask.next.createdAt)
+  if (!doc) return signs(ask, ask.next.createdBy, ask.next.createdByName) && isNow(ask.next.createdAt)
   return isMine(ask, doc.createdBy) && !doc.luuXong && only(ask, 'originalPath', 'textPath', 'luuXong')
 }
 
