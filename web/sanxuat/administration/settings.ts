@@ -187,7 +187,7 @@ function _tscDrcCardHtml() {
     '🧪 Hệ số quy đổi TSC → DRC (hồ phối liệu) theo nguồn nguyên liệu',
     html`<div class="form-text m-0">
         DRC của hồ trước pha loãng = TSC × hệ số. Mỗi nguồn nguyên liệu có thể có hệ số riêng; để trống thì dùng hệ số
-        mặc định. DRC vẫn nhập tay được khi đã đo trực tiếp.
+        mặc định. DRC vẫn nhập tay được khi đã đo trực tiếp. Dùng chung cho mọi nhà máy.
       </div>
       <div class="k-bar align-items-center">
         <label for="tscDrcDefault">Hệ số mặc định</label>
@@ -279,7 +279,8 @@ const _crewCardHtml = () =>
   card(
     '👷 Danh mục Ca sản xuất (kíp thực hiện)',
     html`<div class="form-text m-0">
-        Các ca để chọn khi phân ca. Ca 1, 2, 3 chỉ là thứ tự trong ngày; đây là tên ca (kíp) thực sự làm việc.
+        Các ca để chọn khi phân ca. Ca 1, 2, 3 chỉ là thứ tự trong ngày; đây là tên ca (kíp) thực sự làm việc. Dùng
+        chung cho mọi nhà máy.
       </div>
       ${repeat(
         crewRows,

@@ -173,7 +173,7 @@ export function standardsView() {
         ? failure('Không tải được thông số tùy chỉnh.', 'Kiểm tra mạng rồi thử lại.', () => void loadTCCSOverrides())
         : nothing
     }
-    <div class="k-bar mb-2">
+    <div class="k-bar align-items-end mb-2">
       ${selectField(
         'tccsSelect',
         'Tiêu chuẩn',
@@ -183,6 +183,7 @@ export function standardsView() {
         ),
         selectTCCS,
       )}
+      <span class="text-secondary">Thông số tùy chỉnh dùng chung cho mọi nhà máy.</span>
     </div>
     <div class="card">
       <div class="k-scroll">

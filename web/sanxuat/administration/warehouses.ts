@@ -118,8 +118,9 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
 
 export async function deleteWarehouse(id: string) {
   if (!_guardAdmin('Chỉ admin được xóa kho')) return
-  if (!(await showConfirm('Xóa kho này?'))) return
   const store = stores.rows.find((one) => one.id === id)
+  const shared = store && !store.factory ? '\nKho dùng chung: các nhà máy khác cũng không còn kho này.' : ''
+  if (!(await showConfirm(`Xóa kho này?${shared}`))) return
   try {
     await saved(
       updateDoc(doc(db, WAREHOUSES, id), { deletedAt: serverTimestamp(), deletedBy: me() || null }),
