@@ -19,14 +19,15 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
 }
 
 function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolean) {
-  const { idphongban = '', idbophan = '', ten_lo = '', dienTich = null } = was
+  const { idphongban = '', idbophan = '', ten_lo = '', dienTich = null, chung_chi } = was
+  const namTrong = was.namTrong ?? was.nam_trong ?? null
   const idvc_danhmuc_lo = was.idvc_danhmuc_lo || id
   const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo)}`
   const noi = documents.get<FormerPlaces>(path)?.noi ?? []
   const den = today()
   // Where it is moved on the same day again, the first place had it until then.
   const places = noi.at(-1)?.den === den ? noi : [...noi.slice(-9), { idphongban, idbophan, den }]
-  const lo = isGone && { lo: { idvc_danhmuc_lo, ten_lo, dienTich } }
+  const lo = isGone && { lo: { idvc_danhmuc_lo, ten_lo, dienTich, namTrong, ...(chung_chi && { chung_chi }) } }
   if (lo || places !== noi) documents.set(path, { noi: places, ...lo })
 }
 

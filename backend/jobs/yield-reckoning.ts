@@ -18,7 +18,7 @@ import {
   type YieldState,
 } from '#records/yield-tables'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { officialTotal, type Team } from '#sanluong/yield/core/yield-allocate'
@@ -68,13 +68,9 @@ function lotsAndTeams(documents: Reader) {
 
 /** Also those that have left the catalog: what they yielded stays their team's, by their hectares. */
 function lotsEver(documents: Reader) {
-  const lots = documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
-  const known = lotsByKey(lots)
-  const gone = documents.list<FormerPlaces>(FORMER_PLACES).flatMap(({ id, data: { noi, lo } }) => {
-    const { idphongban, idbophan } = noi.at(-1) ?? {}
-    return known.has(_loKeyOf(lo?.idvc_danhmuc_lo ?? id)) ? [] : [{ idphongban, idbophan, ...lo, id }]
-  })
-  return [...lots, ...gone]
+  const all = <Row extends object>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }))
+  const lots = all<Lot>(COL.lo)
+  return [...lots, ...goneLots(lots, all<FormerPlaces>(FORMER_PLACES))]
 }
 
 const between = (field: string, from: string, to: string): Condition[] => [

@@ -5,10 +5,12 @@ import { gardenSearch, piecesFound } from '#eudr/plots/plot-search'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
+import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import type { ReceptionPoint } from '#records/units'
+import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { normCode } from '#utils/text'
 import { all, type Documents, one } from './records'
 
@@ -38,8 +40,9 @@ export function companyPlots(documents: Documents) {
     verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
   })
   const pieces = piecesBy(plots, ({ id }) => id)
-  const search = gardenSearch(plots, lots, units)
-  const codes = new Set(lots.flatMap(codesOfLot).map(normCode))
+  const ever = [...lots, ...goneLots(lots, all<FormerPlaces & { id: string }>(documents, FORMER_PLACES))]
+  const search = gardenSearch(plots, ever, units)
+  const codes = new Set(ever.flatMap(codesOfLot).map(normCode))
   const find: Find = (code) => {
     const found = search(code)
     return found && piecesFound(pieces, found)

@@ -65,8 +65,8 @@ export const LATE = 31
 export const FORMER_PLACES = 'cansanluong_lo_cu'
 export interface FormerPlaces {
   noi: { idphongban: string; idbophan: string; den: string }[]
-  /** What its yield goes on being reckoned with when it has left the catalog: felled lots do. */
-  lo?: Pick<Lot, 'idvc_danhmuc_lo' | 'ten_lo' | 'dienTich'>
+  /** What it was when it left the catalog: felled lots do. */
+  lo?: Pick<Lot, 'idvc_danhmuc_lo' | 'ten_lo' | 'dienTich' | 'namTrong' | 'chung_chi'>
 }
 
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const

@@ -4,10 +4,11 @@ import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#r
 import type { PlotOverride } from '#records/plots'
 import { type CatalogLot, farmLotKey } from './lot-matching'
 import { gardenPlots, overrideKey } from './plot-records'
-import { piecesFound, plotSearch } from './plot-search'
+import { gardenSearch, piecesFound, plotSearch } from './plot-search'
 import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { shapesOf } from './core/screening'
+import { goneLots } from '#sanluong/lots/core/gone-lots'
 
 const square = (lng: number) => ({
   type: 'Polygon' as const,
@@ -91,6 +92,16 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
   // The ground is that of now, and its rubber came from the trees that stood there before.
   const felled = { id: 'VA-7-2019', code: 'VA72005', year: 2005, certificate: 'CS', geometry: plots[2]!.geometry }
   expect(piecesFound(new Map([['VA-7-2019', [plots[2]!]]]), earlier('VA72005'))).toMatchObject([felled])
+})
+
+test('goods of a felled lot lead to its ground also when it has left the catalog', () => {
+  const plots = gardenPlots({ map: mapOf(feature('VA-7-2027', '7', 2027)), lots: [], units, points, overrides: {} })
+  const now = [lot('VA72027', '7')]
+  const lo = { idvc_danhmuc_lo: 'VA72005', ten_lo: '7', namTrong: 2005, chung_chi: 'CS' as const }
+  const former = [{ id: 'VA72005', noi: [{ idphongban: 'DV.VA', idbophan: 'T1', den: '2026-12-31' }], lo }]
+  expect(gardenSearch(plots, now, units)('VA72005')).toBeUndefined()
+  const found = gardenSearch(plots, [...now, ...goneLots(now, former)], units)('VA72005')
+  expect(found).toMatchObject({ id: 'VA-7-2027', code: 'VA72005', year: 2005, certificate: 'CS' })
 })
 
 test('a verdict holds for the outline that was screened; corrections go before it', () => {

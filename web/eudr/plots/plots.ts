@@ -2,9 +2,11 @@
 // Other modules read what it holds and change nothing.
 import { redraw } from '#components/screens'
 import { APP_SETTINGS, type GardenMap } from '#records/garden-map'
+import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { GARDEN_SCREENING, type ScreeningDocument } from '#records/screening'
 import type { ReceptionPoint } from '#records/units'
+import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db, doc, getDoc, getDocFromCache } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -82,14 +84,25 @@ async function readVerdicts() {
   }
 }
 
+/** Undefined where they cannot be read: only goods of felled lots ask for them. */
+async function readFormerLots() {
+  try {
+    return (await FirestoreService.getDocs(FORMER_PLACES)) as (FormerPlaces & { id: string })[]
+  } catch (error) {
+    console.warn('[EUDR] lô đã ra khỏi danh mục:', (error as Error).message)
+    return undefined
+  }
+}
+
 async function loadGarden(): Promise<Loaded> {
-  const [map, lots, units, points, verdicts, corrected] = await Promise.all([
+  const [map, lots, units, points, verdicts, corrected, former] = await Promise.all([
     readGardenMap(),
     CatalogCache.list<CatalogLot>(db, 'cansanluong_lo'),
     CatalogCache.list<CatalogUnit>(db, 'cansanluong_doi'),
     CatalogCache.list<ReceptionPoint>(db, 'cansanluong_to'),
     readVerdicts(),
     readOverrides(),
+    readFormerLots(),
   ])
   const pause = inTurns()
   const plotOf = plotMaker({ lots, units, points, overrides })
@@ -108,7 +121,8 @@ async function loadGarden(): Promise<Loaded> {
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length
   console.debug(`[EUDR] plots: ${built.length}, khớp danh mục ${matched.length}, có chứng chỉ ${certified}`)
-  return { plots: built, search: gardenSearch(built, lots, units), partial: !verdicts || !corrected }
+  const search = gardenSearch(built, [...lots, ...goneLots(lots, former ?? [])], units)
+  return { plots: built, search, partial: !verdicts || !corrected || !former }
 }
 
 async function loadPartner(partner: string): Promise<Plot[]> {

@@ -1,0 +1,15 @@
+// Lots that have left the catalog, as they were. Felled ones do: last year's yield, and goods of their rubber, still name them.
+import type { FormerPlaces, Lot } from '#records/lots'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+
+type Known = Lot & { id: string }
+
+/** `former`: the documents of `FORMER_PLACES`. Lots that only got another code or team are in the catalog. */
+export function goneLots(lots: readonly Known[], former: readonly (FormerPlaces & { id: string })[]): Known[] {
+  const known = lotsByKey(lots)
+  return former.flatMap(({ id, noi, lo }) => {
+    const { idphongban, idbophan } = noi.at(-1) ?? {}
+    const lot = { idvc_danhmuc_lo: id, ...lo, idphongban, idbophan, id }
+    return known.has(_loKeyOf(lot.idvc_danhmuc_lo)) ? [] : [lot]
+  })
+}
