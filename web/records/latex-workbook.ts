@@ -181,6 +181,8 @@ export interface LabRun extends Written {
   kiemTra?: Text
   ghiChu?: Text
   kq?: Record<string, Amount>
+  /** Normality of the solutions that it was titrated with; older runs lack it. */
+  chuan?: { nHCl?: Amount; cKOH?: Amount }
   [reading: string]: unknown
 }
 

@@ -85,17 +85,19 @@ test('with a new standard solution in use an older run keeps its result, unless 
   const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, ptn: { p1: run } } })
   await openDay(day)
   applySettings({ PTN: { nHCl: 0.098 } })
-  const annotate = async (note: string, answer: string) => {
+  const correct = async (cells: Record<string, string>, answer: string) => {
     moPTN('p1')
-    fillIn({ pMau: 'cl:HA', pGhi: note })
+    fillIn({ pMau: 'cl:HA', ...cells })
     await press('Lưu')
     await press(answer)
     await vi.waitFor(() => expect(said()).toContain('Đã lưu'))
     await vi.waitFor(() => expect(document.getElementById('pGhi')).toBeNull())
     return documents.get<WorkbookDay>(path)!.ptn!.p1!.kq
   }
-  expect(await annotate('14 giờ', 'Giữ kết quả đang lưu')).toEqual(run.kq)
-  expect(await annotate('15 giờ', 'Tính lại')).toEqual({ nh3: 0.6931, ph: 10.5 })
+  expect(await correct({ pGhi: '14 giờ' }, 'Giữ theo lúc thử')).toEqual(run.kq)
+  expect(await correct({ pGhi: '15 giờ' }, 'Tính lại')).toEqual({ nh3: 0.6931, ph: 10.5 })
+  applySettings({ PTN: { nHCl: 0.2 } })
+  expect(await correct({ km_vHCl: '10,5' }, 'Giữ theo lúc thử')).toEqual({ nh3: 0.6997, ph: 10.5 })
   applySettings(null)
 })
 

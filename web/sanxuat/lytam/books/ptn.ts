@@ -185,8 +185,8 @@ export function view() {
 const _ptnDoc = (test: string) =>
   Object.fromEntries(testOf(test).nhap.map(([key]) => [key, key === TEXT_READING ? _s(`km_${key}`) : _n(`km_${key}`)]))
 
-const resultLine = (test: string) => {
-  const results = tinhPTN(test, _ptnDoc(test), _ptnCfg())
+const resultLine = (test: string, solutions = _ptnCfg() as LabRun['chuan']) => {
+  const results = tinhPTN(test, _ptnDoc(test), solutions)
   return html`<p class="col-12 m-0" role="status">
     Kết quả lần này:
     ${testOf(test).kq.map(
@@ -220,7 +220,7 @@ export function moPTN(id?: string) {
       _o('pNguoi', 'Người test', shown ? shown.nguoiTest : nguoi().ten),
       _o('pKiem', 'Kiểm tra viên', shown ? shown.kiemTra : latest?.kiemTra),
       _o('pGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
-      resultLine(test),
+      resultLine(test, shown?.chuan),
     ]
   }
   moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dmy(day)}`, body, {
@@ -231,30 +231,37 @@ export function moPTN(id?: string) {
 
 /** Two people may mend different readings of one run. */
 function resultsOf(run: LabRun) {
-  const kq: Results = tinhPTN(run.loai, run as unknown as Record<string, unknown>, _ptnCfg())
+  const kq: Results = tinhPTN(run.loai, run as unknown as Record<string, unknown>, run.chuan ?? _ptnCfg())
   const problem = problemOf(kq)
   if (problem) throw new Refused(problem)
   return { kq }
 }
-/** What was read, or the result itself, differs. */
 const isMeasuredAnew = (run: LabRun, before: LabRun, ...more: string[]) =>
   [...testOf(run.loai).nhap.map(([key]) => key), ...more].some((key) => key in changesOf(run, before))
-/** A run keeps its result when only its note is corrected: since then the laboratory may titrate with another solution. */
-follows.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq') ? {} : resultsOf(run))
+/** Runs from before their solution was kept hold their result when only a note is corrected. */
+follows.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq', 'chuan') ? {} : resultsOf(run))
 
-/** Only who corrects the run knows whether its solution was entered wrongly, or another one is in use by now. */
-async function isReckonedAnew(run: LabRun, stored: LabRun | undefined) {
-  if (!stored?.kq || isMeasuredAnew(run, stored) || !isMeasuredAnew(run, stored, 'kq')) return true
+/**
+ * The run with its result. Since it was first stored the laboratory may titrate with another solution: only who corrects the run
+ * knows whether the former one had been entered wrongly.
+ */
+async function reckoned(typed: LabRun, stored: LabRun | undefined): Promise<LabRun> {
+  const by = (chuan: LabRun['chuan']) => ({ ...typed, chuan, ...resultsOf({ ...typed, chuan }) })
+  const now = by({ ..._ptnCfg() })
+  if (!stored?.kq || (!stored.chuan && isMeasuredAnew(typed, stored))) return now
+  const before: LabRun = stored.chuan ? by(stored.chuan) : { ...typed, kq: stored.kq }
+  if (!isMeasuredAnew(now, before, 'kq')) return before
   const said = ({ kq = {} }: LabRun) =>
-    testOf(run.loai)
+    testOf(typed.loai)
       .kq.map((key) => `${nameOf(key)} ${short(kq[key]) || '—'}`)
       .join(' · ')
-  return ask({
+  const anew = await ask({
     title: 'Tính lại kết quả?',
-    text: `Kết quả đang lưu: ${said(stored)}. Theo nồng độ dung dịch chuẩn hiện nay: ${said(run)}.`,
+    text: `Theo dung dịch chuẩn lúc thử: ${said(before)}. Theo nồng độ hiện nay: ${said(now)}.`,
     yes: 'Tính lại',
-    no: 'Giữ kết quả đang lưu',
+    no: 'Giữ theo lúc thử',
   })
+  return anew ? now : before
 }
 
 interface Open {
@@ -279,8 +286,7 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     ghiChu: _s('pGhi'),
     ..._ptnDoc(test),
   }
-  const run = { ...typed, ...resultsOf(typed as LabRun) } as LabRun
-  if (!(await isReckonedAnew(run, shown))) run.kq = shown!.kq
+  const run = await reckoned(typed as LabRun, shown)
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
   const sent = await _ghiDong('ptn', id ?? idMoi('p'), run, day, shown)
