@@ -8,7 +8,7 @@ import { addDays, today } from '#utils/dates'
 import { changed } from '#utils/news'
 import { saveTank } from './save-tank'
 import { lineOf } from './core/allocations'
-import { allRows, showForm, type TankForm } from './tank-form-trucks'
+import { allRows, foundAgain, readTrucks, showForm, type TankForm } from './tank-form-trucks'
 import { readSources } from '#eudr/lots/lot-sources'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 
@@ -186,6 +186,19 @@ test('a truck that the factory accepts after midnight has the garden lots of the
   // The night shift pours it into the evening's tank.
   showForm({ date: before, factory: '', lines: new Map() } as unknown as TankForm)
   expect(allRows().map(({ truck }) => truck.id)).toEqual(['night'])
+  showForm()
+})
+
+test('a truck that turned round to a factory of the other area is not found again for a tank of this one', async () => {
+  const day = '2026-07-09'
+  const truck = { importDate: day, source: 'WEX', soXe: '1-66H', donVi: 'Velo', muNuoc: 500 }
+  await withBackend({ 'harvestData/turned': { ...truck, wexDvcs: 'A02' } })
+  const line = { kg: 500, soXe: '1-66H', ngay: day, tripNo: 1 }
+  for (const [factory, found] of Object.entries({ A1: undefined, A3: 'turned' })) {
+    showForm({ date: day, factory, lines: new Map([['gone', line]]) } as unknown as TankForm)
+    await readTrucks()
+    expect(foundAgain('gone')?.id ?? [...allRows()].find(({ kg }) => kg)?.truck.id).toBe(found)
+  }
   showForm()
 })
 

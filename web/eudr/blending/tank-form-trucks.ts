@@ -16,6 +16,7 @@ import {
   dryOf,
   totalsOf,
 } from '#eudr/blending/core/allocations'
+import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
 import { readTruck, tappedOn, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { addDays, today } from '#utils/dates'
@@ -58,14 +59,14 @@ export interface TankForm {
 export let form: TankForm | undefined
 export const showForm = (next?: TankForm) => (form = next)
 
-/** Records found again for trucks whose own is gone, by vehicle and day; null: none, or several. */
+/** Records found again for trucks whose own is gone, by vehicle, day and area; null: none, or several. */
 const lost = new Map<string, Truck | null>()
 const looking = new Set<string>()
 const centrifuge = new Map<string, CentrifugeFeed[]>()
 
 const keyOfLost = (id: string) => {
   const line = form?.lines.get(id)
-  return line?.soXe && line.ngay ? `${line.soXe.trim()}|${line.ngay.slice(0, 10)}` : ''
+  return line?.soXe && line.ngay ? [line.soXe.trim(), line.ngay.slice(0, 10), areaOf('', form?.factory)].join('|') : ''
 }
 export const foundAgain = (id: string) => lost.get(keyOfLost(id)) ?? undefined
 const truckOf = (id: string) => EudrSanLuongXe.getById(id) ?? foundAgain(id)
@@ -213,14 +214,17 @@ async function findLost() {
     const key = keyOfLost(id)
     if (!key || lost.has(key) || looking.has(key)) continue
     looking.add(key)
-    const [vehicle = '', day = ''] = key.split('|')
+    const [vehicle = '', day = '', area = ''] = key.split('|')
+    // One that turned round to a factory of the other area is in no tank here.
+    const isSame = ({ soXe, ngay, wexDvcs }: Truck) =>
+      soXe === vehicle && ngay === day && !areaConflict(areaOf(wexDvcs), area)
     try {
-      const here = EudrSanLuongXe.getItems().filter(({ soXe, ngay }) => soXe === vehicle && ngay === day)
+      const here = EudrSanLuongXe.getItems().filter(isSame)
       const found = here.length
         ? here
         : (await FirestoreService.getDocs(HARVEST, { where: [['soXe', '==', vehicle]] }))
             .map((record) => readTruck(record))
-            .filter(({ ngay }) => ngay === day)
+            .filter(isSame)
       if (found.length > 1) console.warn('[Blending] several records', vehicle, found.length)
       lost.set(key, found.length === 1 ? found[0]! : null)
     } catch (error) {
