@@ -181,5 +181,9 @@ async function read() {
   }
 }
 
+/** By which two departments of one name are told apart. */
+export const codeOfUnit = (departmentId: string) =>
+  allDepartments.find(({ id }) => id === departmentId)?.code || departmentId
+
 /** For a filter: `<select>${choices(departmentNames(), chosen, '-- Tất cả đơn vị --')}` */
 export const departmentNames = () => allDepartments.map(({ name }) => name).filter(Boolean)

@@ -6,6 +6,7 @@ import type { SupplyNotice, SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { userPermissions } from '#vpp/page'
+import { forgetPersonnelData } from '#vpp/people'
 import { showRejectDeptModal } from './departments'
 import { approveExecDept, execRejectSelected, executiveDesk, loadExecOrders } from './executive'
 import { chiefDesk, loadCvpOrders, returnSelectedToLddv, routeToExecutive } from './office-chief'
@@ -170,6 +171,22 @@ test('executives decide on a department as a whole or not at all, each form of d
     rejectionReason: 'hết kinh phí',
     approvals: { ld: { role: 'LĐ', userId: 'an', action: 'requestEdit', reason: 'hết kinh phí' } },
   })
+})
+
+test('of two departments of one name only that is refused whose orders were meant', async () => {
+  forgetPersonnelData()
+  const stored = await as('ld', {
+    'categoryDepartments/ca1': { name: 'Ca 1', code: 'A1' },
+    'categoryDepartments/ca2': { name: 'Ca 1', code: 'A2' },
+    'vpp_orders/1': { ...order('Chờ LĐ', 'Ca 1'), departmentId: 'ca1' },
+    'vpp_orders/2': { ...order('Chờ LĐ', 'Ca 1'), departmentId: 'ca2' },
+  })
+  await loadExecOrders()
+  showRejectDeptModal(executiveDesk, 'Ca 1 (A2)')
+  await vi.waitFor(() => document.querySelector<HTMLInputElement>('[name=rejectReason]')!.click())
+  await press('Xác Nhận Từ Chối')
+  await vi.waitFor(() => expect(stored('2').status).toBe('Đã Từ Chối'))
+  expect(stored('1').status).toBe('Chờ LĐ')
 })
 
 test.each([

@@ -11,6 +11,7 @@ import { hasSameLines } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { pieces, codeOf } from '#vpp/orders/steps'
 import { mayWrite, me, showToast } from '#vpp/page'
+import { codeOfUnit } from '#vpp/people'
 import { decideTogether, type DecisionWrite, entry, ofOthers, tell } from './decide'
 import { action, type Desk } from './desk'
 import type { Level } from '#vpp/core/approval-levels'
@@ -31,6 +32,8 @@ export const departmentSwitch = (desk: Desk) =>
     Theo đơn vị
   </label>`
 
+const groupsOf = (orders: readonly SupplyOrder[] = []) => groupByDepartment(orders, codeOfUnit)
+
 const expanded = new Set<string>()
 const cardKey = ({ key }: Desk, department: string) => `${key} ${department}`
 function toggle(key: string) {
@@ -47,7 +50,7 @@ function decision({ label, together }: Level, what: StageEntry['action'], reason
 
 /** All that the department has waiting now; what came or was changed since the list was read is shown first. */
 async function decideAll({ list, level }: Desk, department: string, write: Pick<DecisionWrite, 'to' | 'fields'>) {
-  const waiting = () => groupByDepartment(list.data ?? []).find((one) => one.department === department)?.orders ?? []
+  const waiting = () => groupsOf(list.data).find((one) => one.department === department)?.orders ?? []
   const shown = waiting()
   await list.load()
   if (list.problem) throw new Error(list.problem)
@@ -231,7 +234,7 @@ function card(desk: Desk, { department, orders, totalItems, totalQuantity }: Dep
 }
 
 export function departmentsView(desk: Desk) {
-  const groups = groupByDepartment(desk.list.data ?? [])
+  const groups = groupsOf(desk.list.data)
   return groups.length
     ? repeat(
         groups,

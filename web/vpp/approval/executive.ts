@@ -8,9 +8,11 @@ import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { instantOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { groupByDepartment, NO_DEPARTMENT } from '#vpp/core/by-department'
 import { sumProducts } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
 import { mayWrite, userPermissions } from '#vpp/page'
+import { codeOfUnit } from '#vpp/people'
 import { reading } from '#components/reading'
 import { approval, decideEach, decideTogether, type DecisionWrite, entry, ofOthers, refusal, tell } from './decide'
 import { departmentsView, departmentSwitch } from './departments'
@@ -43,18 +45,14 @@ function routingOf({ approvals }: SupplyOrder) {
 
 /** In the order in which the departments occur; each with its latest routing. */
 function routedGroups(orders: readonly SupplyOrder[]): Group[] {
-  const groups = new Map<string, Group>()
-  for (const order of orders) {
-    const department = order.department || 'Chưa xác định'
-    const routing = routingOf(order)
-    const group = groups.get(department)
-    if (!group) groups.set(department, { department, orders: [order], ...routing })
-    else {
-      group.orders.push(order)
-      if ((routing.routedAt?.getTime() ?? 0) > (group.routedAt?.getTime() ?? 0)) Object.assign(group, routing)
-    }
-  }
-  return [...groups.values()]
+  const first = ({ orders: [one] }: { orders: SupplyOrder[] }) => orders.indexOf(one!)
+  return groupByDepartment(orders, codeOfUnit)
+    .sort((a, b) => first(a) - first(b))
+    .map(({ department, orders: own }) => {
+      const time = ({ routedAt }: ReturnType<typeof routingOf>) => routedAt?.getTime() ?? 0
+      const latest = own.map(routingOf).reduce((a, b) => (time(b) > time(a) ? b : a))
+      return { department: department === NO_DEPARTMENT ? 'Chưa xác định' : department, orders: own, ...latest }
+    })
 }
 
 const idsOf = ({ orders }: Group) => ofOthers(orders)

@@ -17,8 +17,8 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { getAggregatedItemsForDept, hasSameLines } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
-import { allDepartments, allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
-import { loadPersonnelData } from '#vpp/people'
+import { allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
+import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { departmentNote } from './delivery-note'
 import { handOut } from './issue'
@@ -48,7 +48,7 @@ export async function loadIssueByDept(sessionId = chosen) {
       loadPersonnelData(),
     ])
     if (mine !== reading) return
-    issueByDeptData = groupByDepartment(orders, (id) => allDepartments.find((one) => one.id === id)?.code || id)
+    issueByDeptData = groupByDepartment(orders, codeOfUnit)
   } catch (error) {
     if (mine !== reading) return
     console.error('[VPP]', error)
