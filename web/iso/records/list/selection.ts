@@ -1,14 +1,18 @@
 // Several records at once: which are selected, and the proposal to dispose of them.
 import { ask, askReason } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { allRecords, me, readOnly } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
+import type { IsoRecord } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
 import { _filterRecords } from './filters'
+
+const AT_ONCE = 10
 
 /** Also of records that the filters hide. */
 export const selectedRecordIds = new Set<string>()
@@ -51,16 +55,24 @@ export async function bulkRequestDisposition() {
   if (!reason) return
   const question = `Gửi đề xuất thanh lý cho ${count} hồ sơ với lý do:`
   if (!(await ask({ title: question, text: `"${reason}"\n\nTiếp tục?`, yes: 'Gửi đề xuất' }))) return
-  let [sent, why] = [0, '']
-  for (const { id } of eligible)
+  let [sent, failed, why] = [0, 0, '']
+  const propose = async ({ id }: IsoRecord) => {
     try {
       await requestDisposition(id, reason, ' (đề xuất hàng loạt)')
       sent++
     } catch (error) {
       console.error('[disposal]', id, error)
+      failed++
       why ||= reasonOf(error)
     }
-  const failed = count - sent
+  }
+  // At the year's end there are hundreds.
+  await withProgress('Đang gửi đề xuất thanh lý…', async ({ say }) => {
+    for (let at = 0; at < count; at += AT_ONCE) {
+      say('Đang gửi đề xuất thanh lý…', at, count)
+      await Promise.all(eligible.slice(at, at + AT_ONCE).map(propose))
+    }
+  })
   showToast(`📋 Đã gửi ${sent} đề xuất${failed ? `, lỗi ${failed}: ${why}` : ''}`, sent ? 'success' : 'error')
   clearRecordsSelection()
 }
