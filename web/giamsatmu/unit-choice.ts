@@ -5,7 +5,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { _dtn, teamsByName, TOS } from './page'
+import { _dtn, teamsByName } from './page'
 import { cnList, pointsOf } from './who-was-where'
 
 type Level = 'team' | 'point' | 'worker'
@@ -30,12 +30,9 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
   const chosen = { team: '', point: '', worker: '' }
   all.push({ ids, chosen })
 
-  /** '' for a point of another team, which the select does not show, either; one that has been given up stays. */
-  const point = () => {
-    const team = TOS.find(({ idbophan }) => idbophan === chosen.point)?.idphongban
-    return !team || !chosen.team || team === chosen.team ? chosen.point : ''
-  }
-
+  /** Of what was chosen, what is still offered: after a change of team, point or day the rest counts as not chosen. */
+  const point = () =>
+    pointsOf(chosen.team, day?.()).some(({ idbophan }) => idbophan === chosen.point) ? chosen.point : ''
   const workers = () => cnList(chosen.team, point(), day?.())
 
   const options = {
@@ -61,7 +58,6 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
     get point() {
       return point()
     },
-    /** '' when the worker is not of the chosen team and point. */
     get worker() {
       return workers().some(({ idnhanvien }) => idnhanvien === chosen.worker) ? chosen.worker : ''
     },
@@ -72,6 +68,7 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
     },
     select(level: Level, { label = labels[level], required = false, disabled = false } = {}) {
       const offered = options[level]()
+      const isOffered = level === 'team' || offered.some(({ value }) => value === chosen[level])
       return html`<div>
         <label class=${required ? 'form-label k-req' : 'form-label'} for=${ids[level]!}>${label}</label>
         <select
@@ -85,7 +82,7 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
             void changed?.(level)
           }}
         >
-          ${choices(offered, chosen[level], firsts[level](offered.length))}
+          ${choices(offered, isOffered ? chosen[level] : '', firsts[level](offered.length))}
         </select>
       </div>`
     },
