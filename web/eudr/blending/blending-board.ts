@@ -14,6 +14,7 @@ import { matches } from '#utils/text'
 import { compartmentBoard } from './compartment-board'
 import { containers, factoryNow, frame } from './blending-frame'
 import { mayWrite } from './blending-rights'
+import { excessNote } from './excess-note'
 import { sourceBadge } from './tank-sources'
 import { statusLooks, statusSteps } from './tank-status'
 import { isHeld, loadProblem, readDownTo, tanks } from './tank-list'
@@ -79,13 +80,7 @@ const row = (tank: Tank) => {
       <strong>${tankLabel(tank)}</strong>${
         tank.note ? html` <span title=${tank.note} aria-label="Ghi chú: ${tank.note}">📝</span>` : nothing
       }
-      ${tank.allocations?.map(({ soXe, excessKg }) =>
-        excessKg
-          ? html`<div class="k-st warn text-wrap">
-              Xe ${soXe} cân lại: đã chia quá ${showNumber(excessKg)} kg, sửa lại số kg
-            </div>`
-          : nothing,
-      )}
+      ${excessNote(tank)}
     </td>
     <td>${showDay(tank.date)}</td>
     <td>${tank.grade}</td>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { failure, redraw } from '#components/screens'
 import { EudrBlending } from '#eudr/blending/blending'
+import { excessNote } from '#eudr/blending/excess-note'
 import { isHeld } from '#eudr/blending/tank-list'
 import { isCompartment, ofFactory, statusLabel } from '#eudr/blending/core/tanks'
 import { SxPerm } from '#sanxuat/perm'
@@ -115,6 +116,7 @@ export function vesselsPanel() {
                                 </button>`
                               : html`<strong>${code}</strong>`
                           }
+                          ${excessNote(tank)}
                         </td>
                         <td data-label=${short}>${tankNo}</td>
                         <td>${grade}</td>
