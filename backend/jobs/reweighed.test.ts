@@ -149,6 +149,7 @@ test('latex that changed the truck on its way is of its own gardens in the tank,
     tripNo: 1,
     plotCodes: ['JV1'],
   }
+  const other = { date: '2026-12-01', vehicleRefs: [{ deliveryId: 'earlier' }], plotCodes: ['X'] }
   const tank = { date: ngay, plotCodes: ['JV1'], allocations: [held], totalWeight: 5000, inputDryKg: 1500, drc: 30 }
   const { documents, settled } = await withBackend({
     'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Veloa' },
@@ -161,6 +162,12 @@ test('latex that changed the truck on its way is of its own gardens in the tank,
     'harvestData/b': { ...truck, soXe: '1-14A', donVi: 'Jalvo' },
     'eudrBlending/tank': tank,
     'eudrBlending/left': tank,
+    'eudrBlending/bin': {
+      materialType: 'coagulum',
+      lastInputDate: ngay,
+      plotCodes: ['JV1', 'X'],
+      fills: [{ date: ngay, vehicleRefs: [{ deliveryId: 'a' }], plotCodes: ['JV1'] }, other],
+    },
     'eudrFinishedLots/l': { code: '1', blendingRefs: ['left'], totalBales: 9 },
     'eudrContainers/c': { lotIds: ['l'], lotEntries: [{ lotId: 'l', bales: 9 }], status: 'shipped' },
   })
@@ -171,6 +178,10 @@ test('latex that changed the truck on its way is of its own gardens in the tank,
     allocations: [{ ...held, doi: 'Veloa', tripNo: 2, plotCodes: ['VA1'] }],
   })
   expect(documents.get('eudrBlending/left')).toMatchObject(tank)
+  expect(documents.get('eudrBlending/bin')).toMatchObject({
+    plotCodes: ['VA1', 'X'],
+    fills: [{ plotCodes: ['VA1'] }, other],
+  })
 })
 
 test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {

@@ -17,7 +17,7 @@ import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from './index'
-import { tellBookOfTruck, withTruckNow } from './tank-gardens'
+import { tellBookOfTruck, withFillsNow, withTruckNow } from './tank-gardens'
 
 const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
 /** By which people know a truck, and the server its gardens. */
@@ -54,15 +54,18 @@ const tanksAround = (documents: Documents, day: string) =>
     ],
   })
 
+const finder =
+  (documents: Documents): Parameters<typeof tankSettled>[1] =>
+  (collection, ...where) =>
+    documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
+
 /** Those that hold this truck of a day, and whose rubber has not left. */
 function tanksHolding(documents: Documents, truck: string, day: string) {
-  const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
-    documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
   return tanksAround(documents, day).filter(
     ({ id, data: { allocations, deletedAt, materialType } }) =>
       !deletedAt &&
       allocations?.some(({ deliveryId }) => deliveryId === truck) &&
-      !tankSettled({ id, materialType }, find),
+      !tankSettled({ id, materialType }, finder(documents)),
   )
 }
 
@@ -165,18 +168,29 @@ const followHandovers = gathered(({ documents }, written) => {
     ])
     // What arrives after midnight has a ticket of the next day.
     const days = [day, addDays(day, 1)]
+    const trucks = days
+      .flatMap((date) => documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', date]] }))
+      .filter(({ data }) => vehicles.has(vehicleKey(vehicleOf(data).plate)))
+    if (!trucks.length) continue
     const books = centrifugeDays(days).map((one) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${one}`))
     const tanks = tanksAround(documents, day).flatMap(({ data }) => data.allocations ?? [])
     const poured = new Set([...tanks, ...books.flatMap((one) => feedsOf(one, ''))].map(({ deliveryId }) => deliveryId))
-    for (const date of poured.size ? days : [])
-      for (const { id, data } of documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', date]] })) {
-        if (!poured.has(id) || !vehicles.has(vehicleKey(vehicleOf(data).plate))) continue
-        tellBookOfTruck(documents, id, { stood: date, day: date })
-        for (const { path, data: tank } of tanksHolding(documents, id, date)) {
-          const change = withTruckNow(documents, tank, id, date)
-          if (!isDeepStrictEqual(change.allocations, tank.allocations)) documents.update(path, change)
-        }
+    for (const { id, data } of trucks) {
+      if (!poured.has(id)) continue
+      const { importDate: date } = data
+      tellBookOfTruck(documents, id, { stood: date, day: date })
+      for (const { path, data: tank } of tanksHolding(documents, id, date)) {
+        const change = withTruckNow(documents, tank, id, date)
+        if (!isDeepStrictEqual(change.allocations, tank.allocations)) documents.update(path, change)
       }
+    }
+    const ids = new Set(trucks.map(({ id }) => id))
+    const compartments = documents.list<BlendingTank>(BLENDING, { where: [['lastInputDate', '>=', day]] })
+    for (const { id, path, data } of compartments) {
+      const change = data.deletedAt ? undefined : withFillsNow(documents, data, ids)
+      if (change && !tankSettled({ id, materialType: data.materialType }, finder(documents)))
+        documents.update(path, change)
+    }
   }
 })
 

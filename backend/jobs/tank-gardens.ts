@@ -137,6 +137,25 @@ function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 
+const gardensOfFill = (documents: Documents, { date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
+  union([
+    ...vehicleRefs.map((truck) => finderFor(documents).gardensOf({ ngay: date, ...truck }, date)),
+    ...shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle)),
+  ])
+
+/** What a compartment took in with these trucks, now that their latex is known to be of other points. */
+export function withFillsNow(documents: Documents, { fills = [] }: BlendingTank, trucks: ReadonlySet<string>) {
+  const now = fills.map((fill) => {
+    const gardens = fill.vehicleRefs?.some(({ deliveryId = '' }) => trucks.has(deliveryId))
+      ? gardensOfFill(documents, fill)
+      : []
+    return gardens.length ? withGardens(fill, gardens) : fill
+  })
+  if (now.every((fill, at) => fill === fills[at])) return undefined
+  const plotCodes = union(now.map((fill) => fill.plotCodes))
+  return { fills: now, plotCodes, coc: EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf)) }
+}
+
 /** One that is named twice stands in the place of another. */
 const same = (one: readonly string[] = [], other: readonly string[] = []) => {
   const { length } = union([one, other])
@@ -156,13 +175,10 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
     was?.allocations?.some((old) => old.deliveryId === one.deliveryId && same(old.plotCodes, one.plotCodes))
   const allocations = is.allocations?.map((one) => (stood(one) ? one : withGardens(one, gardensOf(one))))
   const intake = ({ date, vehicleRefs, shipmentRefs, plotCodes }: Fill) => [date, vehicleRefs, shipmentRefs, plotCodes]
-  const ofFill = ({ date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
-    union([
-      ...vehicleRefs.map((truck) => gardensOf({ ngay: date, ...truck })),
-      ...shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle)),
-    ])
   const fills = is.fills?.map((fill) =>
-    was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill))) ? fill : withGardens(fill, ofFill(fill)),
+    was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill)))
+      ? fill
+      : withGardens(fill, gardensOfFill(documents, fill)),
   )
   const parts = [...(allocations ?? []), ...(fills ?? [])]
   const toldBy = (some: readonly { plotCodes?: string[] }[]) => union(some.map((one) => one.plotCodes))
