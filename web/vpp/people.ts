@@ -181,9 +181,19 @@ async function read() {
   }
 }
 
-/** By which two departments of one name are told apart. */
-export const codeOfUnit = (departmentId: string) =>
-  allDepartments.find(({ id }) => id === departmentId)?.code || departmentId
+type Unit = (typeof allDepartments)[number]
+const unitAbove = ({ parentId }: Unit) => allDepartments.find(({ id }) => id === parentId)?.name
+
+/** By which departments of one name are told apart: shifts of several factories also have the same codes. */
+export function codeOfUnit(departmentId: string) {
+  const unit = allDepartments.find(({ id }) => id === departmentId)
+  if (!unit) return departmentId
+  const namesakes = allDepartments.filter((one) => one !== unit && one.name === unit.name)
+  const own = [({ code }: Unit) => code, unitAbove].find(
+    (mark) => mark(unit) && namesakes.every((one) => mark(one) !== mark(unit)),
+  )
+  return own?.(unit) ?? departmentId
+}
 
 /** For a filter: `<select>${choices(departmentNames(), chosen, '-- Tất cả đơn vị --')}` */
 export const departmentNames = () => allDepartments.map(({ name }) => name).filter(Boolean)

@@ -176,13 +176,13 @@ test('executives decide on a department as a whole or not at all, each form of d
 test('of two departments of one name only that is refused whose orders were meant', async () => {
   forgetPersonnelData()
   const stored = await as('ld', {
-    'categoryDepartments/ca1': { name: 'Ca 1', code: 'A1' },
-    'categoryDepartments/ca2': { name: 'Ca 1', code: 'A2' },
+    'categoryDepartments/ca1': { name: 'Ca 1', code: 'SX-1', parentId: 'bep' },
+    'categoryDepartments/ca2': { name: 'Ca 1', code: 'SX-1', parentId: 'kho' },
     'vpp_orders/1': { ...order('Chờ LĐ', 'Ca 1'), departmentId: 'ca1' },
     'vpp_orders/2': { ...order('Chờ LĐ', 'Ca 1'), departmentId: 'ca2' },
   })
   await loadExecOrders()
-  showRejectDeptModal(executiveDesk, 'Ca 1 (A2)')
+  showRejectDeptModal(executiveDesk, 'Ca 1 (Kho)')
   await vi.waitFor(() => document.querySelector<HTMLInputElement>('[name=rejectReason]')!.click())
   await press('Xác Nhận Từ Chối')
   await vi.waitFor(() => expect(stored('2').status).toBe('Đã Từ Chối'))
