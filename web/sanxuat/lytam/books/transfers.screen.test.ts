@@ -89,6 +89,7 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   await press('Xoá')
   await vi.waitFor(() => expect(fillsOf(7)).toEqual({}))
   expect(Object.keys(documents.get<WorkbookDay>(path)!.tc!)).toEqual([first![0]])
+  await vi.waitFor(() => expect(Object.keys(TabLyTam._doc.tc!)).toEqual([first![0]])) // else the next one is its twin
 
   moTC()
   fillIn({ tKg: '500', tLoai: 'HA', tBonTT: '8' })
