@@ -159,7 +159,7 @@ const products = (orders: readonly SupplyOrder[]) => {
 const renderExecBatchTable = (groups: readonly Group[]) =>
   groups.length
     ? html`<div class="k-scroll">
-        <table class="table k-table">
+        <table class="table k-table k-stack">
           <thead>
             <tr>
               <th>Đơn vị</th>
@@ -174,9 +174,9 @@ const renderExecBatchTable = (groups: readonly Group[]) =>
               (group) =>
                 html`<tr>
                     <td><strong>${group.department}</strong></td>
-                    <td class="k-num">${group.orders.length}</td>
-                    <td>${group.routedByName || '-'}</td>
-                    <td>${showDay(group.routedAt)}</td>
+                    <td class="k-num" data-label="Số đơn">${group.orders.length}</td>
+                    <td data-label="Người trình">${group.routedByName || '-'}</td>
+                    <td data-label="Ngày trình">${showDay(group.routedAt)}</td>
                     <td class="text-end text-nowrap">
                       ${
                         mayWrite()

@@ -60,7 +60,7 @@ const cut = (text: string, most: number) => (text.length > most ? `${text.slice(
 const renderDashDeptTable = (sums: readonly DepartmentSum[]) =>
   sums.length
     ? html`<div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack">
           <thead>
             <tr>
               <th>Đơn vị</th>
@@ -76,10 +76,12 @@ const renderDashDeptTable = (sums: readonly DepartmentSum[]) =>
               ({ department, orders, products, quantity, ratio, isHigh }) =>
                 html`<tr class=${isHigh ? 'table-danger' : ''}>
                   <td class="k-wrap"><strong>${department}</strong></td>
-                  <td class="k-num">${orders}</td>
-                  <td class="k-num">${products}</td>
-                  <td class="k-num">${showNumber(quantity)}</td>
-                  <td class="k-num"><span class=${isHigh ? 'k-st bad' : 'k-st ok'}>${ratio}%</span></td>
+                  <td class="k-num" data-label="Số đơn">${orders}</td>
+                  <td class="k-num" data-label="Số dòng SP">${products}</td>
+                  <td class="k-num" data-label="Số lượng">${showNumber(quantity)}</td>
+                  <td class="k-num" data-label="So với TB">
+                    <span class=${isHigh ? 'k-st bad' : 'k-st ok'}>${ratio}%</span>
+                  </td>
                   <td class=${isHigh ? 'text-danger' : 'text-success'}>${isHigh ? '⚠️ Cao' : '✓ BT'}</td>
                 </tr>`,
             )}
