@@ -26,7 +26,7 @@ export const everyPage = (): Plugin => ({
               (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
             ),
             tags: [
-              ...(LIGHT.test(path) ? [] : [script('/utils/documents-first.ts', 'head-prepend')]),
+              script(LIGHT.test(path) ? '/utils/sign-in-first.ts' : '/utils/documents-first.ts', 'head-prepend'),
               script('/components/every-page.ts', 'head'),
             ],
           }

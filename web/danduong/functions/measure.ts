@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { line, round } from '#danduong/guidance/route-layer'
 import { feature, removeFromMap, setSource, styleChanged, taps } from '#danduong/map/map'
+import { inHectares } from '#danduong/map/lots'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
 import { _pathLength } from '#danduong/routing/geometry'
@@ -49,7 +50,6 @@ function draw() {
 }
 styleChanged.push(() => points && draw())
 
-const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
 export const measureView = () =>
   points
     ? html`<div class="k-over" role="status">
@@ -58,7 +58,7 @@ export const measureView = () =>
             points.length < 2
               ? 'Chạm các điểm trên bản đồ để đo'
               : html`<b class="fs-5">${formatDistance(_pathLength(points))}</b>
-                  ${points.length > 2 ? html` · khép kín ${hectares.format(ringArea([...points, points[0]!]) / 10_000)} ha` : nothing}`
+                  ${points.length > 2 ? html` · khép kín ${inHectares(ringArea([...points, points[0]!]) / 10_000)}` : nothing}`
           }
         </div>
         <button

@@ -5,6 +5,7 @@ import type { LngLat } from '#danduong/routing/route'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { centroid, type Outline, partsOf } from '#utils/geo'
+import { round, showNumber } from '#utils/numbers'
 import { MauDoi } from '#utils/team-colours'
 
 /** The production teams by their letters. */
@@ -45,6 +46,8 @@ export const getLotFarm = (feature: GardenFeature) => read(feature, ...farmKeys)
 export const getFarmFullName = (farm: string) => DOI_TEN[farm.toUpperCase()] ?? farm
 
 export const getLotArea = (feature: GardenFeature) => Number(read(feature, 'DIENTICH', 'Dientich')) || 0
+/** "12,5 ha". */
+export const inHectares = (area: number) => `${showNumber(round(area, 2))} ha`
 /** The lot's reception point. */
 export const getLotTeam = (feature: GardenFeature) => read(feature, 'TO', 'To')
 export const getLotVariety = (feature: GardenFeature) => read(feature, 'GIONG', 'Giong')

@@ -2,6 +2,7 @@
 import type { GeoJSONSource, Map as MapView, MapMouseEvent, MapTouchEvent, StyleSpecification } from 'maplibre-gl'
 import { redraw } from '#components/screens'
 import type { Geometry } from 'geojson'
+import { default as script } from 'maplibre-gl/dist/maplibre-gl.mjs?url'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
@@ -32,7 +33,9 @@ async function workerAddress(file: string): Promise<string> {
 
 export async function initMap() {
   const [found, worker] = await Promise.all([
-    import('maplibre-gl'),
+    // As it was shipped: the browser compiles it beside the page's work. What the build puts into its own files it compiles when
+    // that runs, and this would halt a phone.
+    import(/* @vite-ignore */ script) as Promise<Library>,
     import('maplibre-gl/dist/maplibre-gl-worker.mjs?url'),
     import('maplibre-gl/dist/maplibre-gl.css'),
   ])

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { correctedKey } from '#danduong/map/alerts'
-import { DOI_TEN, doiOf, getLotArea, getLotTeam, lotCode } from '#danduong/map/lots'
+import { DOI_TEN, doiOf, getLotArea, getLotTeam, inHectares, lotCode } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { COL } from '#records/garden'
@@ -12,11 +12,11 @@ import { LOT_YIELD, type LotYieldRecord } from '#records/yield-tables'
 import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { labelOfPoint } from '#sanluong/reception-places/core/place-rules'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { _doiMaCua, pointName } from './places'
 
-const number = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
-const kilos = (value: number) => number.format(Math.round(value))
+const kilos = (value: number) => showNumber(Math.round(value))
 
 /** `own`: as the catalog has the lot by now. The map may be older than its latest move. */
 let line: { lot: Lot; crop?: Partial<LotYieldRecord>; own?: { team?: string; point?: string } } | undefined
@@ -30,7 +30,7 @@ function lineView() {
   const about = [
     own?.team || (lotFeature && DOI_TEN[doiOf(lotFeature)]) || lot.farm,
     own?.point ? tenDiemTN(labelOfPoint(own.point)) : lotFeature && pointName(getLotTeam(lotFeature)),
-    hectares && `${number.format(hectares)} ha`,
+    hectares && inHectares(hectares),
   ]
   const { qk = 0, nangsuat = 0, year } = crop ?? {}
   return html`Lô <b>${lot.name}</b>${about.map((text) => (text ? ` · ${text}` : nothing))}

@@ -1,5 +1,5 @@
 // Finds lots by number, team, code, variety or reception point: entries in, results out.
-import { DOI_TEN } from '#danduong/map/lots'
+import { DOI_TEN, inHectares } from '#danduong/map/lots'
 import type { Lot } from '#danduong/routing/route'
 import type { GardenFeature } from '#records/garden-map'
 import { _fmtKm, kmBetween, type SearchResult } from './results'
@@ -53,9 +53,8 @@ export function lotEntry(known: Known): LotEntry {
 
 export const _lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
 
-const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
 function _lotInfo({ to, dt, giong, nam, malo }: LotEntry) {
-  const parts = [to && `Tổ ${to}`, dt && `${hectares.format(dt)} ha`, giong, nam && nam !== '0' && `trồng ${nam}`]
+  const parts = [to && `Tổ ${to}`, dt && inHectares(dt), giong, nam && nam !== '0' && `trồng ${nam}`]
   return parts.filter(Boolean).join(' · ') + (malo ? `  [${malo}]` : '')
 }
 function catalogInfo({ center, malo }: LotEntry, d: number | null) {

@@ -25,6 +25,7 @@ import type { GardenFeature } from '#records/garden-map'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
 import { pointName } from './places'
 
@@ -50,8 +51,6 @@ function intoView(popup: HTMLElement) {
   if (x || y) page.map!.panBy([x, y], { duration: 300 })
 }
 
-const area = new Intl.NumberFormat('vi-VN', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
-
 function showLotPopup(feature: GardenFeature) {
   const centre = _lotCenter(feature)
   if (!centre || !page.map) return
@@ -62,7 +61,7 @@ function showLotPopup(feature: GardenFeature) {
   const hectares = getLotArea(feature)
   const facts: [icon: string, name: string, value: string][] = [
     ['👥', 'Điểm tiếp nhận:', pointName(getLotTeam(feature))],
-    ['📐', 'Diện tích:', hectares ? `${area.format(hectares)} ha` : ''],
+    ['📐', 'Diện tích:', hectares ? `${showNumber(hectares, 2)} ha` : ''],
     ['🌱', 'Giống:', getLotVariety(feature)],
     ['🏞️', 'Loại đất:', getLotLandType(feature)],
     ['📊', 'Trạng thái:', getLotStatus(feature)],

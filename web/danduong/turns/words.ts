@@ -1,5 +1,6 @@
 // The manoeuvres of a route in Vietnamese, as they are shown and spoken, with their icons and arrows.
 import { thisMoment, timeOf } from '#utils/dates'
+import { round, showNumber } from '#utils/numbers'
 
 type Table = Record<string, string>
 
@@ -177,7 +178,7 @@ export const turnProgress = (currentDistance: number, initialDistance: number) =
 export const formatDistance = (metres: number) =>
   metres < 995
     ? `${Math.round(metres < 100 ? metres : metres / 10) * (metres < 100 ? 1 : 10)} m`
-    : `${(metres / 1000).toLocaleString('vi-VN', { maximumFractionDigits: metres < 9950 ? 1 : 0 })} km`
+    : `${showNumber(round(metres / 1000, metres < 9950 ? 1 : 0))} km`
 
 /** The time of day after so many minutes, "HH:MM". */
 export const clockIn = (minutes: number, now = thisMoment()) => timeOf(new Date(now.getTime() + minutes * 60_000))

@@ -1,7 +1,7 @@
 // "Đọc tên lô khi đi ngang": names the lot beside the road as somebody passes it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { getLotArea, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
+import { getLotArea, inHectares, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
 import { here, metresToTurn } from '#danduong/position/marker'
@@ -75,11 +75,10 @@ export function _veNutDocLo() {
   redraw()
 }
 
-const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
 export const roadsideView = () =>
   on && beside
     ? html`<div class="k-over dd-beside" role="status">
-        🌳 <b>${getLotName(beside)}</b> ${hectares.format(getLotArea(beside))} ha
+        🌳 <b>${getLotName(beside)}</b> ${inHectares(getLotArea(beside))}
       </div>`
     : nothing
 
