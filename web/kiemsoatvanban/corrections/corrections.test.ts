@@ -29,6 +29,17 @@ test('a passage is found though its blanks, quotes and dashes were typed another
   expect(timViTri('aaa', 'aa')?.soLan).toBe(2)
 })
 
+test('a heading is corrected where it stands, not in the table of contents', () => {
+  const contents = 'Điều 5. Nộp mủ\t12\n\n1.\tHiệu lực ........ 13\n\nMáy in\t20\n\n'
+  const regulation = `${contents}Điều 5. Nộp mủ\n\nTheo hợp đồng.\n\nHiệu lực\n\nMáy in mới`
+  for (const heading of ['Điều 5. Nộp mủ', 'Điều 5.  Nộp mủ', 'Hiệu lực'])
+    expect(timViTri(regulation, heading)).toMatchObject({
+      start: regulation.lastIndexOf(heading.replace('  ', ' ')),
+      soLan: 1,
+    })
+  expect(timViTri(regulation, 'Máy in')).toMatchObject({ start: regulation.indexOf('Máy in'), soLan: 2 })
+})
+
 test('a long document is looked through at once', () => {
   const text = 'Đơn vị lập kế hoạch, trình duyệt và lưu hồ sơ.\n\n'.repeat(8000)
   expect(timViTri(`${text}Hết “hạn”.`, 'Hết "hạn".')?.start).toBe(text.length)

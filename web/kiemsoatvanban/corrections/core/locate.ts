@@ -36,11 +36,11 @@ function plainText(text: string) {
   return latest.plain
 }
 
-/** Occurrences, also those that overlap. */
-function count(text: string, passage: string, first: number) {
-  let times = 0
-  for (let at = first; at >= 0; at = text.indexOf(passage, at + 1)) times++
-  return times
+/** Where a passage stands, also where it overlaps itself. */
+function all(text: string, passage: string, first: number) {
+  const found: number[] = []
+  for (let at = first; at >= 0; at = text.indexOf(passage, at + 1)) found.push(at)
+  return found
 }
 
 export interface Place {
@@ -50,16 +50,43 @@ export interface Place {
   soLan: number
 }
 
+type Span = Pick<Place, 'start' | 'end'>
+function around(text: string, { start, end }: Span) {
+  const last = text.indexOf('\n', end)
+  const before = text.slice(start && text.lastIndexOf('\n', start - 1) + 1, start)
+  return { before, behind: text.slice(end, last < 0 ? undefined : last) }
+}
+
+/** "Điều 5. Trách nhiệm ⇥ 12" in a table of contents, which may have a number of its own in front. */
+function isEntry(text: string, span: Span) {
+  const { before, behind } = around(text, span)
+  return /^\s*(?:\S{1,6}\t)?$/.test(before) && /^(?:\s*\t|\s?[.…]{3,})\s*\d{1,4}\s*$/.test(behind)
+}
+function isLine(text: string, span: Span) {
+  const { before, behind } = around(text, span)
+  return !before.trim() && !behind.trim()
+}
+
+/** The first one; of a heading not its entries in the table of contents, which is written anew from the headings. */
+function choose(text: string, starts: number[], spanAt: (at: number) => Span): Place {
+  const first = spanAt(starts[0]!)
+  if (starts.length > 1 && isEntry(text, first)) {
+    const others = starts.map(spanAt).filter((span) => !isEntry(text, span))
+    if (others.some((span) => isLine(text, span))) return { ...others[0]!, soLan: others.length }
+  }
+  return { ...first, soLan: starts.length }
+}
+
 export function timViTri(text: string, passage: string): Place | null {
   if (!passage) return null
   const exact = text.indexOf(passage)
-  if (exact >= 0) return { start: exact, end: exact + passage.length, soLan: count(text, passage, exact) }
+  if (exact >= 0) return choose(text, all(text, passage, exact), (start) => ({ start, end: start + passage.length }))
   const { s: wanted } = _chuanHoa(passage)
   if (!wanted) return null
   const { s, map } = plainText(text)
   const at = s.indexOf(wanted)
   if (at < 0) return null
-  return { start: map[at]!, end: map[at + wanted.length - 1]! + 1, soLan: count(s, wanted, at) }
+  return choose(text, all(s, wanted, at), (from) => ({ start: map[from]!, end: map[from + wanted.length - 1]! + 1 }))
 }
 
 const isBoundary = (sign: string | undefined) => /[\s.,;:!?)\]”"'…]/.test(sign ?? '')
