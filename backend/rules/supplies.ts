@@ -55,7 +55,7 @@ import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { isNameOf } from './names'
 import { insist, noted } from './refusal'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, positionOf, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, positionOf, staff } from './people'
 
 /** Of who belongs to no department. */
 const NO_UNIT = 'Chưa xác định'
@@ -483,6 +483,15 @@ const writesSession = (ask: Ask) =>
 const wordsOf = ({ action = '', approverLevel = '', notes = '', createdByName }: SupplyNotice, code: string) =>
   isDecision(action) ? decisionMessage(action, code, createdByName || approverLevel, approverLevel, notes) : undefined
 
+/**
+ * Of an order that was decided just now, and not again and again: the chief of the office hands hundreds up in one step, and
+ * each requester hears of his own.
+ */
+const isOfDecision = ({ next, find }: Ask, { updatedAt }: SupplyOrder, id: string) =>
+  isJustNow(next!.createdAt) &&
+  isJustNow(updatedAt) &&
+  find(SUPPLY_NOTICES, 'orderId', '==', id).filter(({ createdAt }) => isJustNow(createdAt)).length < 3
+
 /** Everybody gets it on his phone: only who does what it tells may send it. */
 function sends(ask: Ask) {
   const notice = ask.next as SupplyNotice | null
@@ -507,7 +516,7 @@ function sends(ask: Ask) {
     isDeepStrictEqual(notice.userIds, [order.requesterId]) &&
     isApprover(ask) &&
     noted(isDeepStrictEqual(notice.message, wordsOf(notice, codeOf({ ...order, id }))), 'words of its own') &&
-    isSeldom(ask, SUPPLY_NOTICES, 'createdBy', 'createdAt')
+    isOfDecision(ask, order, id)
   )
 }
 

@@ -110,7 +110,9 @@ test('a unit head approves what still waits in his department, and nothing elsew
 })
 
 test('the chief of the office hands all orders up as one batch, or sends them back', async () => {
+  const many = Array.from({ length: 31 }, (_, at) => [`vpp_orders/more${at}`, order('Chờ CVP', 'Bếp')])
   const stored = await as('cvp', {
+    ...Object.fromEntries(many),
     'vpp_orders/1': { ...order('Chờ CVP'), approvals: { unitLeader: { approvedBy: 'x' } } },
     'vpp_orders/2': order('Chờ CVP', 'Bếp'),
   })
@@ -127,6 +129,10 @@ test('the chief of the office hands all orders up as one batch, or sends them ba
   await work
   expect(stored('2')).toMatchObject({ status: 'Chờ LĐ', approvals: { cvp: { routedBy: 'an' } } })
   expect(stored('2').approvals!.cvp!.batchId).toMatch(/^BATCH_\d+$/)
+  // Each requester hears of it.
+  const told = () =>
+    new Set(stored.documents.list<SupplyNotice>('vpp_notification_queue').map(({ data }) => data.orderId))
+  await vi.waitFor(() => expect(told().size).toBe(33))
 })
 
 test('executives decide on a department as a whole or not at all, each form of decision with its own entry', async () => {
