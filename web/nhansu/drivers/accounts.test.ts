@@ -62,6 +62,22 @@ test('a truck that two share goes back to the other one', async () => {
   expect(signer('12')).toBe('Bình')
 })
 
+test('a driver who gets one more truck leaves the one that his substitute drives', async () => {
+  const other = { email: 'taixe.b@test.example', hoTen: 'Bình', vehicles: ['10A'], authCreated: true }
+  const { documents } = await withBackend({
+    [`driverProfiles/${email}`]: { email, hoTen: 'Lái', vehicles: ['10A'], authCreated: true },
+    [`driverProfiles/${other.email}`]: other,
+    'categoryVehicles/10A': { vehicleNo: '10A', driverEmail: other.email, driverName: 'Bình' },
+    'categoryVehicles/12': { vehicleNo: '12A' },
+  })
+  await Promise.all([loadDrivers(), loadVehicles(true)])
+  await saveVehiclesOf(
+    drivers.find((one) => one.email === email)!,
+    ['10A', '12A'],
+  )
+  expect(['10A', '12'].map((id) => documents.get(`categoryVehicles/${id}`)?.driverName)).toEqual(['Bình', 'Lái'])
+})
+
 test('a former driver who gets an account later does not take back the truck of who drives it now', async () => {
   const now = { email: 'taixe.b@test.example', hoTen: 'Bình', vehicles: ['10A'], authCreated: true }
   const { documents } = await withBackend({

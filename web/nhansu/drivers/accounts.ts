@@ -129,7 +129,14 @@ export async function saveVehiclesOf(driver: Driver, codes: string[]) {
     const stored = ((await transaction.get(place)).data() as Driver | undefined)?.vehicles ?? []
     const given = merge({ shown: driver.vehicles ?? [], mine: codes, stored })
     transaction.set(place, { vehicles: given, updatedAt: serverTimestamp() }, { merge: true })
-    if (driver.authCreated) handOver(transaction as unknown as WriteBatch, driver, given)
+    // What he had before, and another signs for now, stays with his substitute.
+    const others = heldByOthers(driver).map(({ code }) => code)
+    if (driver.authCreated)
+      handOver(
+        transaction as unknown as WriteBatch,
+        driver,
+        given.filter((code) => !others.includes(code)),
+      )
     return given
   })
 }

@@ -95,7 +95,7 @@ async function importFleet(file: File) {
         const driver: Driver = { email, hoTen, vehicles: known, source: 'doi-xe-import' }
         await saveDriver(driver)
         await grantAccount(driver, password)
-        await saveVehiclesOf(driver, known) // the sheet may have moved him
+        await saveVehiclesOf({ ...driver, vehicles: [] }, known) // the sheet may have moved him: all are new to him
       } catch (error) {
         console.error('[drivers]', email, error)
         failures.push(`${hoTen}: ${shortError(error)}`)
@@ -147,7 +147,7 @@ async function addDriver() {
     const driver: Driver = { email, hoTen: name, vehicles: code ? [code] : [], source: 'them-tay' }
     await saveDriver(driver)
     const { existed } = await grantAccount(driver, password)
-    if (code) await saveVehiclesOf(driver, [code])
+    if (code) await saveVehiclesOf({ ...driver, vehicles: [] }, [code])
     await Promise.all([loadDrivers(), loadVehicles(true)])
     show('')
     toast(`${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã tạo tài khoản'} ${email}${code ? ` + xe ${code}` : ''}`)
