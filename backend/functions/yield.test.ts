@@ -136,6 +136,17 @@ test('a felled lot that has left the catalog keeps its yield by team and hectare
   await settled()
   await recomputeYield()
   expect(documents.get(path)).toEqual(before)
+
+  // Its code had been corrected before: it is one lot still.
+  const [old, id] = [lots[3]!.id, 'K3.12011']
+  const renamed = { ...lots[3]!, idvc_danhmuc_lo: id, maCu: [old] }
+  documents.commit([{ set: `cansanluong_lo/${id}`, data: renamed }, { delete: `cansanluong_lo/${old}` }])
+  await settled()
+  documents.delete(`cansanluong_lo/${id}`)
+  await settled()
+  await recomputeYield()
+  expect(documents.get(`${LOT_YIELD}/${id}`)).toMatchObject({ ten_lo: '3', dienTich: 7, idphongban: 'K' })
+  expect(documents.get(`${LOT_YIELD}/${old}`)).toBeNull()
 })
 
 test('what the factory accepts in January still reaches the days of December', async () => {

@@ -19,16 +19,21 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
 }
 
 function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolean) {
-  const { idphongban = '', idbophan = '', ten_lo = '', dienTich = null, chung_chi } = was
-  const namTrong = was.namTrong ?? was.nam_trong ?? null
+  const { idphongban = '', idbophan = '' } = was
   const idvc_danhmuc_lo = was.idvc_danhmuc_lo || id
   const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo)}`
   const noi = documents.get<FormerPlaces>(path)?.noi ?? []
   const den = today()
   // Where it is moved on the same day again, the first place had it until then.
   const places = noi.at(-1)?.den === den ? noi : [...noi.slice(-9), { idphongban, idbophan, den }]
-  const lo = isGone && { lo: { idvc_danhmuc_lo, ten_lo, dienTich, namTrong, ...(chung_chi && { chung_chi }) } }
+  const lo = isGone && { lo: { ...was, idvc_danhmuc_lo } }
   if (lo || places !== noi) documents.set(path, { noi: places, ...lo })
+  // What it was under its former codes is the same lot.
+  for (const code of (lo && was.maCu) || []) {
+    const before = `${FORMER_PLACES}/${lotId(code)}`
+    const known = documents.get<FormerPlaces>(before)
+    if (known?.lo) documents.set(before, { noi: known.noi })
+  }
 }
 
 onWrite(COL.lo, ({ backend, id, before, after }) => {

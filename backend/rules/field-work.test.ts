@@ -321,7 +321,7 @@ test('nobody accepts the work of his own team, and who belongs to a team that of
 test('a supervisor locks a month in his own name, and with what the records say', async () => {
   const month = day.slice(0, 7)
   const work = { loai: 'nongvu', loaiNV: 'co', ngay: day, loCode: 'SV1.12014', loKey: 'SV1.12014', idphongban: 'S' }
-  const { documents } = await withBackend(
+  const { documents, settled } = await withBackend(
     {
       ...company,
       'sanluong_config/quyen_giamsat': { users: ['an'] },
@@ -354,6 +354,12 @@ test('a supervisor locks a month in his own name, and with what the records say'
   documents.set('cansanluong_lo_cu/SV1.12014', { noi: [{ idphongban: 'T', idbophan: '', den: day }] })
   await ofThen()
   documents.delete('sanluong_giamsat/then')
+  // It was felled, and has left the catalogue.
+  documents.delete('cansanluong_lo/SV1.12014')
+  await settled()
+  await minutes('felled', { hinhThuc: 'Vun gốc', dt: 0.5 })
+  documents.delete('sanluong_giamsat/felled')
+  documents.set('cansanluong_lo/SV1.12014', lot)
 
   const days = harvestDays(documents.list<HarvestRecord>('harvestData').map(({ data }) => data))
   const records = { days, returned: [], plan: undefined, entries: [], trips: [] }

@@ -56,6 +56,11 @@ function placeThen(ask: Ask, code: unknown, day: unknown) {
   const then = placeOn(places, String(day))
   return then && then.den >= addDays(today(), -LATE) ? then : null
 }
+/** A lot that has left the catalogue lately, as it was: felled ones do, and last month's work there is accepted still. */
+function lotLeft(ask: Ask, code: unknown): Data | null {
+  const { noi, lo } = (ask.get(`${FORMER_PLACES}/${lotId(code)}`) as FormerPlaces | null) ?? {}
+  return lo && noi!.at(-1)!.den >= addDays(today(), -LATE) ? (lo as unknown as Data) : null
+}
 export const hadLotThen = (ask: Ask, code: unknown, day: unknown) => {
   const then = placeThen(ask, code, day)
   return !!then && inCharge(ask, then)
@@ -103,7 +108,7 @@ function accepts(ask: Ask) {
   const { doc, next } = ask
   if (!ask.may('open.giamsatmu') || !next || keyOf(next) !== _loKeyOf(next.loCode)) return false
   if (!next.loKey && (!doc || doc.loKey)) return false
-  const lot = lotOf(ask, next.loCode)
+  const lot = lotOf(ask, next.loCode) ?? lotLeft(ask, next.loCode)
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
   const isOf = (place: Ask['doc']) => !!place && next.idphongban === place.idphongban

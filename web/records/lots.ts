@@ -66,7 +66,7 @@ export const FORMER_PLACES = 'cansanluong_lo_cu'
 export interface FormerPlaces {
   noi: { idphongban: string; idbophan: string; den: string }[]
   /** What it was when it left the catalog: felled lots do. */
-  lo?: Pick<Lot, 'idvc_danhmuc_lo' | 'ten_lo' | 'dienTich' | 'namTrong' | 'chung_chi'>
+  lo?: Lot
 }
 
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const

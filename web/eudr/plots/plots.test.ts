@@ -97,7 +97,7 @@ test('pieces of the map find their lot by farm, name and planting year', () => {
 test('goods of a felled lot lead to its ground also when it has left the catalog', () => {
   const plots = gardenPlots({ map: mapOf(feature('VA-7-2027', '7', 2027)), lots: [], units, points, overrides: {} })
   const now = [lot('VA72027', '7')]
-  const lo = { idvc_danhmuc_lo: 'VA72005', ten_lo: '7', namTrong: 2005, chung_chi: 'CS' as const }
+  const lo = lot('VA72005', '7', { chung_chi: 'CS' })
   const former = [{ id: 'VA72005', noi: [{ idphongban: 'DV.VA', idbophan: 'T1', den: '2026-12-31' }], lo }]
   expect(gardenSearch(plots, now, units)('VA72005')).toBeUndefined()
   const found = gardenSearch(plots, [...now, ...goneLots(now, former)], units)('VA72005')

@@ -269,7 +269,7 @@ export async function xoa(id: string): Promise<void> {
 
 // ---- the form
 
-const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone, den }: WorkLot) =>
+const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone, den, left }: WorkLot) =>
   gone
     ? `${loCode} (không còn trong danh mục)`
     : [
@@ -277,7 +277,7 @@ const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone, den }: W
         `${showNumber(dienTich, 2)} ha`,
         namTrong,
         loaiVuon,
-        den && `đã chuyển đội, nghiệm thu việc đến ${showDay(den)}`,
+        den && `${left ? 'đã ra khỏi danh mục' : 'đã chuyển đội'}, nghiệm thu việc đến ${showDay(den)}`,
       ]
         .filter(Boolean)
         .join(' · ')

@@ -52,7 +52,7 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
 })
 
 test('the last work on a lot counts for the team that had it then, also when the minutes come after it went to another', async () => {
-  const { documents } = await withBackend({
+  const { documents, settled } = await withBackend({
     'cansanluong_lo/VA1.12010': { idvc_danhmuc_lo: 'VA1.12010', idphongban: 'DV.SV', dienTich: 10 },
     'cansanluong_lo_cu/VA1.12010': { noi: [{ idphongban: 'DV.VA', idbophan: 'P1', den: addDays(today(), -2) }] },
   })
@@ -97,4 +97,13 @@ test('the last work on a lot counts for the team that had it then, also when the
   type('nvgsF_dt', '8')
   void SanluongNVGS.gui()
   await vi.waitFor(() => expect(document.body.textContent).toContain('Đã có biên bản làm cỏ lô VA1.12011'))
+
+  // And after the lot was felled.
+  documents.delete('cansanluong_lo/VA1.12011')
+  await settled()
+  await CatalogCache.forget('cansanluong_lo')
+  await load()
+  SanluongNVGS.xoaForm()
+  choose('nvgsDoi', 'DV.SV')
+  expect(field('nvgsLo').textContent).toContain('VA1.12011 · 10,00 ha · đã ra khỏi danh mục')
 })

@@ -7,6 +7,7 @@ import { COL } from '#records/garden'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { formerPlaces } from '#sanluong/lots/core/place-on'
 import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
@@ -36,6 +37,8 @@ export interface WorkLot {
   gone?: true
   /** The last day on which this team had it; none: it has it now. */
   den?: string
+  /** It has left the catalogue on that day: felled lots do. */
+  left?: true
 }
 
 export const held = {
@@ -69,11 +72,18 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
 }
 
 type Former = FormerPlaces & { id: string }
-/** In January people accept December's work of lots that have gone to another team since: they stand with both. */
+/**
+ * In January people accept December's work of lots that have gone to another team since, which stand with both, and of those
+ * that were felled.
+ */
 function withFormer(lots: readonly Lot[], former: readonly Former[]) {
   const placesOf = new Map(former.map(({ id, noi }) => [id, noi]))
   const first = addDays(today(), -LATE)
-  return lots.flatMap((lot: Lot & { id?: string }) => {
+  const gone = goneLots(lots as (Lot & { id: string })[], former).flatMap((lot): WorkLot[] => {
+    const { den = '' } = placesOf.get(lot.id)?.at(-1) ?? {}
+    return den >= first ? [{ ...lotOf(lot), den, left: true }] : []
+  })
+  const here = lots.flatMap((lot: Lot & { id?: string }) => {
     const now = lotOf({ ...lot, id: lot.id ?? '' })
     const places = formerPlaces({ ...lot, idvc_danhmuc_lo: now.loCode }, (id) => placesOf.get(id)).filter(
       ({ idphongban, den }) => idphongban && idphongban !== now.idphongban && den >= first,
@@ -81,6 +91,7 @@ function withFormer(lots: readonly Lot[], former: readonly Former[]) {
     const latest = new Map(places.sort(byText(({ den }) => den)).map((place) => [place.idphongban, place]))
     return [now, ...Array.from(latest.values(), (place) => ({ ...now, ...place }))]
   })
+  return [...here, ...gone]
 }
 
 const wholeOf = (one: WorkMinutes): WorkMinutes => {

@@ -7,9 +7,5 @@ type Known = Lot & { id: string }
 /** `former`: the documents of `FORMER_PLACES`. Lots that only got another code or team are in the catalog. */
 export function goneLots(lots: readonly Known[], former: readonly (FormerPlaces & { id: string })[]): Known[] {
   const known = lotsByKey(lots)
-  return former.flatMap(({ id, noi, lo }) => {
-    const { idphongban, idbophan } = noi.at(-1) ?? {}
-    const lot = { idvc_danhmuc_lo: id, ...lo, idphongban, idbophan, id }
-    return known.has(_loKeyOf(lot.idvc_danhmuc_lo)) ? [] : [lot]
-  })
+  return former.flatMap(({ id, lo }) => (lo && !known.has(_loKeyOf(lo.idvc_danhmuc_lo)) ? [{ ...lo, id }] : []))
 }
