@@ -55,7 +55,7 @@ export const formatOf = (run: Element | undefined) => run && childOf(run, 'rPr')
 /** The format of most of a paragraph's text: its first words are often bold. */
 export function mainFormat({ atoms }: Paragraph) {
   const [longest] = [...atoms].sort((x, y) => y.t.length - x.t.length)
-  return formatOf(longest?.r)
+  return formatOf(longest?.r) ?? null // none of its own: not that of its neighbours either
 }
 
 /** An empty paragraph that is set like another one. Section and page breaks stay where they are. */

@@ -189,6 +189,13 @@ test('each paragraph keeps its look, and new ones look like their kind', () => {
   expect(after(edit('Mục a', '', 'delete')).slice(1, 3)).toEqual(['B|Thân bài một.', 'H|Điều 2. Khác'])
 })
 
+test('a clause behind a bold heading is set like the text, not like the heading', () => {
+  const heading = '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>Điều 2. Trách nhiệm</w:t></w:r></w:p>'
+  const added = edit('Điều 2. Trách nhiệm', '\nTrưởng đơn vị thi hành.', 'insert_after')
+  const { xml } = suaDocumentXml(wrap(heading + P('Đơn vị nộp hồ sơ.')), [added], [], { ...tools, danhDau: false })
+  expect(looks(_moHinh(read(xml)))[1]).toBe('undefined|Trưởng đơn vị thi hành.')
+})
+
 test('a footnote stays with its sentence when text is put behind it', () => {
   const note = '<w:r><w:footnoteReference w:id="1"/></w:r>'
   const xml = wrap(`<w:p><w:r><w:t>Mua 20 máy.</w:t></w:r>${note}</w:p><w:p/>`)
