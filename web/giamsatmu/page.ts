@@ -8,7 +8,7 @@ import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
-import { readFormerPoints } from '#utils/former-points'
+import { readFormerPoints, readFormerTeams } from '#utils/former-points'
 import type {} from '#utils/current-user'
 import { addDays, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
@@ -19,7 +19,6 @@ import { showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
 import { getDocSoon } from '#utils/read-soon'
 import { tenDiemTN } from '#utils/reception-points'
-import { byText } from '#utils/text'
 
 export interface Doi {
   /** The yearly plan names teams by this. */
@@ -77,8 +76,9 @@ const rename = (names: Record<string, string>, entries: [string, string][]) => {
   Object.assign(names, Object.fromEntries(entries))
 }
 
-/** Deleted reception points: what was weighed there names them, and findings of their last days. */
+/** Deleted reception points and teams: what was weighed there names them, and findings of their last days. */
 export const formerPoints = new Map<string, To & { deletedAt: string }>()
+export const formerTeams: (Pick<Doi, 'idphongban' | 'ten_doi' | 'prefix'> & { deletedAt: string })[] = []
 
 /** Never rejects: the page goes on with the catalogs that have come. */
 export async function loadMaster() {
@@ -87,12 +87,13 @@ export async function loadMaster() {
     return undefined
   }
   try {
-    const [units, points, cycle, workers, former] = await Promise.all([
+    const [units, points, cycle, workers, former, gone] = await Promise.all([
       CatalogCache.list<Unit & { id: string; ten?: string }>(db, COL.doi),
       CatalogCache.list<ReceptionPoint & { id: string; ten?: string }>(db, COL.to),
       getDocSoon(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
       CatalogCache.list<Worker & { id: string }>(db, COL.workers).catch(missing('workers')),
       readFormerPoints(),
+      readFormerTeams(),
     ])
     refill(
       DOIS,
@@ -132,9 +133,10 @@ export async function loadMaster() {
       formerPoints.set(idbophan, { idbophan, idphongban, ten_to, deletedAt })
     workerById.clear()
     for (const worker of WORKERS) workerById.set(worker.idnhanvien, worker)
+    refill(formerTeams, gone)
     rename(
       doiName,
-      DOIS.map(({ idphongban, ten_doi }) => [idphongban, ten_doi]),
+      [...formerTeams, ...DOIS].map(({ idphongban, ten_doi }) => [idphongban, ten_doi]),
     )
     rename(
       doiTienTo,
@@ -155,9 +157,6 @@ export async function loadMaster() {
   }
   redraw()
 }
-
-/** The teams in the order of their names. */
-export const teamsByName = () => [...DOIS].sort(byText(({ ten_doi }) => ten_doi))
 
 // ---- dates of the forms, by the ids of their fields
 

@@ -5,8 +5,8 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { _dtn, teamsByName } from './page'
-import { cnList, pointsOf } from './who-was-where'
+import { _dtn } from './page'
+import { cnList, pointsOf, teamsByName } from './who-was-where'
 
 type Level = 'team' | 'point' | 'worker'
 type Ids = Partial<Record<Level, string>>
@@ -36,7 +36,7 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed,
   const workers = () => cnList(chosen.team, point(), day?.())
 
   const options = {
-    team: () => teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+    team: () => teamsByName(day?.()).map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
     point: () => pointOptions(chosen.team, day?.()),
     worker: () =>
       workers().map(({ idnhanvien, ten_nhanvien }) => ({

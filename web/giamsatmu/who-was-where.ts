@@ -1,12 +1,12 @@
 // Who belonged to which team and reception point on a day: findings come days later, and meanwhile tappers move or leave, and
-// points are closed.
+// points and teams are closed.
 import { redraw } from '#components/screens'
 import { type TransferRecord, TRANSFERS } from '#records/assignments'
 import { hasLeft } from '#records/workers'
 import { addDays, dayOf, monthOf, today } from '#utils/dates'
 import { collection, db, getDocs, query, where } from '#utils/db'
 import { byText } from '#utils/text'
-import { _cnDaiDien, formerPoints, TOS, WORKERS } from './page'
+import { _cnDaiDien, DOIS, formerPoints, formerTeams, TOS, WORKERS } from './page'
 
 /** Who went to another team or point lately, by worker. */
 const moves = new Map<string, TransferRecord[]>()
@@ -22,9 +22,21 @@ export async function readMoves() {
   redraw()
 }
 
+const wasOpen =
+  (day = '') =>
+  ({ deletedAt }: { deletedAt: string }) =>
+    dayOf(deletedAt) >= (day || today())
+
+/** The teams in the order of their names, also those that were closed since the day. */
+export function teamsByName(day?: string) {
+  const since = formerTeams.filter(wasOpen(day))
+  const closed = since.filter(({ idphongban }) => !DOIS.some((one) => one.idphongban === idphongban))
+  return [...DOIS, ...closed].sort(byText(({ ten_doi }) => ten_doi))
+}
+
 /** Reception points of a team, or of all, also those that were closed since the day. */
 export const pointsOf = (team: string, day?: string) =>
-  [...TOS, ...[...formerPoints.values()].filter(({ deletedAt }) => dayOf(deletedAt) >= (day || today()))].filter(
+  [...TOS, ...[...formerPoints.values()].filter(wasOpen(day))].filter(
     (one, at, all) =>
       (!team || one.idphongban === team) && all.findIndex(({ idbophan }) => idbophan === one.idbophan) === at,
   )

@@ -1,6 +1,6 @@
-// Reception points that were deleted: what was weighed there goes on naming them by their code.
+// Reception points and teams that were deleted: what was weighed and found there goes on naming them by their code.
 import { COL } from '#records/garden'
-import { FORMER_POINTS, type FormerPoints } from '#records/units'
+import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits } from '#records/units'
 import { db, doc } from './db'
 import { getDataSoon } from './read-soon'
 
@@ -9,4 +9,14 @@ export async function readFormerPoints() {
   const { map = {} } =
     (await getDataSoon<FormerPoints>(doc(db, COL.config, FORMER_POINTS)).catch(() => undefined)) ?? {}
   return Object.entries(map).map(([idbophan, point]) => ({ ...point, id: idbophan, idbophan }))
+}
+
+export async function readFormerTeams() {
+  const { map = {} } = (await getDataSoon<FormerUnits>(doc(db, COL.config, FORMER_UNITS)).catch(() => undefined)) ?? {}
+  return Object.entries(map).map(([idphongban, { ten_doi = idphongban, prefix = '', deletedAt }]) => ({
+    idphongban,
+    ten_doi,
+    prefix,
+    deletedAt,
+  }))
 }

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { pointChoices } from '#giamsatmu/minutes/minutes'
 import { dates, loadMaster } from '#giamsatmu/page'
 import { pointOptions } from '#giamsatmu/unit-choice'
-import { cnList, readMoves } from '#giamsatmu/who-was-where'
+import { cnList, readMoves, teamsByName } from '#giamsatmu/who-was-where'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -34,7 +34,7 @@ test('who left on the last day of December can be chosen in January for a day of
   expect([cnList('VA'), cnList('VA', '', '2026-12-31')]).toMatchObject([[], [{ idnhanvien: 'A1' }]])
 })
 
-test('who moved, and a point that was closed, at New Year can be chosen for a day of December where they were', async () => {
+test('who moved, and a point and a team that were closed, at New Year can be chosen for a day of December where they were', async () => {
   vi.setSystemTime('2027-01-02T03:00:00Z')
   await withBackend({
     'cansanluong_workers/a': { idnhanvien: 'A1', ten_nhanvien: 'An', idphongban: 'UB', idbophan: 'UB.1' },
@@ -42,11 +42,14 @@ test('who moved, and a point that was closed, at New Year can be chosen for a da
     'cansanluong_config/diem_da_xoa': {
       map: { 'VA.1': { idphongban: 'VA', ten_to: 'Tổ 1', deletedAt: '2027-01-01T02:00:00Z' } },
     },
+    'cansanluong_config/doi_da_xoa': { map: { VA: { ten_doi: 'Veloa', deletedAt: '2027-01-01T02:00:00Z' } } },
   })
   await Promise.all([loadMaster(), readMoves()])
   const found = (day: string) => [cnList('VA', 'VA.1', day), pointOptions('VA', day), pointChoices('VA', day)]
   expect(found('2026-12-31').map(({ length }) => length)).toEqual([1, 1, 1])
   expect(found('2027-01-02')).toEqual([[], [], []])
+  expect([teamsByName('2026-12-31'), teamsByName()]).toMatchObject([[{ ten_doi: 'Veloa' }], []])
+  expect(common({ day: '2026-12-31', team: 'VA', point: '', worker: '' })).toMatchObject({ doiTen: 'Veloa' })
   expect(cnList('UB')).toHaveLength(1)
 })
 

@@ -8,7 +8,8 @@ import { dateField, showDate } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { takenBack } from '#components/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
-import { _dtn, dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
+import { _dtn, dates, doiName, toNameHT } from '#giamsatmu/page'
+import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay, today } from '#utils/dates'
 import { fold } from '#utils/text'
 import { BB_KHOI, BB_TO_GS, COMMENT, HEAD, PRODUCTION } from './core/blocks'
@@ -83,7 +84,7 @@ function placeBar() {
       'bbDoi',
       'Đội sản xuất',
       choices(
-        teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+        teamsByName(dates.bbNgay).map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
         form.team,
         '— Chọn đội —',
       ),

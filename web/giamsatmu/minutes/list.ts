@@ -6,7 +6,8 @@ import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
-import { _dtn, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
+import { _dtn, doiName, toNameHT } from '#giamsatmu/page'
+import { teamsByName } from '#giamsatmu/who-was-where'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import {
   collection,
@@ -122,7 +123,7 @@ const filters = () =>
       'bbLocDoi',
       'Đội',
       choices(
-        teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+        teamsByName(filter.from).map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
         filter.team,
         'Tất cả đội',
       ),

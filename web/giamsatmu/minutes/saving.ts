@@ -2,7 +2,8 @@
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { DOIS, doiName, toast, toName, toNameHT } from '#giamsatmu/page'
+import { doiName, toast, toName, toNameHT } from '#giamsatmu/page'
+import { teamsByName } from '#giamsatmu/who-was-where'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
@@ -32,7 +33,7 @@ import {
 import { minutesEntry, newCode, Refused } from './minutes-entry'
 
 const startOf = (day: string, team: string, point: string, group: string) =>
-  codeStart(day, _bbMaDoi(team, DOIS), _bbMaDiem(toName(point)), group)
+  codeStart(day, _bbMaDoi(team, teamsByName(day)), _bbMaDiem(toName(point)), group)
 
 /** A new code for minutes. */
 export const bbSinhMa = (day: string, team: string, point: string, group: string) =>

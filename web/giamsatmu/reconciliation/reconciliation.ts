@@ -9,9 +9,10 @@ import { firstOf } from '#components/paper'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
 import { table } from '#components/plain-table'
-import { DOIS, doiName, fmt, kpi, kpis, teamsByName, toast, toNameHT, TOS } from '#giamsatmu/page'
+import { DOIS, doiName, fmt, kpi, kpis, toast, toNameHT, TOS } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
+import { teamsByName } from '#giamsatmu/who-was-where'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS } from '#records/field-diary'
 import { type Handover, HANDOVERS } from '#records/handovers'
@@ -206,7 +207,7 @@ function body() {
 export function reconciliation() {
   const { result } = state
   const drawn = result?.days.length ? result : undefined
-  const teams = teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi }))
+  const teams = teamsByName(ask.from).map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi }))
   return html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
         kept: true,
