@@ -189,6 +189,17 @@ test('each paragraph keeps its look, and new ones look like their kind', () => {
   expect(after(edit('Mục a', '', 'delete')).slice(1, 3)).toEqual(['B|Thân bài một.', 'H|Điều 2. Khác'])
 })
 
+test('a paragraph whose first word changes gets no empty one in front', () => {
+  const xml = wrap(P('Điều 1. Nộp mủ') + P('Công ty nộp hồ sơ.'))
+  for (const begins of ['Đơn vị', '1. Đơn vị nộp mủ.\n\n2. Đơn vị']) {
+    const changed = edit('Nộp mủ\n\nCông ty', `Nộp mủ\n\n${begins}`)
+    for (const danhDau of [true, false]) {
+      const written = suaDocumentXml(xml, [changed], [], { ...tools, tacGia: ME, danhDau }).xml
+      expect(settle(written, true).full).toBe(`Điều 1. Nộp mủ\n\n${begins} nộp hồ sơ.`)
+    }
+  }
+})
+
 test('a clause behind a bold heading is set like the text, not like the heading', () => {
   const heading = '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>Điều 2. Trách nhiệm</w:t></w:r></w:p>'
   const added = edit('Điều 2. Trách nhiệm', '\nTrưởng đơn vị thi hành.', 'insert_after')

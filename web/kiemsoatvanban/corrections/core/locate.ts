@@ -96,7 +96,10 @@ export function _phanChung(before: string, after: string): { dau: number; cuoi: 
   const most = Math.min(before.length, after.length)
   let start = 0
   while (start < most && before[start] === after[start]) start++
+  const same = start
   while (start > 0 && start < before.length && !isBoundary(before[start])) start--
+  // Parted between its two line feeds, a paragraph would get an empty one in front.
+  while (start < same && before[start] === '\n') start++
   let cuoi = 0
   while (cuoi < most - start && before.at(-1 - cuoi) === after.at(-1 - cuoi)) cuoi++
   while (cuoi > 0 && !isBoundary(before[before.length - cuoi])) cuoi--
