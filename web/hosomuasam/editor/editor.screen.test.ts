@@ -159,6 +159,16 @@ test('a value that the server refuses keeps nothing else from being saved', asyn
   expect(documents.get('hsms_goi/a')).toMatchObject({ ngay: { dn: `${year}-10-02` }, _ver: 3 })
 })
 
+test('in a long estimate, whose lines come little by little, a line that somebody is led to or adds stands at once', async () => {
+  S.tab = 'chung'
+  await begin({ items: Array.from({ length: 60 }, (_, at) => line(`Vật tư ${at}`, 100)) })
+  denO('hang', 'items.40.sl')
+  expect(field('items.40.sl').value).toBe('2')
+  document.getElementById('btnThemDong')!.click()
+  expect(document.activeElement).toBe(field('items.60.ten'))
+  expect(await luuGoi()).toBe(true)
+})
+
 test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {
   const documents = await begin()
   chonNhaThauTuBaoGia(0)

@@ -4,6 +4,7 @@ import { drawNow, redraw } from '#components/screens'
 import { buocCuaVanBan, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { on } from '#hosomuasam/events'
 import { S } from '#hosomuasam/page'
+import { canDong } from './goods-tab'
 import { buocDangXem } from './steps'
 
 /** The documents' step in which a path is filled in. */
@@ -23,6 +24,7 @@ export function denO(tab: string, k?: string, button?: string) {
     S.moNhom = new Set([...(S.moNhom ?? [buocDangXem(S.goi)]), step])
   }
   if (k?.endsWith('.dg')) S.hienNT = true
+  canDong(S.goi.items[Number(/^items\.(\d+)/.exec(k ?? '')?.[1])])
   drawNow()
   const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
   const element = field ?? (button ? document.getElementById(button) : null)

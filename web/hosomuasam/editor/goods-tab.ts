@@ -2,8 +2,9 @@
 import { html, noChange, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inParts } from '#components/behind'
 import { ask } from '#components/dialog'
-import { farRows, isFar } from '#components/far-rows'
+import { farRows, isFar, standNear } from '#components/far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
@@ -18,6 +19,12 @@ import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, Goi } from '#records/procurement'
 import { type FieldKind, fieldId, fit, o } from './fields'
 import { parts } from './parts'
+
+/** Lines that come with the tab, and in each frame behind it: two hundred at once hold a phone up for seconds. */
+const [FIRST, MORE] = [4, 10]
+/** Somebody is led to it: it stands at once, with those above it. */
+let meant: GoodsLine | undefined
+export const canDong = (line: GoodsLine | undefined) => void (meant = line)
 
 const showsContractor = ({ items }: Goi) => S.hienNT ?? items.some(({ dg }) => so(dg) > 0)
 const button = (id: string, label: string, look = 'btn btn-outline-secondary') =>
@@ -53,10 +60,16 @@ export function veTabHang(pack: Goi) {
           </tr>
         </thead>
         <tbody>
-          ${repeat(
+          ${inParts(
             pack.items,
-            (line) => line,
-            (line, at) => (isAway(line, at, withNT) ? noChange : row(line, at, withNT, required[at])),
+            (some) =>
+              repeat(
+                some,
+                (line) => line,
+                (line, at) => (isAway(line, at, withNT) ? noChange : row(line, at, withNT, required[at])),
+              ),
+            MORE,
+            Math.max(FIRST, pack.items.indexOf(meant!) + 1),
           )}
         </tbody>
         ${pack.items.length ? totals(pack, ranks, withNT) : nothing}
@@ -102,10 +115,13 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
   </th>`
 
 type Row = HTMLTableRowElement & { line?: GoodsLine; withNT?: boolean }
-const stands = farRows((row) => {
-  row.querySelectorAll('textarea').forEach(fit)
-  redraw()
-})
+const stands = farRows<Row>(
+  (row) => {
+    row.querySelectorAll('textarea').forEach(fit)
+    redraw()
+  },
+  ({ line }) => (S.goi!.items.indexOf(line!) < FIRST ? undefined : '7rem'),
+)
 /** Its row is far from the screen, at the same place and with the same columns: it is drawn when it comes nearer. */
 function isAway(line: GoodsLine, at: number, withNT: boolean) {
   const drawn = document.getElementById(fieldId(`items.${at}.sl`))?.closest<Row>('tr')
@@ -174,9 +190,12 @@ function estimate(pack: Goi) {
 on('click', '#btnThemDong', () => {
   if (!S.goi || daChot()) return
   S.goi.items.push(dongTrong())
+  canDong(S.goi.items.at(-1))
   henLuu()
   drawNow()
-  document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()
+  const field = document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))!
+  standNear(field)
+  field.focus()
 })
 /** Enter in the last field of all leads to the button for a further line. */
 function toNextLine(event: Event) {
