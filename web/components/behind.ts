@@ -1,12 +1,13 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
-// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
-// a long select (`longChoices`), or with all rows of a register that has some hundred: `${inParts(all, (some) => rows(some))}`.
-import { nothing } from 'lit-html'
+// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest; on a phone, where that takes long, in
+// the next frames. `inParts` does so with the options of a long select (`longChoices`), or with all rows of a register that
+// has some hundred: `${inParts(all, (some) => rows(some))}`.
+import { noChange, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { type ChildPart, directive } from 'lit-html/directive.js'
 import { afterFrame } from '#utils/idle'
 import { paper } from './paper'
-import { drawn, gradually, type View } from './screens'
+import { drawn, gradually, isFull, type View } from './screens'
 
 const waiting = new Set<{ come: () => void }>()
 let isPlanned = false
@@ -42,13 +43,18 @@ class Behind extends AsyncDirective {
   /** `atOnce`: it stood there before, and is drawn anew. The same call in both cases keeps its fields. */
   render(view: View, atOnce = false) {
     this.view = view
+    // What stands there already is drawn in its turn, too, where a phone has had enough in this frame.
+    const stays = this.stands && isFull()
     this.stands ||= atOnce || paper.matches
-    if (this.stands) return view()
+    if (this.stands && !stays) {
+      waiting.delete(this)
+      return view()
+    }
     comesLater(this)
-    return nothing
+    return stays ? noChange : nothing
   }
   come() {
-    if (this.stands || !this.isConnected) return
+    if (!this.isConnected) return
     this.stands = true
     this.setValue(this.view())
     drawn()
