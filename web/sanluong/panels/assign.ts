@@ -337,6 +337,13 @@ export const SanluongAssign = {
     return { closedCount, freedPhanCao: panels.length }
   },
 
+  /** Into your own batch, which moves the worker; panels and their lines stay his until they are given to others. */
+  logMove(to: WriteBatch, { idnhanvien, tenNhanVien = '', tuTo = '', denTo = '', by = '', ...move }: Transfer) {
+    const { loai, tuDoi = '', denDoi = '', ngayHieuLuc = today(), capThucHien = '', ghiChu = '' } = move
+    const places = { loai, tuDoi, tuTo, denDoi, denTo, ngayHieuLuc }
+    log(to, { idnhanvien, tenNhanVien, ...places, capThucHien, nguoiThucHien: by, ghiChu, soPhanCaoDong: 0 })
+  },
+
   /** To another reception point of the same team, with vacant panels there for those given up. */
   async transferWorkerPaired(move: PairedTransfer) {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '' } = move

@@ -15,7 +15,7 @@ import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
 import { dayOf, isDay, thisMoment } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -197,6 +197,16 @@ export async function importHoso(file: File) {
   }
 }
 
+/** Findings and histories of earlier days look for people where they were. */
+function logMove(batch: WriteBatch, worker: Worker, { idphongban: denDoi, idbophan: denTo }: Partial<Worker>) {
+  const { idnhanvien, ten_nhanvien: tenNhanVien, idphongban: tuDoi, idbophan: tuTo } = worker
+  if (!tuDoi || denDoi === undefined || (denDoi === tuDoi && (denTo ?? '') === (tuTo ?? ''))) return
+  const loai = denDoi === tuDoi ? 'to' : 'doi'
+  const by = modules.currentUser?.id ?? ''
+  const places = { loai, tuDoi, tuTo, denDoi, denTo } as const
+  SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by })
+}
+
 export async function storeFiles(read: readonly FileRecord[]) {
   const updatedAt = thisMoment().toISOString()
   const people = await compared(read)
@@ -241,6 +251,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
       source: 'import-nhansu',
     }
     batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
+    if (worker) logMove(batch, worker, place)
   })
   // Of people in the register alone, where the importer was not given personal data.
   const kept = await _batchWritePii(personal)

@@ -76,6 +76,12 @@ test('a workbook changes only what it has a column for, and keeps personal data 
   )
   expect(get('cansanluong_workers/CN2')).toMatchObject({ ten_nhanvien: 'Bình', idphongban: 'V', idbophan: 'V1' })
   expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Trần An', idphongban: '', idbophan: '' })
+  // Findings of earlier days still look for them where they were.
+  const moves = backend.documents.list('cansanluong_luanchuyen').map(({ data }) => data)
+  expect(moves).toMatchObject([
+    { idnhanvien: 'CN1', loai: 'doi', tuDoi: 'V', tuTo: 'V1', denDoi: '', ngayHieuLuc: today() },
+    { idnhanvien: 'CN2', loai: 'doi', tuDoi: 'S', denDoi: 'V', denTo: 'V1' },
+  ])
   // The exported list goes back with one telephone number changed: most people have no file that knows their team.
   backend.documents.update('cansanluong_workers/CN2', { idphongban: 'S', idbophan: '', ngay_vao_lam: '2020-01-05' })
   await loadMaster()
