@@ -60,11 +60,13 @@ export function compliance(readings: readonly Reading[], { THRESHOLDS, evalParam
 
 /** Those from an instant on. They stand in the order of their times: not each of them need be asked for it. */
 export function since(readings: readonly Reading[], instant: number) {
-  const isBefore = (at: number) => tsMs(readings[at]!.ts) < instant
-  if (!readings.length || !isBefore(0)) return readings
-  let first = readings.length
-  while (!isBefore(first - 1)) first--
-  return readings.slice(first)
+  let [first, end] = [0, readings.length]
+  while (first < end) {
+    const middle = (first + end) >> 1
+    if (tsMs(readings[middle]!.ts) < instant) first = middle + 1
+    else end = middle
+  }
+  return first ? readings.slice(first) : readings
 }
 
 /** Hours until the parameter reaches its upper limit if it goes on as in the last three hours; null when it does not. */

@@ -1,6 +1,7 @@
 // The stations as they stand now: latest values against their limits, the last 24 hours, and when a limit will be reached.
 import { html, nothing, svg } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -244,7 +245,7 @@ export const view = () => {
               ${repeat(
                 state.summaries,
                 ({ tag }) => tag,
-                (summary) => card(summary),
+                (summary) => behind(() => card(summary)),
               )}
             </div>`
         : state.problem

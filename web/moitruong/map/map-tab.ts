@@ -11,7 +11,7 @@ import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName } from '#moitruong/page'
 import { showDayTime } from '#utils/dates'
 import { onChanged } from '#utils/news'
-import { breathe } from '#utils/slices'
+import { breathe, inTurns } from '#utils/slices'
 
 const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
 const markers = new Map<string, CircleMarker>()
@@ -30,20 +30,21 @@ async function createMap(place: HTMLElement) {
     return redraw()
   }
   const { L, map, showBase } = holder
+  await showMap() // before it has all its layers: each would ask for the pictures of two places
   await breathe()
   const names = L.layerGroup(OVERLAYS.map((address) => L.tileLayer(address, { maxZoom: 19, zIndex: 2 }))).addTo(map)
   const street = L.layerGroup()
   L.control.layers({ 'Vệ tinh + nhãn': names, 'Bản đồ đường': street }, {}, { position: 'topright' }).addTo(map)
   map.on('baselayerchange', ({ layer }) => showBase(layer === street ? 'osm' : 'satellite'))
-  await breathe() // pictures, names and markers together hold a weak phone up for two tenths of a second
-  showMap()
 }
 
 /** Markers stay where they are while the page lives. */
-export function refreshMapMarkers() {
+export async function refreshMapMarkers() {
   if (!holder) return
   const { L, map } = holder
+  const pause = inTurns()
   for (const { tag } of page.STATIONS) {
+    await pause()
     const place = stCoord(tag)
     if (!place) continue
     const status = statusOf(tag)
@@ -69,19 +70,22 @@ export function refreshMapMarkers() {
   }
 }
 
-function showMap() {
+/** Pictures, names and markers together hold a weak phone up for three tenths of a second. */
+async function showMap() {
   if (!holder) return
   const { map, measure } = holder
   measure()
-  refreshMapMarkers()
+  await breathe()
   const places = page.STATIONS.map(({ tag }) => stCoord(tag)).filter((place): place is [number, number] => !!place)
   if (places.length) {
     // The names stand to the right of the markers.
     map.fitBounds(places, { paddingTopLeft: [40, 60], paddingBottomRight: [210, 60], maxZoom: 15, animate: false })
+    await breathe() // markers are placed once, where the map has come to rest
   }
+  await refreshMapMarkers()
 }
 
-onChanged('waterReadings', () => currentTab() === 'map' && showMap()) // a link opens the map before they have come
+onChanged('waterReadings', () => currentTab() === 'map' && void showMap()) // a link opens the map before they have come
 
 /** Opens the map, or brings it up to date. */
 export const loadMap = () => showMap()
