@@ -8,7 +8,9 @@ import { VISITS } from '#records/lot-visits'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
+import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { formerTeams, withFormer } from '#sanluong/core/unit-team'
 import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { figuresOf, sameFigures, type Team } from '#sanluong/team-month/core/figures'
 import { entriesOf, faultsOf } from '#sanluong/team-month/core/sheet'
@@ -51,8 +53,9 @@ function isReckoned({ next, get, find }: Ask) {
   const teams = find(COL.doi, 'ten_doi', '>=', '')
     .map(({ id, idphongban = id, ...team }) => ({ ...team, idphongban, docId: String(id) }) as Team & { docId: string })
     .sort((a, b) => (a.docId < b.docId ? -1 : 1))
+  const former = formerTeams((get(`${COL.config}/${FORMER_UNITS}`) ?? undefined) as FormerUnits | undefined)
   return insist(
-    sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, teams)),
+    sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, withFormer<Team>(teams, former))),
     'Số liệu của tháng vừa thay đổi: tải lại báo cáo rồi chốt.',
   )
 }

@@ -1,5 +1,6 @@
 // The production team behind the name of a delivering unit, as the weighbridge system writes it: "NT Veloa",
 // "Đội SX Veloa" and "Đội sản xuất Veloa" are one team.
+import type { FormerUnits, Unit } from '#records/units'
 import { normCode } from '#utils/text'
 
 const bare = (name: unknown) => normCode(name).replace(/^(NONGTRUONG|DOISANXUAT|DOISX|DOI|NT)/, '')
@@ -36,3 +37,13 @@ export function teamsByUnit<Team extends Named>(teams: readonly Team[]) {
     return known.get(key)
   }
 }
+
+/** Teams that were deleted, as the catalog had them. */
+export const formerTeams = ({ map = {} }: FormerUnits = {}): (Unit & { deletedAt: string })[] =>
+  Object.entries(map).map(([idphongban, unit]) => ({ ...unit, idphongban }))
+
+/** Behind the teams of today those that were deleted: their latex stays theirs. */
+export const withFormer = <Team extends { idphongban?: string }>(live: readonly Team[], former: readonly Team[]) => [
+  ...live,
+  ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban)),
+]

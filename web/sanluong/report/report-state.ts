@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { COL } from '#records/garden'
 import { FORMER_UNITS, type FormerUnits } from '#records/units'
+import { formerTeams } from '#sanluong/core/unit-team'
 import { companyReport, type CompanyReport, type ReportSource, teamYields } from '#sanluong/report/core/company-report'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
@@ -72,7 +73,6 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
   ])
   // The server keeps one year's table: next to it another year's report would rank the teams by a few days.
   const isOfYear = yearOf(lots.state.asOf ?? today()) === year
-  const { map: former = {} } = (gone.data() ?? {}) as FormerUnits
   return {
     from,
     to,
@@ -80,7 +80,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     plan: (plan.data() ?? {}) as Partial<YearPlan>,
     returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
     yields: isOfYear ? teamYields(baseTable(lots.rows, {}, lotIndexOf(LOS), year).lots) : {},
-    former: Object.entries(former).map(([idphongban, unit]) => ({ ...unit, idphongban })),
+    former: formerTeams(gone.data() as FormerUnits | undefined),
   }
 }
 

@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { bareTeam, host, pointName, teamName } from '#sanluong/minutes/host'
+import { bareTeam, host, pointName } from '#sanluong/minutes/host'
 import { lastDay, showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
@@ -16,7 +16,7 @@ import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
 import { faultsOf, newsIn, reportRows, suggestionsFor } from './core/sheet'
 import { teamMonthPaper } from './paper'
-import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidied } from './state'
+import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, teamName, tidied } from './state'
 
 /** More days or lines than these are only counted. */
 const NAMED_DAYS = 5

@@ -11,13 +11,13 @@ import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import type { ExtraRow, TeamEntries } from '#records/team-months'
-import { host, whyReadOnly } from '#sanluong/minutes/host'
+import { whyReadOnly } from '#sanluong/minutes/host'
 import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
 import { chiTiet, chot, dienGoiY, doi, inBC, luu, NAMED_LINES, xuatExcel } from './actions'
 import { APPENDICES, SIGNER, USUAL } from './constants'
 import { amountText, newsSince, reportRows, type ReportRow } from './core/sheet'
-import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from './state'
+import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet, teamsThen } from './state'
 
 // ---- fields
 
@@ -270,8 +270,7 @@ function scoring() {
 // ---- the frame
 
 function bar() {
-  const teams = host
-    .getDois()
+  const teams = teamsThen()
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
   const quiet = { look: 'btn btn-outline-secondary' }

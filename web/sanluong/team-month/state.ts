@@ -3,16 +3,19 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkMinutes } from '#records/field-minutes'
+import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { VISITS } from '#records/lot-visits'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
+import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { weighedAt } from '#sanluong/handovers/weighed'
-import { host, isOwnWork, mayWrite, teamName } from '#sanluong/minutes/host'
+import { formerTeams, withFormer } from '#sanluong/core/unit-team'
+import { host, isOwnWork, mayWrite } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
-import { lastDay, thisMoment } from '#utils/dates'
+import { dayOf, lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { refuseUnread } from '#utils/unread'
@@ -46,6 +49,22 @@ export const isChanged = () => !!sheet.figures && JSON.stringify(sheet.entries) 
 askBeforeLeaving(isChanged)
 /** The figures in force: a locked sheet keeps those of its locking. */
 export const inForce = (): TeamFigures | undefined => (isLocked() && sheet.stored?.soLieu) || sheet.figures
+
+/** Teams that were deleted: the work of their last months is accepted afterwards. */
+let former: ReturnType<typeof formerTeams> = []
+export async function readFormer() {
+  former = formerTeams((await getDoc(doc(host.db, COL.config, FORMER_UNITS))).data() as FormerUnits | undefined)
+  redraw()
+}
+const teams = () => withFormer(host.getDois(), former)
+/** Those that there were in the chosen month. */
+export const teamsThen = () =>
+  withFormer(
+    host.getDois(),
+    former.filter(({ deletedAt }) => dayOf(deletedAt) >= `${sheet.month}-01`),
+  )
+export const teamName = (team: string) => teams().find(({ idphongban }) => idphongban === team)?.ten_doi ?? ''
+
 const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)
 
 interface Reading {
@@ -77,6 +96,7 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     or('phiếu chấm tay nghề', rows<SupervisionEntry>(SUPERVISION_ENTRIES, days)),
     or('chuyến xe', rows<Handover>(HANDOVERS, days)),
     or('báo cáo đã lưu', getDoc(placeOf(month, team))),
+    or('đội đã xóa', readFormer()),
   ])
   const records = {
     days: harvest?.days ?? {},
@@ -88,7 +108,7 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     weighings: await weighedAt(trips ?? []),
   }
   return {
-    figures: { ...figuresOf(records, month, team, host.getDois()), nguon: harvest?.source ?? 'server' },
+    figures: { ...figuresOf(records, month, team, teams()), nguon: harvest?.source ?? 'server' },
     // A sheet that could not be read again is still there.
     stored: stored ? (stored.data() as TeamMonth | undefined) : sheet.stored,
     problems,

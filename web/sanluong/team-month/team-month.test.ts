@@ -20,7 +20,7 @@ import {
   reportRows,
   suggestionsFor,
 } from './core/sheet'
-import { choose, load, sheet, store } from './state'
+import { choose, load, sheet, store, teamsThen } from './state'
 
 const teams = [
   { idphongban: 'DV.VA', ten_doi: 'Đội Vé Loa' },
@@ -227,4 +227,38 @@ test('a sheet that was locked meanwhile is no longer changed, on the page and pa
   sheet.entries.cong.doMu = 13
   await expect(store()).rejects.toThrow('đã chốt')
   await expect(setDoc(doc(db, path), { chot: false }, { merge: true })).rejects.toThrow()
+})
+
+test('the last months of a team that was deleted are still accepted, on the page and by the server', async () => {
+  const { documents } = await withBackend(
+    {
+      'appPermissions/giamsatmu_department_access': { allowAll: false, departments: ['ky-thuat'] },
+      'cansanluong_doi/DV.SV': { idphongban: 'DV.SV', ten_doi: 'Đội SX Sarvel' },
+      'cansanluong_config/doi_da_xoa': {
+        map: {
+          'DV.VA': {
+            ten_doi: 'Đội Vé Loa',
+            prefix: 'VA',
+            tenCu: [],
+            deletedAt: '2026-12-01T01:00:00Z',
+            deletedBy: 'a',
+          },
+        },
+      },
+      'harvestData/a': { importDate: '2026-11-02', donVi: 'NT Vé Loa', qkMuNuoc: 900, tongQKho: 900 },
+    },
+    { as: { uid: 'u', role: 'user', status: 'active', department: 'ky-thuat' } },
+  )
+  publish({ currentUser: { id: 'u', name: 'u' } })
+  join({ db, getDois: () => [teams[1]!], isAdmin: () => false })
+  choose({ month: '2026-11', team: 'DV.VA' })
+  await load(true)
+  expect(sheet).toMatchObject({ problems: [], figures: { sl: { tong: 900 } } })
+  await store('chot')
+  expect(documents.get(`${TEAM_MONTHS}/2026-11__DV.VA`)).toMatchObject({ chot: true, doiTen: 'Đội Vé Loa' })
+  const offered = (month: string) => {
+    choose({ month, team: '' })
+    return teamsThen().map(({ idphongban }) => idphongban)
+  }
+  expect([offered('2026-12'), offered('2027-01')]).toEqual([['DV.SV', 'DV.VA'], ['DV.SV']])
 })

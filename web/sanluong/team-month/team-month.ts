@@ -6,7 +6,7 @@ import { publish } from '#utils/modules'
 import * as actions from './actions'
 import { proposedMonth } from './core/sheet'
 import { view } from './screen'
-import { choose, load, sheet } from './state'
+import { choose, load, readFormer, sheet } from './state'
 
 export const SanluongKLNT = {
   ...actions,
@@ -17,6 +17,7 @@ export const SanluongKLNT = {
     if (!sheet.month) choose({ month: proposedMonth(today(), (month) => addMonths(month, -1)) })
     show(el, view)
     if (sheet.team) await load()
+    else await readFormer().catch((error: unknown) => console.warn('[KLNT] đội đã xóa:', error))
   },
 }
 publish({ SanluongKLNT })

@@ -6,7 +6,7 @@ import type { Unit } from '#records/units'
 import { readNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { type HarvestBucket, type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
-import { teamsByUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit, withFormer } from '#sanluong/core/unit-team'
 
 /** Kg; dry rubber includes what was returned outside the weighings. */
 export interface ReportRow extends Omit<HarvestBucket, 't'> {
@@ -86,7 +86,7 @@ export function teamOrder(team: Unit | undefined) {
 /** Units under several names of one team share its row, so that its plan and returned rubber count once. */
 export function companyReport(source: ReportSource, live: readonly Unit[]): CompanyReport {
   const { from, to, days, returned, plan, yields, former = [] } = source
-  const teams = [...live, ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban))]
+  const teams = withFormer(live, former)
   const year = to.slice(0, 4)
   const purchases = blank('Thu mua', PURCHASES)
   const rows = new Map<string, ReportRow>()
