@@ -11,6 +11,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { db, doc, getDoc, getDocFromCache } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { readGardenMap, readMapFile, saveGardenMap } from '#utils/garden-map'
+import { goesFirst } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -95,6 +96,8 @@ async function readFormerLots() {
 }
 
 async function loadGarden(): Promise<Loaded> {
+  const gone = readFormerLots()
+  goesFirst(gone) // the plots wait for it: a newer map comes behind them
   const [map, lots, units, points, verdicts, corrected, former] = await Promise.all([
     readGardenMap(),
     CatalogCache.list<CatalogLot>(db, 'cansanluong_lo'),
@@ -102,7 +105,7 @@ async function loadGarden(): Promise<Loaded> {
     CatalogCache.list<ReceptionPoint>(db, 'cansanluong_to'),
     readVerdicts(),
     readOverrides(),
-    readFormerLots(),
+    gone,
   ])
   const pause = inTurns()
   const plotOf = plotMaker({ lots, units, points, overrides })
