@@ -8,29 +8,25 @@ const AROUND = '600px 0px'
 
 const FAR = 'k-far'
 
-/**
- * `const stands = farRows()` for the table, `<tr ${ref(stands)}>` for its rows. `near` hears of each row that stands again.
- * `comesFar`: the usual height of a row that is drawn far from the screen: it waits there until it comes nearer.
- */
-export function farRows<Row extends HTMLElement>(
-  near?: (row: Row) => void,
-  comesFar?: (row: Row) => string | undefined,
-): (row: Element | undefined) => void {
+/** `const stands = farRows()` for the table, `<tr ${ref(stands)}>` for its rows. `near` hears of each row that stands again. */
+export function farRows(near?: (row: HTMLElement) => void): (row: Element | undefined) => void {
   if (typeof IntersectionObserver !== 'function') return () => {}
-  const leaving = new Set<Row>()
+  const leaving = new Set<HTMLElement>()
   /** Their heights first: one layout for all. */
   function putAway() {
     const rows = [...leaving].filter((row) => !row.contains(document.activeElement))
     leaving.clear()
     const heights = rows.map((row) => row.getBoundingClientRect().height)
     for (const [at, row] of rows.entries()) {
-      if (heights[at]) leave(row, `${heights[at]}px`) // else the whole table is hidden
+      if (!heights[at]) continue // the whole table is hidden
+      row.style.height = `${heights[at]}px`
+      row.classList.add(FAR)
     }
   }
   const observer = new IntersectionObserver(
     (entries) => {
       for (const { target, isIntersecting } of entries) {
-        const row = target as Row
+        const row = target as HTMLElement
         if (!isIntersecting) {
           if (!leaving.size) afterFrame(putAway) // what has just been drawn may still grow with its text
           leaving.add(row)
@@ -42,16 +38,7 @@ export function farRows<Row extends HTMLElement>(
     },
     { rootMargin: AROUND },
   )
-  return (row) => {
-    if (!row) return
-    const height = row.isConnected ? undefined : comesFar?.(row as Row)
-    if (height) leave(row as Row, height)
-    observer.observe(row)
-  }
-}
-function leave(row: HTMLElement, height: string) {
-  row.style.height = height
-  row.classList.add(FAR)
+  return (row) => row && observer.observe(row)
 }
 
 /** On paper all of them stand. */

@@ -4,7 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { inParts } from '#components/behind'
 import { ask } from '#components/dialog'
-import { farRows, isFar, standNear } from '#components/far-rows'
+import { farRows, isFar } from '#components/far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
@@ -20,8 +20,8 @@ import type { GoodsLine, Goi } from '#records/procurement'
 import { type FieldKind, fieldId, fit, o } from './fields'
 import { parts } from './parts'
 
-/** Lines that come with the tab, and in each frame behind it: two hundred at once hold a phone up for seconds. */
-const [FIRST, MORE] = [4, 10]
+/** Lines that come in one frame: two hundred at once hold a phone up for seconds. */
+const AT_ONCE = 4
 /** Somebody is led to it: it stands at once, with those above it. */
 let meant: GoodsLine | undefined
 export const canDong = (line: GoodsLine | undefined) => void (meant = line)
@@ -68,8 +68,8 @@ export function veTabHang(pack: Goi) {
                 (line) => line,
                 (line, at) => (isAway(line, at, withNT) ? noChange : row(line, at, withNT, required[at])),
               ),
-            MORE,
-            Math.max(FIRST, pack.items.indexOf(meant!) + 1),
+            AT_ONCE,
+            Math.max(AT_ONCE, pack.items.indexOf(meant!) + 1),
           )}
         </tbody>
         ${pack.items.length ? totals(pack, ranks, withNT) : nothing}
@@ -115,13 +115,10 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
   </th>`
 
 type Row = HTMLTableRowElement & { line?: GoodsLine; withNT?: boolean }
-const stands = farRows<Row>(
-  (row) => {
-    row.querySelectorAll('textarea').forEach(fit)
-    redraw()
-  },
-  ({ line }) => (S.goi!.items.indexOf(line!) < FIRST ? undefined : '7rem'),
-)
+const stands = farRows((row) => {
+  row.querySelectorAll('textarea').forEach(fit)
+  redraw()
+})
 /** Its row is far from the screen, at the same place and with the same columns: it is drawn when it comes nearer. */
 function isAway(line: GoodsLine, at: number, withNT: boolean) {
   const drawn = document.getElementById(fieldId(`items.${at}.sl`))?.closest<Row>('tr')
@@ -193,9 +190,7 @@ on('click', '#btnThemDong', () => {
   canDong(S.goi.items.at(-1))
   henLuu()
   drawNow()
-  const field = document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))!
-  standNear(field)
-  field.focus()
+  document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()
 })
 /** Enter in the last field of all leads to the button for a further line. */
 function toNextLine(event: Event) {
