@@ -12,7 +12,7 @@ import { unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
-import { dayOf, isDay, thisMoment } from '#utils/dates'
+import { dayOf, isDay, thisMoment, today } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -22,7 +22,7 @@ import { readMany } from '#utils/whole-collection'
 import { _HOSO_LABEL, _splitPii, HOSO_FIELDS, isPersonal, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
+import { alreadyHere, impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
 import { _workerActivePcCount } from './archive-worker'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
@@ -179,11 +179,23 @@ export async function importHoso(file: File) {
         `${lost.length} chỗ đang có số liệu sẽ bị xoá vì ô trong file trống hoặc không khớp:`,
         ...lost.slice(0, 3),
       )
-    const fresh = people.filter(({ worker, file }) => !worker && !file).map(({ record }) => record)
+    const unknown = people.filter(({ worker, file }) => !worker && !file)
+    const fresh = unknown.map(({ record }) => record)
+    // Under two codes a person stands on each list twice, and his latex is split.
+    const twice = unknown.filter(({ record, place: { idphongban = '' } }) => {
+      const { hoTen = '', ngaySinh = '', ngayChinhThuc, tvTu = '' } = record
+      const row = { ten: hoTen, gt: '', que: '', ngaySinh, ngayVao: ngayChinhThuc || tvTu }
+      return !!hoTen && alreadyHere([row], idphongban, WORKERS, today()).length > 0
+    })
     if (fresh.length && fresh.length < people.length)
       notes.unshift(
         `${fresh.length} mã chưa có trong danh mục, sẽ thành người mới:`,
         ...fresh.slice(0, 3).map(({ maNV, hoTen = '' }) => `${maNV}: ${hoTen}`),
+      )
+    if (twice.length)
+      notes.unshift(
+        `${twice.length} mã mới trùng họ tên, ngày sinh với người đang làm dưới mã khác, kiểm lại kẻo một người có hai mã:`,
+        ...twice.slice(0, 3).map(({ record: { maNV, hoTen } }) => `${maNV}: ${hoTen}`),
       )
     if (_hrCanPii()) notes.unshift(...emptied(read))
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))

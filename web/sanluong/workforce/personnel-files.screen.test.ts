@@ -9,7 +9,7 @@ import * as excel from '#utils/excel'
 import { publish } from '#utils/modules'
 import { readFiles, readUnits } from './core/file-sheet'
 import { rereadHrAccess } from './hr-access'
-import { storeFiles } from './hr-import'
+import { importHoso, storeFiles } from './hr-import'
 import { workerById } from './move-worker'
 import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
 import { exportWorkersHR, exportWorkersPII } from './worker-exports'
@@ -108,6 +108,19 @@ test('a workbook changes only what it has a column for, and keeps personal data 
     ),
   ).toEqual([{ ma: 'A', ten: 'B', stt: '', updatedAt: 'now', donViTrucThuoc: 'C' }])
   await vi.waitFor(() => expect(backend.documents.list('sanluong_audit_log')).toHaveLength(3))
+})
+
+test('a workbook that brings somebody under a second code says so before it is stored', async () => {
+  const { backend, get } = await start()
+  backend.documents.update('cansanluong_workers/CN2', { ngay_sinh: '1990-05-01' })
+  await CatalogCache.forget('cansanluong_workers')
+  await loadMaster()
+  const rows = ['Mã NV,Họ và tên,Ngày sinh', 'CN8,Bình,01/05/1990', 'CN9,Bình,02/05/1990']
+  const work = importHoso(new File([rows.join('\n')], 'a.csv', { type: 'text/csv' }))
+  await vi.waitFor(() => expect(document.body.textContent).toMatch(/1 mã mới trùng họ tên.*\s+CN8: Bình/))
+  press('Hủy')
+  await work
+  expect(get('cansanluong_workers/CN8')).toBeNull()
 })
 
 test('before two of one name become one, the office reads what speaks for two people', async () => {
