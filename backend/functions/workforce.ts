@@ -1,6 +1,6 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
 import { setImmediate as breathe } from 'node:timers/promises'
-import type { Operation } from '#backend/documents/admin'
+import type { ListOptions, Operation } from '#backend/documents/admin'
 import { payFault } from '#backend/rules/garden'
 import { gainedBy } from '#backend/rules/kept-rights'
 import type { Ask } from '#backend/rules/index'
@@ -17,7 +17,7 @@ import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
-import { FORMER_CODES, type FormerCode, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
+import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
 import {
   _CN_DAIDIEN,
   codeOf,
@@ -29,6 +29,7 @@ import {
 } from '#sanluong/workforce/core/worker-codes'
 import type { Named } from '#sanluong/workforce/worker-history'
 import { faultOf } from '#utils/declared'
+import { dayOf, today } from '#utils/dates'
 import { documentId, isDocumentId, plainCode } from '#utils/text'
 import { newId } from '#backend/documents/admin'
 import { asker, type Call, callable, FunctionError, only, text, writersOnly } from './registry'
@@ -250,14 +251,32 @@ callable('recodeWorker', writersOnly, (call) => {
   return counts
 })
 
+/** Who had left under the code that is kept, and came back under the other one, is where that one is. */
+function returned({ backend: { documents } }: Call, keep: Worker, drop: Worker): Partial<Worker> | undefined {
+  const left = dayOf(keep.ngay_nghi_viec)
+  if (!hasLeft(keep, today()) || drop.la_archived) return undefined
+  const after: ListOptions['where'] = [
+    ['idnhanvien', '==', drop.idnhanvien],
+    ['ngay', '>', left],
+  ]
+  const isBack = dayOf(drop.ngay_vao_lam) > left || documents.count(COL.weighings, { where: after, limit: 1 }) > 0
+  const { idphongban = '', idbophan = '', ngay_nghi_viec = '' } = drop
+  return isBack ? { idphongban, idbophan, ngay_nghi_viec } : undefined
+}
+
 callable('mergeWorkers', keepersOfCatalogsOnly, (call) => {
   const [keep, drop] = [workerAt(call, call.data.keep), workerAt(call, call.data.drop)]
   const [to, from] = [keep.worker.idnhanvien, drop.worker.idnhanvien]
   if (to === from) throw new FunctionError('INVALID_ARGUMENT', 'Không thể gộp vào chính nó.')
   if (keep.worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', `Công nhân ${to} đã lưu trữ.`)
   const { counts, operations } = following(call, from, to, keep.worker.ten_nhanvien)
-  checkRights(call, operations)
+  const present = returned(call, keep.worker, drop.worker)
+  checkRights(call, operations, present && { [keep.path]: { ...keep.worker, ...present } })
   const at = new Date().toISOString()
+  const file = `${COL_HR.nhansu}/${fileId(to)}`
+  if (present) operations.push({ update: keep.path, data: { ...present, updatedAt: at, updatedBy: call.caller.uid } })
+  if (present && call.backend.documents.get(file))
+    operations.push({ update: file, data: { ngayNghi: present.ngay_nghi_viec } })
   const archived = { la_archived: true, archivedAt: at, archivedBy: call.caller.uid, archiveReason: `Gộp vào ${to}` }
   call.backend.documents.commit([
     ...operations,

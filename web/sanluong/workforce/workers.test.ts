@@ -257,3 +257,33 @@ test('everything that names a code follows it to the new one, and two codes of o
   expect(get('sanluong_chamcong_thang/2026-11_CN00002')).toMatchObject({ cells: { 2: 'X', 3: 'X' }, cong: 2, nghi: 0 })
   expect(backend.documents.list('sanluong_chamcong_thang')).toHaveLength(1)
 })
+
+test('who came back under another code works on when the two become one, also under the code that had left', async () => {
+  const { documents } = await withBackend({
+    ...company,
+    'cansanluong_workers/CN00001': { ...company['cansanluong_workers/CN00001'], ngay_nghi_viec: '2026-06-30' },
+    'sanluong_nhansu/CN00001': { maNV: 'CN00001', idphongban: 'V', ngayNghi: '2026-06-30' },
+  })
+  setCurrentUser('tester', { role: 'admin' })
+  const merged = async (drop: object) => {
+    documents.set('cansanluong_workers/CN00003', {
+      idnhanvien: 'CN00003',
+      ten_nhanvien: 'An',
+      idphongban: 'S',
+      ...drop,
+    })
+    await callFunction('mergeWorkers', { keep: 'CN00001', drop: 'CN00003' })
+    return [documents.get('cansanluong_workers/CN00001'), documents.get('sanluong_nhansu/CN00001')]
+  }
+  const gone = { idphongban: 'V' }
+  // Twice in the register by mistake: he has left all the same.
+  expect(await merged({})).toMatchObject([
+    { ...gone, ngay_nghi_viec: '2026-06-30' },
+    { ...gone, ngayNghi: '2026-06-30' },
+  ])
+  const back = { idphongban: 'S', idbophan: 'S1' }
+  expect(await merged({ ...back, ngay_vao_lam: '2026-09-01' })).toMatchObject([
+    { ...back, ngay_nghi_viec: '' },
+    { ...back, ngayNghi: '' },
+  ])
+})
