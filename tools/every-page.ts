@@ -8,6 +8,8 @@ const opening = (title: string) =>
 /** These begin without documents, and without their SDK. */
 const LIGHT = /^\/(index|app-danduong|app-legacy)\.html$/
 
+const firstOf = (path: string) => `/utils/${LIGHT.test(path) ? 'sign-in' : 'documents'}-first.ts`
+
 const script = (src: string, injectTo: 'head' | 'head-prepend') => ({
   tag: 'script',
   attrs: { type: 'module', src },
@@ -26,7 +28,7 @@ export const everyPage = (): Plugin => ({
               (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
             ),
             tags: [
-              script(LIGHT.test(path) ? '/utils/sign-in-first.ts' : '/utils/documents-first.ts', 'head-prepend'),
+              ...(path === '/index.html' ? [] : [script(firstOf(path), 'head-prepend')]),
               script('/components/every-page.ts', 'head'),
             ],
           }
