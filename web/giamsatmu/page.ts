@@ -7,8 +7,9 @@ import { COL, type CycleStart } from '#records/garden'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import { formerTeams } from '#sanluong/core/unit-team'
 import { CatalogCache } from '#utils/catalog-cache'
-import { readFormerPoints, readFormerTeams } from '#utils/former-points'
+import { readFormerPoints, readFormerUnits } from '#utils/former-points'
 import type {} from '#utils/current-user'
 import { addDays, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
@@ -78,7 +79,7 @@ const rename = (names: Record<string, string>, entries: [string, string][]) => {
 
 /** Deleted reception points and teams: what was weighed there names them, and findings of their last days. */
 export const formerPoints = new Map<string, To & { deletedAt: string }>()
-export const formerTeams: (Pick<Doi, 'idphongban' | 'ten_doi' | 'prefix'> & { deletedAt: string })[] = []
+export const closedTeams: (Pick<Doi, 'idphongban' | 'ten_doi' | 'prefix'> & { deletedAt: string })[] = []
 
 /** Never rejects: the page goes on with the catalogs that have come. */
 export async function loadMaster() {
@@ -93,7 +94,7 @@ export async function loadMaster() {
       getDocSoon(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
       CatalogCache.list<Worker & { id: string }>(db, COL.workers).catch(missing('workers')),
       readFormerPoints(),
-      readFormerTeams(),
+      readFormerUnits(),
     ])
     refill(
       DOIS,
@@ -133,10 +134,18 @@ export async function loadMaster() {
       formerPoints.set(idbophan, { idbophan, idphongban, ten_to, deletedAt })
     workerById.clear()
     for (const worker of WORKERS) workerById.set(worker.idnhanvien, worker)
-    refill(formerTeams, gone)
+    refill(
+      closedTeams,
+      formerTeams(gone).map(({ idphongban, ten_doi, prefix = '', deletedAt }) => ({
+        idphongban,
+        ten_doi: ten_doi || idphongban,
+        prefix,
+        deletedAt,
+      })),
+    )
     rename(
       doiName,
-      [...formerTeams, ...DOIS].map(({ idphongban, ten_doi }) => [idphongban, ten_doi]),
+      [...closedTeams, ...DOIS].map(({ idphongban, ten_doi }) => [idphongban, ten_doi]),
     )
     rename(
       doiTienTo,

@@ -3,10 +3,11 @@
 import { redraw } from '#components/screens'
 import { type TransferRecord, TRANSFERS } from '#records/assignments'
 import { hasLeft } from '#records/workers'
+import { withFormer } from '#sanluong/core/unit-team'
 import { addDays, dayOf, monthOf, today } from '#utils/dates'
 import { collection, db, getDocs, query, where } from '#utils/db'
 import { byText } from '#utils/text'
-import { _cnDaiDien, DOIS, formerPoints, formerTeams, TOS, WORKERS } from './page'
+import { _cnDaiDien, closedTeams, DOIS, formerPoints, TOS, WORKERS } from './page'
 
 /** Who went to another team or point lately, by worker. */
 const moves = new Map<string, TransferRecord[]>()
@@ -28,11 +29,10 @@ const wasOpen =
     dayOf(deletedAt) >= (day || today())
 
 /** The teams in the order of their names, also those that were closed since the day. */
-export function teamsByName(day?: string) {
-  const since = formerTeams.filter(wasOpen(day))
-  const closed = since.filter(({ idphongban }) => !DOIS.some((one) => one.idphongban === idphongban))
-  return [...DOIS, ...closed].sort(byText(({ ten_doi }) => ten_doi))
-}
+export const teamsByName = (day?: string) =>
+  withFormer<(typeof DOIS)[number] | (typeof closedTeams)[number]>(DOIS, closedTeams.filter(wasOpen(day))).sort(
+    byText(({ ten_doi }) => ten_doi),
+  )
 
 /** Reception points of a team, or of all, also those that were closed since the day. */
 export const pointsOf = (team: string, day?: string) =>

@@ -13,13 +13,15 @@ import { copyNames } from '#utils/catalog-store'
 import { collection, db, doc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { readFormerPoints } from '#utils/former-points'
+import { readFormerPoints, readFormerUnits } from '#utils/former-points'
 import { getDataSoon } from '#utils/read-soon'
 import { readWhole } from '#utils/whole-collection'
 import { _isSXDoi } from './core/names'
+import { formerTeams } from './core/unit-team'
 import {
   ALLDOIS,
   DOIS,
+  DOIS_ENDED,
   isUnread,
   LOS,
   PCS,
@@ -69,11 +71,16 @@ async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
 }
 
 const loads: Record<Catalog, () => Promise<void>> = {
-  doi: () =>
-    read<Unit>('doi', (rows) => {
+  doi: () => {
+    void readFormerUnits().then((stored) => {
+      refill(DOIS_ENDED, formerTeams(stored))
+      if (DOIS_ENDED.length) redraw()
+    })
+    return read<Unit>('doi', (rows) => {
       refill(ALLDOIS, named(rows, 'idphongban'))
       takeUnits()
-    }),
+    })
+  },
   to: () => {
     void readFormerPoints().then((points) => {
       refill(TOS_ENDED, points)

@@ -13,6 +13,8 @@ export type Row<Stored> = Stored & { id: string }
 export const ALLDOIS: Row<Unit>[] = []
 /** The production teams among them. */
 export const DOIS: Row<Unit>[] = []
+/** Deleted production teams: latex, pay and attendance of their days name them. */
+export const DOIS_ENDED: Unit[] = []
 /** Reception points. */
 export const TOS: Row<ReceptionPoint>[] = []
 /** Deleted ones: what was weighed there names them. */

@@ -11,12 +11,4 @@ export async function readFormerPoints() {
   return Object.entries(map).map(([idbophan, point]) => ({ ...point, id: idbophan, idbophan }))
 }
 
-export async function readFormerTeams() {
-  const { map = {} } = (await getDataSoon<FormerUnits>(doc(db, COL.config, FORMER_UNITS)).catch(() => undefined)) ?? {}
-  return Object.entries(map).map(([idphongban, { ten_doi = idphongban, prefix = '', deletedAt }]) => ({
-    idphongban,
-    ten_doi,
-    prefix,
-    deletedAt,
-  }))
-}
+export const readFormerUnits = () => getDataSoon<FormerUnits>(doc(db, COL.config, FORMER_UNITS)).catch(() => undefined)

@@ -19,7 +19,7 @@ import { ofDays } from '#giamsatmu/yield/tables'
 import { monthRows, type MonthRow, together } from './core/month'
 
 const state = { month: '', loading: false, error: '', rows: undefined as MonthRow[] | undefined }
-const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội' })
+const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội', day: () => `${dates.bcThang}-01` })
 const more = unroll(undefined, false)
 
 export const _bcCuoiThang = lastDay

@@ -1,5 +1,5 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
-import { ALLDOIS, generation, TOS, TOS_ENDED, WORKERS } from '#sanluong/page'
+import { ALLDOIS, DOIS_ENDED, generation, TOS, TOS_ENDED, WORKERS } from '#sanluong/page'
 import { isProductionTeam } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
@@ -22,12 +22,13 @@ function byCode<Item>(list: Item[], codeOf: (item: Item) => string) {
 }
 
 export const unitOf = byCode(ALLDOIS, (unit) => unit.idphongban)
+const formerUnitOf = byCode(DOIS_ENDED, (unit) => unit.idphongban)
 export const receptionPointOf = byCode(TOS, (point) => point.idbophan)
 const formerPointOf = byCode(TOS_ENDED, (point) => point.idbophan)
 export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
 
 /** '' for an unknown code: who needs a label falls back to the code. */
-export const doiName = (code?: string | null) => unitOf(code)?.ten_doi ?? ''
+export const doiName = (code?: string | null) => (unitOf(code) ?? formerUnitOf(code))?.ten_doi ?? ''
 /** Short name of a team by the letters of its lots, in tables of planning and forecast. */
 export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
 /** As it is shown: "Điểm tiếp nhận 2_Jalvo". */

@@ -12,7 +12,7 @@ import { FORMER_UNITS, type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
-import { ALLDOIS, LOS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
+import { ALLDOIS, DOIS_ENDED, LOS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment, today } from '#utils/dates'
 import { formerlyNamed, takenCode, unitFault } from './core/unit-rules'
@@ -391,6 +391,7 @@ export async function deleteDoi(code: string) {
     TOS,
     TOS.filter(({ idbophan }) => !codes.has(idbophan)),
   )
+  refill(DOIS_ENDED, [...DOIS_ENDED, gone])
   refill(
     ALLDOIS,
     ALLDOIS.filter(({ id }) => id !== gone.id),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
-import { toName } from '#sanluong/core/names'
+import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { _doiManagers } from '#sanluong/rights'
 import { toggleDoiPerm } from '#sanluong/workers/managers'
@@ -135,6 +135,9 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   expect(documents.list('cansanluong_to')).toEqual([])
   expect(documents.get('cansanluong_doi/J')).toBeNull()
   expect(documents.get('cansanluong_config/doi_da_xoa')).toMatchObject({ map: { J: { tenCu: ['Jalvo'] } } })
+  expect(doiName('J')).toBe('Jalvo 1') // pay and attendance of its last month go on naming it
+  await loadMaster()
+  await expect.poll(() => doiName('J')).toBe('Jalvo 1')
 })
 
 test('a closed point keeps its code and name: what was weighed there never becomes another point’s', async () => {
