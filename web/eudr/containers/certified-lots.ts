@@ -1,17 +1,10 @@
 // Lots that were exchanged while a container was loaded, after the laboratory had named the others in the certificate.
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { lotById } from '#eudr/lots/lot-store'
-import { hasLeft } from '#eudr/settled'
 import { modules } from '#utils/modules'
 import { spellings } from '#utils/text'
 import type { Job } from './container-write'
-import { lotsByKeys, oneOf } from './failed-lots'
-
-/** What is packed now, and all of a container that leaves: who corrects a seal was asked before. */
-const packedNow = ({ data, before }: Job) =>
-  hasLeft(data) && !(before && hasLeft(before))
-    ? (data.lotIds ?? [])
-    : (data.lotIds ?? []).filter((id) => !before?.lotIds?.includes(id))
+import { lotsByKeys, oneOf, packedNow } from './failed-lots'
 
 /** What the certificates of a delivery do not name of its containers. Partners do not read the company's results. */
 export async function uncertified(jobs: readonly Job[], delivery = ''): Promise<string[]> {

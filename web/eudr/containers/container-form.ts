@@ -32,6 +32,7 @@ import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
+import { failedPacked } from './failed-lots'
 
 export interface Draft {
   seq: number
@@ -410,7 +411,7 @@ export const packing = {
     const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
     const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
     try {
-      doubts.push(...(await uncertified(packed, instructionNow()?.diCode)))
+      doubts.push(...(await failedPacked(packed)), ...(await uncertified(packed, instructionNow()?.diCode)))
     } catch (error) {
       return reasonOf(error)
     }

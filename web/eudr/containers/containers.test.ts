@@ -13,7 +13,7 @@ import { suggestions } from './core/container-suggestions'
 import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
-import { failedAmong, readFailedLots } from './failed-lots'
+import { failedAmong, failedPacked, readFailedLots } from './failed-lots'
 import { fewerThanShipped } from './xuat-kho'
 import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
 
@@ -79,6 +79,11 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })
 
+const ofLots = (lotIds: string[]) => ({
+  lotIds,
+  lotEntries: lotIds.map((lotId) => ({ lotId, bales: 20, weight: 700 })),
+})
+
 test('who ships a container reads which of its lots have failed in the laboratory', async () => {
   const made = { factory: 'A1', product: 'SVR3L', totalBales: 144, baleWeight: 35 }
   const packed = (status: string) => ({ containerCode: status, status, lotIds: ['bad', 'good', 'lower', 'late'] })
@@ -102,6 +107,18 @@ test('who ships a container reads which of its lots have failed in the laborator
   await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
   await readFailedLots()
   expect(failedAmong(lots).sort()).toEqual(['10', '6.1', '7'])
+
+  // Lots that lay in no container when the list was opened.
+  const { id, data } = job('C', 20)
+  const ask = (lotIds: string[], more: Partial<Container> = {}) =>
+    failedPacked([
+      { id, before: { id, containerCode: 'C', lotIds: ['bad'] }, data: { ...data, ...ofLots(lotIds), ...more } },
+    ])
+  expect([await ask(['bad', 'good']), await ask(['bad'], { status: 'shipped' })]).toEqual([
+    [],
+    [expect.stringMatching('C .* 7')],
+  ])
+  expect(await ask(['late'])).toEqual([expect.stringMatching('C .* 10')])
 })
 
 test('goods beyond the delivery, and numbers of another container, are asked about', async () => {

@@ -1,6 +1,7 @@
 // Lots that have failed their grade in the laboratory while their containers are still here: buyers read it as soon as it is
 // published, and who ships them should first.
 import { html, nothing } from 'lit-html'
+import type { Container } from '#records/containers'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
@@ -19,6 +20,7 @@ import { modules } from '#utils/modules'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { containers } from './container-store'
+import type { Job } from './container-write'
 
 const AT_ONCE = 30 // values of one `in`
 /** The records whose field is one of these values; all have `only`, too. */
@@ -54,15 +56,12 @@ export async function lotsByKeys(keys: ReadonlySet<string>) {
 /** By lot, the grade for which its rubber is not good enough. */
 let failed = new Map<string, string>()
 
-/** Partners do not read the company's results. */
-export async function readFailedLots() {
-  if (modules.eudrIsPartner) return
-  const here = containers.filter((one) => !hasLeft(one))
-  const packed = here.flatMap((one) => linesOf(one, lotById).map(({ lotId }) => lotId))
+async function failedIn(some: readonly Omit<Container, 'id'>[]): Promise<Map<string, string>> {
+  const packed = some.flatMap((one) => linesOf(one as Container, lotById).map(({ lotId }) => lotId))
   const published = await oneOf<LotResult>(LOT_RESULTS, 'lotId', packed, [['status', '==', 'RH']])
   const found = new Map(published.map(({ lotId = '', grade }) => [lotId, grade]))
   // Of the lots of its deliveries the laboratory knows earlier.
-  const numbers = here.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
+  const numbers = some.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
   const deliveries = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
   const keys = new Set(deliveries.flatMap(({ failedLots = [] }) => failedLots))
   for (const { sample, lot } of await lotsByKeys(keys)) if (lot) found.set(lot.id, sample.grade ?? '')
@@ -76,14 +75,36 @@ export async function readFailedLots() {
     const tank = lots.find((lot) => (lyTamLoId ? lot.lyTamLoId === lyTamLoId : isTank(lot)))
     if (tank && !deletedAt) found.set(tank.id, lotGrade(tank))
   }
-  failed = found
+  return found
+}
+
+/** Partners do not read the company's results. */
+export async function readFailedLots() {
+  if (!modules.eudrIsPartner) failed = await failedIn(containers.filter((one) => !hasLeft(one)))
 }
 
 /** Their codes, without those that have their lower grade by now. */
-export const failedAmong = (some: readonly (FinishedLot | undefined)[]) =>
+export const failedAmong = (some: readonly (FinishedLot | undefined)[], among = failed) =>
   some.flatMap((lot) =>
-    lot && failed.has(lot.id) && gradeKey(failed.get(lot.id)!) === gradeKey(lotGrade(lot)) ? (lot.code ?? lot.id) : [],
+    lot && among.has(lot.id) && gradeKey(among.get(lot.id)!) === gradeKey(lotGrade(lot)) ? (lot.code ?? lot.id) : [],
   )
+
+/** What is packed now, and all of a container that leaves: who corrects a seal was asked before. */
+export const packedNow = ({ data, before }: Job) =>
+  hasLeft(data) && !(before && hasLeft(before))
+    ? (data.lotIds ?? [])
+    : (data.lotIds ?? []).filter((id) => !before?.lotIds?.includes(id))
+
+/** Asked anew: the list does not know of lots that were in no container when it was opened. */
+export async function failedPacked(jobs: readonly Job[]): Promise<string[]> {
+  if (modules.eudrIsPartner) return []
+  const packed = jobs.map((job) => ({ ...job.data, ids: packedNow(job) })).filter(({ ids }) => ids.length)
+  const found = await failedIn(packed)
+  return packed.flatMap(({ containerCode, ids }) => {
+    const codes = failedAmong(ids.map(lotById), found)
+    return codes.length ? `${containerCode} chở lô rớt hạng theo kết quả kiểm nghiệm: ${codes.join(', ')}.` : []
+  })
+}
 
 export function failedMark(some: readonly (FinishedLot | undefined)[]) {
   const codes = failedAmong(some)
