@@ -227,6 +227,9 @@ export function openModal(id?: string) {
       ? [...fromPhase]
       : known.map(({ code }) => code).filter((code) => picked.has(code))
     if (!plotCodes.length) return complain('Chọn phiên cạo (hoặc lô nguồn) trước')
+    const isMoved = !!receipt && String(receipt.plotCodes) !== String(plotCodes)
+    // Its trucks may let go of it with the save.
+    const declared = isMoved && !modules.eudrIsPartner ? await declaredBefore(partner, receipt.id).catch(() => '') : ''
     const arrived = await saveReceipt(
       partner,
       {
@@ -244,8 +247,6 @@ export function openModal(id?: string) {
       receipt?.id,
       receipt,
     )
-    const isMoved = !!receipt && String(receipt.plotCodes) !== String(plotCodes)
-    const declared = isMoved && !modules.eudrIsPartner ? await declaredBefore(partner, receipt.id).catch(() => '') : ''
     if (declared)
       await showAlert(
         `Đã lưu. Mủ của phiếu đã vào ${declared}, còn khai lô vườn cũ. Muốn khai lại: rút tờ khai, “Cập nhật lô nguồn”, rồi lập tờ mới.`,

@@ -108,6 +108,24 @@ test('from the receipt to the factory nothing that later steps rest on is lost',
   await expect(removeTransshipment('p1', id)).rejects.toThrow('28/3')
 })
 
+test('a receipt that was written down at the wrong point is moved, and its trucks carry what lay at theirs', async () => {
+  const { documents } = await withBackend({
+    ...records,
+    'eudrTollPoints/d2': { tollPartnerId: 'p1', name: 'Điểm 2' },
+    'eudrTollDeliveries/c': receipt('2026-05-03', 50, 'GC-003'),
+  })
+  await saveShipment('p1', truck('61C-1', 110))
+  const [{ id }] = shipments as [TollShipment]
+  await saveTransshipment('p1', { ngay: '2026-05-05', category: 'dong', inputShipmentIds: [id], vehicles: ['93H-1'] })
+  const moved = { ...receipt('2026-05-02', 60, 'GC-009'), receptionPointId: 'd2' }
+  await saveReceipt('p1', moved, 'b')
+  const now = { receptionPointId: 'd1', receiptRefs: ['a', 'c'], freshKg: 110, plotCodes: ['GC-001', 'GC-003'] }
+  expect(documents.get(`eudrTollShipments/${id}`)).toMatchObject(now)
+  expect(documents.list('eudrTollTransship')[0]!.data.plotCodes).toEqual(now.plotCodes)
+  // Nothing else lay there.
+  await expect(saveReceipt('p1', { ...moved, ngay: '2026-05-01', freshKg: 100 }, 'a')).rejects.toThrow('thiếu 60 kg')
+})
+
 test('who saves a form that somebody else has overtaken is told, and weights never reach another vehicle', async () => {
   const trip = (outputs: object[]) => ({
     tollPartnerId: 'p1',

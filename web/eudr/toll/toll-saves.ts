@@ -25,6 +25,7 @@ import {
 import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
 import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
+import { showDay } from '#utils/dates'
 import { setDoc } from '#utils/db'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -74,6 +75,39 @@ function followers(partner: string, changed: readonly Pick<TollShipment, 'id' | 
 export const newReceiptNo = (day: string) =>
   `PN${day.slice(2).replaceAll('-', '')}-${newCode().slice(0, 5).toUpperCase()}`
 
+const isAlone = ({ receiptRefs }: TollShipment, id: string) => receiptRefs.every((one) => one === id)
+
+type Load = Pick<TollShipment, 'allocations' | 'receiptRefs'>
+/**
+ * A receipt turns out to be of another point. Trucks that took it together with others of the old point carried what lay
+ * there: they are loaded anew from the rest of its stock. `now`: all receipts, with the corrected one.
+ */
+function loadsWithout({ id, tollPartnerId, receptionPointId }: TollReceipt, now: readonly TollReceipt[]) {
+  const loads = new Map<string, Load>()
+  const mixed = carriers(tollPartnerId, id).filter(
+    (truck) => truck.receptionPointId === receptionPointId && !isAlone(truck, id),
+  )
+  for (const truck of mixed.reverse()) {
+    const { entries, short } = allocate(
+      stockRows({
+        receipts: now.filter((one) => one.tollPartnerId === tollPartnerId && one.id !== id),
+        shipments: EudrTollDelivery.forShipments(tollPartnerId).map((one) => ({ ...one, ...loads.get(one.id) })),
+        category: truck.category,
+        pointId: receptionPointId,
+        except: truck.id,
+        until: truck.ngay,
+      }),
+      truck.freshKg,
+    )
+    if (short > 0.01)
+      throw new Error(
+        `Xe ${truck.vehicleNo} ngày ${showDay(truck.ngay)} chở phiếu này cùng phiếu khác của điểm cũ. Bỏ phiếu này ra thì điểm cũ thiếu ${showNumber(short)} kg: sửa khối lượng xe trước`,
+      )
+    loads.set(truck.id, { allocations: entries, receiptRefs: entries.map(({ receiptId }) => receiptId) })
+  }
+  return loads
+}
+
 /**
  * A new one only adds stock and may wait on the device for the network: false while it does. `shown`: the receipt as the
  * form first showed it.
@@ -96,27 +130,30 @@ export async function saveReceipt(
     tellOfOthers(shown, before, ['ngay', 'subtype', 'receptionPointId', 'phase', 'freshKg', 'plotCodes'])
     const trucks = carriers(partner, id)
     const { receptionPointId, receptionPointName } = fields
+    // One that was weighed in before the partner had points is given its own.
     const isMoved = !!before.receptionPointId && receptionPointId !== before.receptionPointId
     if (trucks.length) {
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
       if (fields.freshKg < taken - 0.005)
         throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
       if (fields.subtype !== before.subtype) throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ')
-      // One that was weighed in before the partner had points is given its own.
-      if (isMoved && trucks.some(({ receiptRefs }) => receiptRefs.some((one) => one !== id)))
-        throw new Error('Xe chở phiếu này còn chở phiếu khác của điểm cũ: không đổi được điểm tiếp nhận')
     }
-    const { plotCodes } = fields
-    const now = receipts.map((one) => (one.id === id ? { ...one, plotCodes } : one))
-    const moved = trucks.map((truck) => ({ id: truck.id, plotCodes: plotsOf(truck.receiptRefs, now) }))
+    const now = receipts.map((one) => (one.id === id ? { ...one, ...fields } : one))
+    const loads = isMoved ? loadsWithout(before, now) : undefined
+    const moved = trucks.map((truck) => {
+      const load = loads?.get(truck.id)
+      const plotCodes = plotsOf((load ?? truck).receiptRefs, now)
+      // A truck loads at one point.
+      const point = isMoved && isAlone(truck, id) && { receptionPointId, receptionPointName }
+      return { id: truck.id, plotCodes, more: load ?? point }
+    })
     return [
       { type: 'update', collection: TOLL_RECEIPTS, docId: id, data: fields },
-      ...moved.map(({ id: docId, plotCodes }): BatchOperation => ({
+      ...moved.map(({ id: docId, plotCodes, more }): BatchOperation => ({
         type: 'update',
         collection: TOLL_SHIPMENTS,
         docId,
-        // A truck loads at one point.
-        data: { plotCodes, ...(isMoved && { receptionPointId, receptionPointName }) },
+        data: { plotCodes, ...more },
       })),
       ...followers(partner, moved),
     ]
