@@ -51,5 +51,9 @@ const reasons: Record<string, string> = {
   'auth/weak-password': 'Mật khẩu quá yếu hoặc quá dễ đoán (cần ít nhất 6 ký tự)',
   'auth/invalid-email': 'Username không hợp lệ (không dùng ký tự đặc biệt)',
 }
-/** What went wrong with the account itself, in words; undefined for any other failure. */
-export const accountProblem = (error: unknown): string | undefined => reasons[(error as { code?: string }).code ?? '']
+/** What went wrong with the account itself, in words, and at which field; undefined for any other failure. */
+export function accountProblem(error: unknown) {
+  const { code = '' } = error as { code?: string }
+  const text = reasons[code]
+  return text ? { field: code === 'auth/weak-password' ? 'password' : 'username', text } : undefined
+}

@@ -17,7 +17,11 @@ const codes: [RegExp, string][] = [
     /^storage\/quota-exceeded$/,
     'Máy chủ tạm thời không nhận thêm tệp: ổ đĩa sắp đầy, hoặc bạn vừa gửi quá nhiều. Thử lại sau; nếu vẫn vậy, hãy báo quản trị viên.',
   ],
-  [/^INTERNAL_ERROR$/, 'Máy chủ đang không lưu được dữ liệu. Hãy báo quản trị viên, rồi thử lại sau.'],
+  [
+    /^INTERNAL_ERROR$|^auth\/internal-error$/,
+    'Máy chủ đang không lưu được dữ liệu. Hãy báo quản trị viên, rồi thử lại sau.',
+  ],
+  [/^auth\/too-many-requests$/, 'Thử sai quá nhiều lần. Chờ ít phút rồi thử lại.'],
   [/^storage\/canceled$/, 'Mạng quá yếu, tệp chưa gửi được'],
   [/unavailable|network|timeout|deadline|retry-limit/, NO_ANSWER],
 ]

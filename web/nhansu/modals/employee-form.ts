@@ -295,16 +295,16 @@ async function save(
   if (password.length < SHORTEST_PASSWORD) return wrong(form!, 'password', `Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)
   const all = Object.fromEntries(Object.entries(values).filter(([key, value]) => value || key === 'hoTen'))
   const record = { role: 'user' as GlobalRole, ...fieldsOf(all, values) }
-  let problem: string | undefined
+  let problem: ReturnType<typeof accountProblem>
   const stored = await store(async () => {
     try {
       await NhansuServices.createPersonnelWithAuth(username, password, record)
     } catch (error) {
       problem = accountProblem(error)
-      throw problem ? new Error(problem) : error
+      throw problem ? new Error(problem.text) : error
     }
   }, 'Đã thêm nhân sự')
-  if (problem) form!.setFieldError('username', problem)
+  if (problem) form!.setFieldError(problem.field, problem.text)
   return stored
 }
 

@@ -170,7 +170,7 @@ async function store(typed: Record<string, any>, person?: Person) {
     } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
   } catch (error) {
     const problem = accountProblem(error)
-    return problem ? wrong(form!, 'username', `Lỗi: ${problem}`) : failed('Lỗi: ', error)
+    return problem ? wrong(form!, problem.field, `Lỗi: ${problem.text}`) : failed('Lỗi: ', error)
   }
   void loadPersonnel()
   return true
