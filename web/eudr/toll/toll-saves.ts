@@ -101,7 +101,7 @@ function loadsWithout({ id, tollPartnerId, receptionPointId }: TollReceipt, now:
     )
     if (short > 0.01)
       throw new Error(
-        `Xe ${truck.vehicleNo} ngày ${showDay(truck.ngay)} chở phiếu này cùng phiếu khác của điểm cũ. Bỏ phiếu này ra thì điểm cũ thiếu ${showNumber(short)} kg: sửa khối lượng xe trước`,
+        `Xe ${truck.vehicleNo} ngày ${showDay(truck.ngay)} chở phiếu này cùng phiếu khác của điểm cũ. Bỏ phiếu này ra thì điểm cũ thiếu ${showNumber(short)} kg cho xe đó: không đổi được điểm tiếp nhận`,
       )
     loads.set(truck.id, { allocations: entries, receiptRefs: entries.map(({ receiptId }) => receiptId) })
   }
