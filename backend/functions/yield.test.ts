@@ -149,25 +149,31 @@ test('a felled lot that has left the catalog keeps its yield by team and hectare
   expect(documents.get(`${LOT_YIELD}/${old}`)).toBeNull()
 })
 
-test('what the factory accepts in January still reaches the days of December', async () => {
-  const { documents } = await start(undefined, { from: '2026-12-28', to: '2027-01-02' })
+test('what is accepted or put right in January still reaches the days of the old year', async () => {
+  const { documents } = await start(undefined, { from: '2026-11-29', to: '2027-01-02' })
+  const days = ['2026-11-30', '2026-12-31']
   const returned = () =>
-    documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '==', '2026-12-31']] }).map(({ data }) => data.qt_qk)
+    days.map((day) =>
+      sum(documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '==', day]] }).map(({ data }) => data.qt_qk)),
+    )
   vi.setSystemTime('2026-12-31T19:15:00Z')
   await recomputeYield()
-  const atNight = sum(returned())
-  for (const { path, data } of documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', '2026-12-31']] }))
+  const atNight = returned()
+  for (const { path, data } of days.flatMap((day) =>
+    documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', day]] }),
+  ))
     documents.update(
       path,
       Object.fromEntries(Object.entries(data).map(([k, v]) => [k, typeof v === 'number' ? v * 2 : v])),
     )
+  const twice = atNight.map((kg) => expect.closeTo(kg * 2, 0) as number)
   vi.setSystemTime('2027-01-01T19:15:00Z')
   await recomputeYield()
-  expect(atNight).toBeGreaterThan(0)
-  expect(sum(returned())).toBeCloseTo(atNight * 2, 0)
+  expect(Math.min(...atNight)).toBeGreaterThan(0)
+  expect(returned()).toEqual(twice)
   documents.set('cansanluong_config/cycle_reset', { date: '2027-01-01' })
   await recomputeYield()
-  expect(sum(returned())).toBeCloseTo(atNight * 2, 0)
+  expect(returned()).toEqual(twice)
 })
 
 test('a thread beside computes the same from the stored file', async () => {

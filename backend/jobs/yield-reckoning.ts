@@ -14,6 +14,7 @@ import {
   WORKER_YIELD,
   YIELD_STATE,
   type LotYieldRecord,
+  type PointDay,
   type WorkerDay,
   type YieldState,
 } from '#records/yield-tables'
@@ -25,7 +26,7 @@ import { officialTotal, type Team } from '#sanluong/yield/core/yield-allocate'
 import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
 import { dayTables, lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
 import type { ReturnedRow } from '#sanluong/yield/yield-server'
-import { addDays, dayOf, lastDay } from '#utils/dates'
+import { addDays, dayOf } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
 
 const BY_DAY = [
@@ -165,6 +166,13 @@ type Tell = (part: TablePart) => Promise<void>
 /** Operations in one part: to take over more would keep others waiting. */
 const MOST = 2000
 
+/** The first day of a year that has rows: that year's cycle began there, whatever the setting says by now. */
+function firstKept(documents: Reader, newYear: string) {
+  const [first] = documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '>=', newYear]], orderBy: 'ngay', limit: 1 })
+  const december = `${newYear.slice(0, 4)}-12-01`
+  return first && first.data.ngay < december ? first.data.ngay : december
+}
+
 /** The year so far, closed at the day before: tells what has to be written. */
 export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents, computedAt: Date, tell: Tell) => {
   async function store(operations: Operation[]) {
@@ -208,11 +216,14 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
     await storeDays(from, to, tables.add(period, rules))
   }
 
-  // The factories accept December's last trucks in January. A cycle that began with the year leaves December as it was.
-  const december = `${year - 1}-12-01`
+  // In January the old year is closed: its last trucks are accepted, and what was wrong in any month is put right.
   if (asOf.slice(5, 7) === '01') {
-    const old = yieldEngine({ documents }, cutoff < newYear ? cutoff : december)
-    for (const [from, to] of partsOf(december, lastDay(december))) {
+    const lastYear = `${year - 1}-01-01`
+    // A cycle that began with the year leaves the old one as it was.
+    const since = cutoff < newYear ? cutoff : firstKept(documents, lastYear)
+    const old = yieldEngine({ documents }, since)
+    for (const [from, to] of partsOf(lastYear, addDays(newYear, -1))) {
+      if (cutoff >= newYear && to < since) continue
       const { period, rules } = await old.fetchPeriod(from, to)
       await storeDays(from, to, dayTables(period, teams, rules))
     }
