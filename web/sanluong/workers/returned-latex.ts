@@ -30,8 +30,10 @@ export const tab = {
   lines: undefined as ReturnedLine[] | undefined,
   /** The days of `lines`. */
   days: { from: '', to: '' },
-  /** The year's table is shown: when it was computed. */
-  base: undefined as { chayLuc: string } | undefined,
+  /** The year's table is shown. */
+  base: false,
+  /** When the server allocated what is shown: until the next night corrections are missing in it. */
+  chayLuc: '',
   /** Last day that the server has allocated. */
   settled: '',
   session: '',
@@ -113,7 +115,11 @@ export async function loadQttra() {
       console.warn('[sanluongQuiTraCN]', error)
       return fromDays(from, to)
     })
-    end(mine, { lines: linesOf(pairs), days: { from, to }, settled, base: undefined })
+    const chayLuc = await _wpMeta().then(
+      ({ computedAt }) => showDayTime(computedAt),
+      () => '',
+    )
+    end(mine, { lines: linesOf(pairs), days: { from, to }, settled, base: false, chayLuc })
   } catch (error) {
     end(mine, { lines: undefined, problem: `Lỗi tải: ${reasonOf(error)}`, retry: () => void loadQttra() })
   }
@@ -132,11 +138,11 @@ export async function loadQttraFromBase() {
     const days = { from: meta.from || tab.from, to: settled || tab.to }
     const year = tableYear(meta)
     const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)
-    const base = { chayLuc: showDayTime(meta.computedAt) }
-    end(mine, { lines: linesOf(ofYear), days, ...days, settled, base })
+    const chayLuc = showDayTime(meta.computedAt)
+    end(mine, { lines: linesOf(ofYear), days, ...days, settled, base: true, chayLuc })
   } catch (error) {
     const problem = `Không đọc được bảng chốt: ${reasonOf(error)}`
-    end(mine, { lines: undefined, base: undefined, problem, retry: () => void loadQttraFromBase() })
+    end(mine, { lines: undefined, base: false, problem, retry: () => void loadQttraFromBase() })
   }
 }
 

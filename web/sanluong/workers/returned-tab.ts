@@ -120,13 +120,13 @@ const bar = () =>
   </div>`
 
 function days() {
-  const { days, settled, base, lines } = tab
+  const { days, settled, chayLuc, lines } = tab
   if (!lines) return nothing
   const late = settled && days.to > settled
   return html`<span>
     Từ <strong>${showDay(days.from)}</strong> đến
     <strong>${showDay(late && settled >= days.from ? settled : days.to)}</strong>
-    ${base?.chayLuc ? ` · tính lúc ${base.chayLuc}` : ''}
+    ${chayLuc ? ` · tính lúc ${chayLuc}` : ''}
     ${late ? html` <span class="k-st warn">Sau ${showDay(settled)} chưa qui trả</span>` : nothing}
   </span>`
 }
