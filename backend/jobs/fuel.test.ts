@@ -234,6 +234,16 @@ test('a station that no longer knows the days of a nozzle without a fuel takes n
   expect(await map('2026-04-10')).toEqual({ 0: -30, 1: -1 })
   since = '2026-04-01'
   expect(await map('2026-04-20')).toEqual({ 0: -30, 1: -2 })
+
+  // The station's own line is down over the holidays: it answers, and knows nothing of what the pumps give.
+  for (const day of ['2026-04-26', '2026-04-30']) {
+    at(day, '09:00')
+    await syncStation(backend)
+  }
+  kept.push({ ...fill, ngay: '2026-04-22', cot: '2', lit: 5 })
+  at('2026-04-30', '10:00')
+  await syncStation(backend)
+  expect(backend.documents.get<FuelWallet>('nhienLieuVi/an')?.soDu).toEqual({ 0: -30, 1: -7 })
 })
 
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {

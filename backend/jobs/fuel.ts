@@ -158,14 +158,16 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     (time) => (instantOf(time) ?? 0) > (instantOf(before?.capNhat) ?? 0),
   )
   let first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
-  const unclear = (!from && isNew && before?.chuaRo) || first
+  // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
+  const silentSince = before?.chuoi?.at(-1)?.d
+  const earlier = from ? first : [first, (isNew && before?.chuaRo) || first, silentSince || first].sort()[0]!
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
   try {
-    const older = unclear < first && (await stationFigures(backend, unclear, to, nguon).catch(() => null))
+    const older = earlier < first && (await stationFigures(backend, earlier, to, nguon).catch(() => null))
     // A station that has forgotten those days neither takes them back nor keeps today's from coming.
-    const isKnown = older && older.luot.some(({ ngay }) => ngay === unclear)
-    if (isKnown) first = unclear
+    const isKnown = older && older.luot.some(({ ngay }) => ngay === earlier)
+    if (isKnown) first = earlier
     figures = isKnown ? older : await stationFigures(backend, first, to, nguon)
     const known = documents.count(FUEL_DAYS, {
       where: [
