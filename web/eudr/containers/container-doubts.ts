@@ -108,5 +108,5 @@ export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => 
   ...beyondDelivery(delivery),
   ...misread(jobs),
   ...ofFormerBuyer(delivery),
-  ...calledOff(delivery),
+  ...calledOff({ ...delivery, packed: jobs }), // declared before it left
 ]

@@ -411,7 +411,8 @@ export const packing = {
     const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
     const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
     try {
-      doubts.push(...(await failedPacked(packed)), ...(await uncertified(packed, instructionNow()?.diCode)))
+      // Goods are mostly declared before they leave.
+      doubts.push(...(await failedPacked(jobs)), ...(await uncertified(jobs, instructionNow()?.diCode)))
     } catch (error) {
       return reasonOf(error)
     }

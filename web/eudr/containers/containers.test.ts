@@ -147,13 +147,15 @@ test('who sells a packed container to somebody else is told what the former buye
   await contractBook.refresh()
   const { id, data } = job('C', 20)
   const before: Container = { ...data, id, orderId: 'a', billNo: 'BL-7' }
-  const ask = (more: Partial<Container>) => {
+  const ask = (more: Partial<Container>, isDeclared = false) => {
     const jobs = [{ id, before, data: { ...data, billNo: 'BL-7', ...more } }]
-    return doubtsOf(jobs, { packed: jobs, instruction: { id: 'd' }, most: 600, unit: 'bành' }).join()
+    const packed = isDeclared ? [] : jobs
+    return doubtsOf(jobs, { packed, instruction: { id: 'd' }, most: 600, unit: 'bành' }).join()
   }
   expect(ask({ orderId: 'b' })).toMatch(/Anna.*mã C, vận đơn BL-7.*Bruno/)
   expect([ask({ orderId: 'a2' }), ask({ orderId: 'b', containerCode: 'D', billNo: '' })]).toEqual(['', ''])
-  expect(ask({ orderId: 'gone', status: 'shipped' })).toContain('Hợp đồng Gone đã hủy')
+  for (const isDeclared of [false, true])
+    expect(ask({ orderId: 'gone', status: 'shipped' }, isDeclared)).toContain('Hợp đồng Gone đã hủy')
 })
 
 test('lots exchanged while loading are held against the certificate that was issued before', async () => {
