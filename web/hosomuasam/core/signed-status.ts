@@ -212,6 +212,17 @@ export function kiemDuToanDaKy(pack: Goi): Finding[] {
   return [{ muc: 'loi', nhom: 'Tiền', noi }]
 }
 
+/** A supplier may ask for more once he has been chosen: what the leadership approved is the price of its signed decision. */
+export function kiemKetQuaDaKy(pack: Goi): Finding[] {
+  const approved = readSigned(pack, 'qdkq')?.reading.tong_tien
+  if (!approved || !duGiaNhaThau(pack)) return []
+  // Where the package departs from a signed contract, that is told by itself.
+  const gia = readSigned(pack, 'hd')?.reading.tong_tien || tinhHopDong(pack.items, pack.vat_pct).gia
+  if (gia <= approved + 0.5) return []
+  const noi = `Giá hợp đồng ${dinhDangSo(gia)} đ vượt giá ${dinhDangSo(approved)} đ của QĐ phê duyệt kết quả đã ký — giữ giá đã duyệt hoặc trình duyệt lại kết quả.`
+  return [{ muc: 'loi', nhom: 'Tiền', noi }]
+}
+
 /** Under another procedure its papers are drawn up anew: they would bear the numbers of those that are signed already. */
 export function kiemSoDaKy(pack: Goi): Finding[] {
   const own = vanBanCuaGoi(pack)

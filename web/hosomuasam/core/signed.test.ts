@@ -17,6 +17,7 @@ import {
   kiemDuToanDaKy,
   kiemHanBanKy,
   kiemHopDongDaKy,
+  kiemKetQuaDaKy,
   kiemSoDaKy,
   nguoiPhaiKy,
   trangThaiBanKy,
@@ -182,6 +183,17 @@ test('quotations changed after the approval do not raise what was approved', () 
   expect(tooDear()).toBe(false)
   purchase.da_ky = {}
   expect(tooDear()).toBe(true)
+})
+
+test('a supplier who asks for more after the decision is told, though the estimate allows it', () => {
+  const purchase = pack({ vat_pct: 8 })
+  const approved = tinhHopDong(purchase.items, 8).gia
+  sign(purchase, 'qdkq', { tong_tien: approved })
+  expect(kiemKetQuaDaKy(purchase)).toEqual([])
+  purchase.items[0]!.dg = Number(purchase.items[0]!.dg) + 1000
+  expect(kiemKetQuaDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(approved)) }])
+  sign(purchase, 'hd', { tong_tien: approved }) // from now on the signed contract counts
+  expect(kiemKetQuaDaKy(purchase)).toEqual([])
 })
 
 test('a package that takes another procedure does not print the number of a signed paper again', () => {

@@ -1,7 +1,13 @@
 // Signed copies in the editor: their cells, their buttons, their part in checks, progress and downloads.
 import { redraw } from '#components/screens'
 import { kiemThem } from '#hosomuasam/checks/checks'
-import { kiemDuToanDaKy, kiemHanBanKy, kiemHopDongDaKy, kiemSoDaKy } from '#hosomuasam/core/signed-status'
+import {
+  kiemDuToanDaKy,
+  kiemHanBanKy,
+  kiemHopDongDaKy,
+  kiemKetQuaDaKy,
+  kiemSoDaKy,
+} from '#hosomuasam/core/signed-status'
 import { tepKemBo } from '#hosomuasam/documents/download'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
@@ -15,7 +21,7 @@ import { trangThaiDaBiet } from './status'
 parts.daKyHopLe = (pack, paper) => trangThaiDaBiet(pack, paper).ma === 'hop_le'
 parts.oBanKy = oBanKy
 parts.veBanKyChung = veBanKyChung
-kiemThem.push(kiemHanBanKy, kiemSoDaKy, kiemDuToanDaKy, kiemHopDongDaKy)
+kiemThem.push(kiemHanBanKy, kiemSoDaKy, kiemDuToanDaKy, kiemKetQuaDaKy, kiemHopDongDaKy)
 tepKemBo.push(taiTepDaKy)
 
 /** Of the document whose upload was asked for. */
