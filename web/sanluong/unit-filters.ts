@@ -1,15 +1,21 @@
 // The selects team → reception point → worker or lot of the garden page's lists, within what the person may see.
 import { unitSelects, type UnitConfig } from '#components/unit-selects'
 import { tenDiemTN } from '#utils/reception-points'
+import type { Unit } from '#records/units'
 import { receptionPointOf } from './core/names'
-import { DOIS, LOS, TOS, TOS_ENDED, WORKERS } from './page'
+import { withFormer } from './core/unit-team'
+import { DOIS, DOIS_ENDED, LOS, TOS, TOS_ENDED, WORKERS } from './page'
 import { _scopeDoiIds, _scopeToIds, scopeTest } from './rights'
 
 /** Lots are offered by their code: `const filters = unitFilters()`, `${filters.select('team', { id: 'loFilterDoi' })}`. */
-export const unitFilters = (changed?: UnitConfig['changed'], points: () => typeof TOS = () => TOS) =>
+export const unitFilters = (
+  changed?: UnitConfig['changed'],
+  points: () => typeof TOS = () => TOS,
+  teams: () => readonly Unit[] = () => DOIS,
+) =>
   unitSelects({
     catalogs: {
-      teams: () => DOIS,
+      teams,
       points,
       workers: () => WORKERS,
       lots: () => LOS.filter(scopeTest()).map((lot) => ({ ...lot, ten_lo: lot.idvc_danhmuc_lo })),
@@ -23,12 +29,21 @@ export const unitFilters = (changed?: UnitConfig['changed'], points: () => typeo
     changed,
   })
 
+/** The production teams with those that were deleted: of these there still are pay, latex and attendance. */
+export const pastTeams = (): Unit[] =>
+  withFormer<Unit>(
+    DOIS,
+    DOIS_ENDED.map((unit) => ({ ...unit, ten_doi: `${unit.ten_doi || unit.idphongban} (đã xóa)` })),
+  )
+
 /** The same for what happened on past days: points that were closed since are offered, too. */
-export const pastUnitFilters = (changed?: UnitConfig['changed']) =>
-  unitFilters(changed, () => [
+export const pastUnitFilters = (changed?: UnitConfig['changed']) => {
+  const points = () => [
     ...TOS,
     ...TOS_ENDED.filter(({ idbophan }) => !receptionPointOf(idbophan)).map((point) => ({
       ...point,
       ten_to: `${point.ten_to || point.idbophan} (đã đóng)`,
     })),
-  ])
+  ]
+  return unitFilters(changed, points, pastTeams)
+}

@@ -14,9 +14,11 @@ import { tiles } from '#components/tiles'
 import { viewSwitch } from '#components/view-switch'
 import { bounds } from '#components/stands'
 import { ALL_TEAMS, type KindPrices, PAY_PRICES } from '#records/pay-prices'
+import type { Unit } from '#records/units'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
+import { pastTeams } from '#sanluong/unit-filters'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import { cycleStart } from '#sanluong/yield/cycle-start'
@@ -106,10 +108,10 @@ function missed() {
       : nothing
   }`
 }
-const teamChoices = () =>
-  DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
-    byText(({ label }) => label),
-  )
+const teamChoices = (teams: readonly Unit[] = pastTeams()) =>
+  teams
+    .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
 
 /** What is typed over the stored prices, by the entry that it belongs to. */
 const typing = new Map<string, TypedPrices>()
@@ -292,7 +294,7 @@ function fundsView() {
   const rows = shownFunds()
   const sum = (of: (row: (typeof rows)[number]) => number) => rows.reduce((all, row) => all + of(row), 0)
   const sources = NGUON_QUY.map((source) => ({ value: source, label: NGUON_LABEL[source] ?? source }))
-  const whose = [{ value: ALL_TEAMS, label: '— Chung (mọi đội) —' }, ...teamChoices()]
+  const whose = [{ value: ALL_TEAMS, label: '— Chung (mọi đội) —' }, ...teamChoices(DOIS)]
   return html`${priceCard(
       'Đơn giá quỹ theo nguồn mủ và đội (đồng/kg quy khô)',
       html`<div class="k-bar">

@@ -391,7 +391,7 @@ export async function deleteDoi(code: string) {
     TOS,
     TOS.filter(({ idbophan }) => !codes.has(idbophan)),
   )
-  refill(DOIS_ENDED, [...DOIS_ENDED, gone])
+  if (_isSXDoi(gone)) refill(DOIS_ENDED, [...DOIS_ENDED, gone])
   refill(
     ALLDOIS,
     ALLDOIS.filter(({ id }) => id !== gone.id),

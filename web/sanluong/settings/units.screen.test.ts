@@ -9,6 +9,7 @@ import { toggleDoiPerm } from '#sanluong/workers/managers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { pastTeams } from '#sanluong/unit-filters'
 import { savePrefix } from './lot-prefixes'
 import { _genToCode, deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
 import { view } from './units'
@@ -138,6 +139,7 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   expect(doiName('J')).toBe('Jalvo 1') // pay and attendance of its last month go on naming it
   await loadMaster()
   await expect.poll(() => doiName('J')).toBe('Jalvo 1')
+  expect(pastTeams()).toContainEqual(expect.objectContaining({ idphongban: 'J', ten_doi: 'Jalvo 1 (đã xóa)' }))
 })
 
 test('a closed point keeps its code and name: what was weighed there never becomes another point’s', async () => {
