@@ -11,6 +11,7 @@ import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
 import { stations } from '#moitruong/constants'
+import { AHEAD } from '#moitruong/core/analytics'
 import { checkSince, type Finding, lateFindings, type RawReading, type StationState } from '#moitruong/core/alert-check'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
 import {
@@ -39,9 +40,6 @@ const FIRST = 60
 
 /** From then on a day's last reading joins the next day's first. */
 const LAST_MINUTES = '23:50'
-
-/** Minutes by which the clock of a station may be ahead; later readings wait for their time. */
-const AHEAD = 5
 
 type StoredState = StationState & { tag: string }
 /** A state that does not say of which station, or how far the check came counts as none: the next check writes it anew. */
