@@ -54,6 +54,17 @@ test('a check says nothing before a figure has been taken', () => {
   ])
 })
 
+test('a check passes once all figures are taken that the form demands, and fails at once', () => {
+  const check: FormSchemaField[] = [
+    { name: 't', type: 'number', required: true },
+    { name: 'am', type: 'number', required: true },
+    { name: 'them', type: 'number' },
+    { name: 'mat', computed: true, formula: '(t <= 27) && (am <= 60) && (them <= 9)' },
+  ]
+  const said = (values: FormValues) => (fmRecalcAll(check, values), values.mat)
+  expect([{ t: 25 }, { t: 28 }, { t: 25, am: 55 }].map(said)).toEqual(['', 'Không đạt', 'Đạt'])
+})
+
 test('missing entries are named once, and rows in which nobody typed are left out', () => {
   const values = startForm(fields)
   fmRecalcAll(fields, values) // gives the empty row a computed 0

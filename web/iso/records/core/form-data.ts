@@ -54,12 +54,14 @@ function measuredBy(formula: string, fields: Fields, seen = new Set<FormSchemaFi
   })
 }
 
-/** Nothing passes or fails of which no figure has been taken. */
+/** Nothing passes or fails of which no figure has been taken; nor does it pass before all are that the form demands. */
 function resultOf({ formula = '' }: FormSchemaField, scope: FormValues, fields: Fields) {
   const result = fmEval(formula, scope)
   if (!VERDICTS.includes(result)) return result
   const measured = measuredBy(formula, fields)
-  return measured.length && measured.every(({ name }) => isEmpty(scope[name])) ? '' : result
+  const missing = measured.filter(({ name }) => isEmpty(scope[name]))
+  const isOpen = result === VERDICTS[0] && missing.some(({ required }) => required)
+  return isOpen || (missing.length && missing.length === measured.length) ? '' : result
 }
 
 /** In the order of the form: a formula sees the computed fields before it as they are now, later ones as they were. */
