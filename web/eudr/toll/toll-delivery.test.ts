@@ -124,6 +124,13 @@ test('a receipt that was written down at the wrong point is moved, and its truck
   expect(documents.list('eudrTollTransship')[0]!.data.plotCodes).toEqual(now.plotCodes)
   // Nothing else lay there.
   await expect(saveReceipt('p1', { ...moved, ngay: '2026-05-01', freshKg: 100 }, 'a')).rejects.toThrow('thiếu 60 kg')
+
+  // Of coagulum and cup lump together a truck takes either.
+  const kind = { ...receipt('2026-05-01', 100, 'GC-001'), subtype: 'chen' as const }
+  await expect(saveReceipt('p1', kind, 'a')).rejects.toThrow('loại mủ')
+  documents.update(`eudrTollShipments/${id}`, { category: 'dongchen' })
+  await saveReceipt('p1', kind, 'a')
+  expect(documents.get('eudrTollDeliveries/a')).toMatchObject({ subtype: 'chen' })
 })
 
 test('who saves a form that somebody else has overtaken is told, and weights never reach another vehicle', async () => {

@@ -136,7 +136,10 @@ export async function saveReceipt(
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
       if (fields.freshKg < taken - 0.005)
         throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
-      if (fields.subtype !== before.subtype) throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ')
+      const takes = ({ category }: TollShipment) =>
+        (CATEGORY[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
+      if (fields.subtype !== before.subtype && !trucks.every(takes))
+        throw new Error('Phiếu này đã xuất theo xe không chở loại mủ đó: không đổi được loại mủ')
     }
     const now = receipts.map((one) => (one.id === id ? { ...one, ...fields } : one))
     const loads = isMoved ? loadsWithout(before, now) : undefined
