@@ -25,6 +25,7 @@ import { fileId } from './core/worker-codes'
 import { alreadyHere, impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
 import { _workerActivePcCount } from './archive-worker'
 import { _hrCanPii, _hrFullScope } from './hr-access'
+import { openAccounts } from './open-accounts'
 import { _ensureWkRoster, forgetRoster } from './register'
 
 /** How far an import is. */
@@ -274,13 +275,14 @@ export async function storeFiles(read: readonly FileRecord[]) {
   void slAudit('hoso_import', { count: people.length, pii: personal.length - kept })
   say('')
   changed('personnelFiles')
+  const open = await openAccounts(leavers.map(({ idnhanvien }) => idnhanvien))
   void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.
 Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${
     kept
       ? `
 ⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.`
       : ''
-  }`)
+  }${open && `\n⚠ ${open}`}`)
 }
 
 publish({ importOrg, importHoso })

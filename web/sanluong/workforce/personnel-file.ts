@@ -33,6 +33,7 @@ import { fileId } from './core/worker-codes'
 import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister, workerById } from './move-worker'
+import { openAccounts } from './open-accounts'
 import { merge } from '#utils/merge'
 import { tellOfBoth } from '#utils/merged-members'
 
@@ -244,6 +245,8 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
   const isMistaken = isDay(leftBefore) && (!left || left > leftBefore) && !(dayOf(values.ngayChinhThuc) > leftBefore)
   if (isMistaken) await giveBack(worker, leftBefore)
   if (!left) return
+  const open = await openAccounts([code])
+  if (open) await showAlert(open)
   try {
     await loadPc()
     const panels = PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan).length

@@ -123,6 +123,15 @@ test('a workbook that brings somebody under a second code says so before it is s
   expect(get('cansanluong_workers/CN8')).toBeNull()
 })
 
+test('whoever notes that somebody leaves the gardens hears that his account is still open', async () => {
+  const { backend } = await start()
+  backend.documents.set('categoryPersonnel/binh', { hoTen: 'Bình', username: 'binh', employeeCode: 'cn2' })
+  await CatalogCache.forget('categoryPersonnel')
+  await storeFiles([{ maNV: 'CN2', ngayNghi: today() }])
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Tài khoản của Bình (cn2) vẫn đăng nhập được'))
+  press('Đóng')
+})
+
 test('before two of one name become one, the office reads what speaks for two people', async () => {
   const { backend, get } = await start()
   const twin = { ten_nhanvien: 'AN', idphongban: 'V', idbophan: 'V1', ngay_sinh: '1996-05-15' }
