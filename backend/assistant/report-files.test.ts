@@ -88,6 +88,8 @@ test('lots of December, and over New Year, are asked for in January: their table
     )
   expect(await lots(days)).toContainEqual(['1.1', 2])
   expect(await lots({ tu: '2026-11-01', den: '2027-01-02' })).toContainEqual(['1.1', 2])
+  const { tenTep } = await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_lo', ...days } })
+  expect(tenTep).toBe('San-luong-luy-ke-theo-lo-01-01-2026-31-12-2026.xlsx') // all that it adds up
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {

@@ -19,7 +19,7 @@ import { plainLetters } from '#utils/text'
 import type { Asking } from './access'
 import { runAgain } from './answers'
 import { FIELDS, notAdded, pageOf, type Period, type Row } from './report-form'
-import { reportRows } from './report-rows'
+import { countedDays, reportRows } from './report-rows'
 
 function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   const fields = Object.entries(FIELDS[grouping])
@@ -91,7 +91,8 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
     to: text(asked.to, 100),
   }
   const rows = await reportRows(who, nhomTheo, period)
-  const when = period.tu === period.den ? showDay(tu) : `${showDay(period.tu)} – ${showDay(period.den)}`
+  const days = countedDays(who, nhomTheo, period)
+  const when = days.tu === days.den ? showDay(days.tu) : `${showDay(days.tu)} – ${showDay(days.den)}`
   const made = table([ten, period.doi, period.to, when].filter(Boolean).join(' · '), nhomTheo, rows)
 
   const canhBao = warningFor(who, nhomTheo, period, rows)

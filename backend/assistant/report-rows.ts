@@ -97,8 +97,8 @@ const readers: Record<Grouping, Reader> = {
       .filter(({ diem }) => !period.to || diem === period.to)
       .sort(byText(({ diem, ten, ma }) => `${diem} ${ten} ${ma}`))
   },
-  lo: async ({ backend }, period, teams) =>
-    (await lotsUntil(backend, period))
+  lo: async (who, period, teams) =>
+    (await lotsUntil(who, period))
       .filter(({ idphongban }) => teams.has(idphongban))
       .map(({ ten_lo, code, idphongban, dienTich, byLoai, qk, nangsuat }): Row => ({
         lo: ten_lo || code,
@@ -182,18 +182,31 @@ function shownPoints({ documents }: Asking['backend']) {
   return (id: string) => tenDiemTN(names.get(id))
 }
 
+const isOverNewYear = ({ tu, den }: Period) => tu.slice(0, 4) < den.slice(0, 4)
+
 /**
- * The year's yield by lot. The table holds one year: from January on the lots that are tapped again lose the old one's
- * figures there. A period over New Year is of neither year: its own days are added up.
+ * The days that the rows of a report add up. By lot that is the whole year, whatever part of it was asked for; only a period
+ * over New Year is of neither year, and keeps its own.
  */
-async function lotsUntil(backend: Asking['backend'], { tu, den }: Period) {
-  const year = den.slice(0, 4)
-  const { asOf = '' } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
-  if (tu.slice(0, 4) < year) return (await lotYield(backend, { from: tu, to: asOf && asOf < den ? asOf : den })).lots
-  if (year < asOf.slice(0, 4)) return (await lotYield(backend, { from: `${year}-01-01`, to: `${year}-12-31` })).lots
-  return backend.documents
-    .list<LotYieldRecord>(LOT_YIELD)
-    .flatMap(({ data }) => (data.year === Number(year) ? data : []))
+export function countedDays({ backend }: Asking, grouping: Grouping, period: Period): Period {
+  if (grouping !== 'lo') return period
+  const year = period.den.slice(0, 4)
+  const { asOf = '', from } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+  if (isOverNewYear(period)) return asOf >= period.tu && asOf < period.den ? { ...period, den: asOf } : period
+  if (year < asOf.slice(0, 4)) return { ...period, tu: `${year}-01-01`, den: `${year}-12-31` }
+  return year === asOf.slice(0, 4) ? { ...period, tu: from || `${year}-01-01`, den: asOf } : period
+}
+
+/** The table holds one year: from January on the lots that are tapped again lose the old one's figures there. */
+async function lotsUntil(who: Asking, period: Period) {
+  const { documents } = who.backend
+  const year = period.den.slice(0, 4)
+  const { asOf = '' } = documents.get<YieldState>(YIELD_STATE) ?? {}
+  if (isOverNewYear(period) || year < asOf.slice(0, 4)) {
+    const { tu, den } = countedDays(who, 'lo', period)
+    return (await lotYield(who.backend, { from: tu, to: den })).lots
+  }
+  return documents.list<LotYieldRecord>(LOT_YIELD).flatMap(({ data }) => (data.year === Number(year) ? data : []))
 }
 
 /** A refusal has words for the person. */

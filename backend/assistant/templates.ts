@@ -19,7 +19,7 @@ import type { Asking } from './access'
 import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
 import { about, fileNamed, warningFor } from './report-files'
 import type { Period, Row } from './report-form'
-import { reportRows } from './report-rows'
+import { countedDays, reportRows } from './report-rows'
 import { filledBook, layoutsOf } from './template-books'
 import { allTeams } from './tools'
 import { TEMPLATE_FIELDS } from './template-reading'
@@ -218,13 +218,14 @@ export async function exportByTemplate(who: Asking, asked: Data): Promise<FileRe
   const whole = nhomTheo === 'doi' || nhomTheo === 'thu_mua'
   const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
   const rows = await reportRows(who, nhomTheo, period)
-  const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? await purchasesOf(who, period) : {}
-  const filling = { ...period, made: about(who), rows, purchases, teams: teamNames(who) }
+  const days = countedDays(who, nhomTheo, period)
+  const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? await purchasesOf(who, days) : {}
+  const filling = { ...days, made: about(who), rows, purchases, teams: teamNames(who) }
   const print = asked.dang === 'html' ? { title: data.ten, under: about(who) } : undefined
   const made = await opened(data.base64, (base64) => filledBook({ base64, definition: dinhNghia, filling, print }))
   const canhBao = warningFor(who, nhomTheo, period, rows)
   const warning = canhBao && { canhBao }
   if ('html' in made) return { ...made, ...warning }
-  const tenTep = fileNamed([data.ten, period.doi, tu, den].filter(Boolean).join(' '))
+  const tenTep = fileNamed([data.ten, days.doi, days.tu, days.den].filter(Boolean).join(' '))
   return { ...made, tenTep, ...warning }
 }
