@@ -21,7 +21,7 @@ import { DOIS } from '#sanluong/page'
 import { pastTeams } from '#sanluong/unit-filters'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
-import { cycleStart } from '#sanluong/yield/cycle-start'
+import { hiddenDays } from '#sanluong/yield/cycle-start'
 import { addMonths, showDay, showMonth, showShortDay, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
@@ -187,14 +187,6 @@ const kinds = LOAI.map((kind) => ({
   show: ({ byLoai }: { byLoai: Record<typeof kind, number> }) => whole(byLoai[kind]),
 }))
 
-/** Half a month must not pass for a whole one. */
-const hidden = (from: string) =>
-  from < cycleStart
-    ? html`<div class="alert alert-warning py-2 mb-0" role="status">
-        Chu kỳ sản lượng đang tính từ ${showDay(cycleStart)}: mủ cân trước ngày đó không có trong bảng này.
-      </div>`
-    : nothing
-
 const periodText = ({ from, to }: typeof tab.listOf) => `Kỳ ${showDay(from)} – ${showDay(to)}`
 
 // ---- the pay list
@@ -234,7 +226,7 @@ function payView() {
       }
     </div>
     ${tab.problem ? failure(tab.problem, '', () => void calcLuong()) : nothing}
-    ${tab.list ? hidden(tab.listOf.from) : nothing}
+    ${tab.list ? hiddenDays(tab.listOf.from) : nothing}
     ${
       tab.list && tab.waiting.trucks
         ? html`<div class="alert alert-warning py-2 mb-0" role="status">
@@ -329,7 +321,7 @@ function fundsView() {
         ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.fundWorking })}
       </div>
     </div>
-    ${tab.fundRows ? hidden(tab.fundsOf.from) : nothing}
+    ${tab.fundRows ? hiddenDays(tab.fundsOf.from) : nothing}
     ${
       tab.fundRows
         ? tiles([

@@ -10,6 +10,7 @@ import { tiles, type Tile } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
 import { toName, workerName } from '#sanluong/core/names'
+import { hiddenDays } from './cycle-start'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
 import { generation, PCS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
@@ -288,7 +289,8 @@ function state() {
 export const view = () => {
   refresh()
   return html`${bar()} ${behind(tools)} ${behind(() => (tab.lots.length ? figures() : nothing))} ${searchNote()}
-  ${state()} ${noAreaList()} ${unsearched(() => behind(analysis))}`
+  ${tab.totals && !tab.base ? hiddenDays(tab.days.from) : nothing} ${state()} ${noAreaList()}
+  ${unsearched(() => behind(analysis))}`
 }
 
 let read = false
