@@ -90,14 +90,17 @@ const ofFormerBuyer = ({ packed }: Delivery) =>
     return before ? keptFrom(buyerOf(before), buyerOf(data), before, data) : []
   })
 
-/** What was packed for a delivery stays in its containers when the delivery is called off. */
+/** What was packed for a delivery stays in its containers when the delivery is called off, or its contract deleted. */
 const calledOff = ({ packed, instruction: { diCode = '', status } }: Delivery) =>
   packed.flatMap(({ data, before }) => {
-    const { orderCode = '', status: ofContract } = contracts.byId(data.orderId) ?? {}
-    const what =
-      status === 'cancelled' ? `Chỉ thị ${diCode}` : ofContract === 'cancelled' ? `Hợp đồng ${orderCode}` : ''
-    return what && hasLeft(data) && !(before && hasLeft(before))
-      ? `${what} đã hủy, mà ${data.containerCode} được ghi là xuất đi.`
+    const { containerCode, orderId, orderCode = '' } = data
+    const contract = contracts.byId(orderId)
+    const leaves = (what: string) => `${what}, mà ${containerCode} được ghi là xuất đi.`
+    if (!hasLeft(data) || (before && hasLeft(before))) return []
+    if (status === 'cancelled') return leaves(`Chỉ thị ${diCode} đã hủy`)
+    if (contract?.status === 'cancelled') return leaves(`Hợp đồng ${contract.orderCode} đã hủy`)
+    return orderId && !contract && contracts.loadedAt()
+      ? `${leaves(`Hợp đồng ${orderCode} đã bị xóa`)} Hàng không có người mua và không khai DDS được: chọn hợp đồng khác cho chỉ thị trước.`
       : []
   })
 

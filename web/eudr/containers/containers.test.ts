@@ -154,6 +154,7 @@ test('who sells a packed container to somebody else is told what the former buye
   }
   expect(ask({ orderId: 'b' })).toMatch(/Anna.*mã C, vận đơn BL-7.*Bruno/)
   expect([ask({ orderId: 'a2' }), ask({ orderId: 'b', containerCode: 'D', billNo: '' })]).toEqual(['', ''])
+  expect(ask({ orderId: 'deleted', status: 'shipped' })).toContain('đã bị xóa')
   for (const isDeclared of [false, true])
     expect(ask({ orderId: 'gone', status: 'shipped' }, isDeclared)).toContain('Hợp đồng Gone đã hủy')
 })

@@ -5,10 +5,12 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { firstOf } from '#components/paper'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
-import { type Order, ORDERS, orderStatus } from '#records/orders'
+import { CONTAINERS } from '#records/containers'
+import { INSTRUCTIONS, type Order, ORDERS, orderStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrToll } from '#eudr/toll/toll'
 import { EudrAccess } from '#eudr/access'
@@ -54,6 +56,19 @@ export const originBadge = ({ origin, tollPartnerId = '', tollPartnerName }: Ori
     >${origin === 'toll' ? `🤝 ${tollPartnerName || EudrToll.nameOf(tollPartnerId) || 'GC'}` : '🏭 Cty'}</span
   >`
 
+/** Deliveries and packed goods would go on without a buyer, and nobody could declare them. */
+export async function servedBy(id: string): Promise<string> {
+  const of = (name: string) => FirestoreService.getDocs(name, { where: [['orderId', '==', id]], source: 'server' })
+  const [deliveries, packed] = await Promise.all([of(INSTRUCTIONS), of(CONTAINERS)])
+  const codes = [
+    ...deliveries.map(({ diCode }) => `chỉ thị ${String(diCode)}`),
+    ...packed.map(({ containerCode }) => `container ${String(containerCode)}`),
+  ]
+  return codes.length
+    ? `Còn thuộc hợp đồng này: ${firstOf(codes, 6)}. Hàng sẽ không có người mua và không khai DDS được.`
+    : ''
+}
+
 export async function removeOrder(id: string) {
   const order = book.byId(id)
   if (!order || !EudrAccess.guard('orders:delete')) return
@@ -63,7 +78,7 @@ export async function removeOrder(id: string) {
     const statement = (found.find(({ deletedAt }) => !deletedAt) as StatementOfOrder | undefined) ?? ddsOf(order)
     if (statement)
       return showToast(`Không xóa được: hợp đồng đã lập ${statementLabel(statement)}. Xóa DDS trước.`, 'error')
-    if (!(await showConfirm('Xóa đơn hàng này?'))) return
+    if (!(await showConfirm(['Xóa đơn hàng này?', await servedBy(id)].filter(Boolean).join('\n\n')))) return
     await FirestoreService.deleteDoc(ORDERS, id)
     showToast('Đã xóa!', 'success')
     await book.refresh()

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { BALE_TYPES } from '#records/packaging'
 import { FirestoreService } from '#utils/firestore-service'
 import { hasLetterO } from './contract-form'
+import { servedBy } from './contract-table'
 import { buyers, loadBuyers, upsertBuyer } from './contract-store'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -30,4 +31,13 @@ test('an "O" for a 0 is found in the EORI of a buyer, and the letters of Romania
     'RO1439984O',
     'DEO482913',
   ])
+})
+
+test('who deletes a contract reads which deliveries and containers would lose their buyer', async () => {
+  await withBackend({
+    'eudrDeliveryInstructions/d': { orderId: 'a', diCode: 'CT-1' },
+    'eudrContainers/c': { orderId: 'a', containerCode: 'CONT-1' },
+  })
+  expect(await servedBy('a')).toContain('chỉ thị CT-1, container CONT-1')
+  expect(await servedBy('b')).toBe('')
 })
