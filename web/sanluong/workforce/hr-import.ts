@@ -152,13 +152,14 @@ export async function importHoso(file: File) {
     // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
     const people = await compared(read)
     const lost = people.flatMap(({ record, worker, file: stored, news, place: { idphongban } }) => {
-      const { ngay_vao_lam: begins, ngay_nghi_viec: ends } = inRegister(news)
+      const { ngay_vao_lam: begins, ngay_nghi_viec: ends, chuc_vu: position } = inRegister(news)
       return [
         ...(worker?.idphongban && idphongban === ''
           ? [`${record.maNV}: không còn thuộc ${doiName(worker.idphongban)}`]
           : []),
         ...(worker?.ngay_vao_lam && begins === '' ? [`${record.maNV}: mất ngày vào làm`] : []),
         ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
+        ...(worker?.chuc_vu && position === '' ? [`${record.maNV}: mất chức vụ`] : []),
         ...OWN_FIELDS.filter((key) => record[key] === '' && (stored as Partial<FileRecord> | undefined)?.[key]).map(
           (key) => `${record.maNV}: mất ${_HOSO_LABEL[key]!.toLowerCase()}`,
         ),

@@ -111,6 +111,7 @@ test('lists of people are read as offices make them, and what could not be read 
   expect(files[1]).not.toHaveProperty('ngaySinh') // what is stored stays
   expect(unread.map((note) => /\d+/.exec(note)?.[0])).toEqual(['6', '8', '9'])
   expect(() => readFiles([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
+  expect(readFiles([...rows, ['', '', '', '', 'CN3', '']], unread)!.at(-1)).not.toHaveProperty('hoTen')
   const card = (cell: string) => readFiles([...rows, [4, 'Võ', 'Chi', '', 'CN3', cell]])!.at(-1)!.cccd
   expect(['#N/A', '7,9087E+10', '79087001234'].map(card)).toEqual([undefined, undefined, '079087001234'])
 })

@@ -92,6 +92,11 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
       return []
     }
     notes.push(...unread)
+    // Nobody has lost his name: it stands in another column, or was not filled in.
+    if (hoTen === '') {
+      notes.push(`Dòng ${line} (${maNV}): không có họ tên, giữ tên đang lưu`)
+      delete record.hoTen
+    }
     const before = lines.get(codeKey(maNV))
     if (before && fold(before.name) !== fold(hoTen))
       throw new Error(`Dòng ${before.line} và ${line}: hai người cùng mã ${maNV}. Sửa trong file rồi nhập lại.`)
