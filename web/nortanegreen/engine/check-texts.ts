@@ -247,4 +247,18 @@ export const CHECKS = {
       man_hinh: SCREENS.mucTieu,
     },
   },
+  'QA-20': {
+    noi_dung: 'Số liệu không nhập hai lần',
+    dieu_kien: 'Không có hai dòng cùng địa điểm, cùng hệ số, cùng lượng phát thải',
+    phu_trach: DATA_OWNER,
+    chan_doan: {
+      nguyen_nhan: 'Hai bộ phận cùng nhập một hóa đơn, hoặc một biểu mẫu được nhập lại: phát thải bị tính hai lần.',
+      cach_lam: [
+        'Đối chiếu chứng từ của hai dòng.',
+        'Xóa bản thừa, hoặc đặt vai trò của nó là chỉ để đối chiếu.',
+        'Nếu đúng là hai lần dùng khác nhau, đặt vai trò của dòng là "Luôn là dữ liệu".',
+      ],
+      man_hinh: SCREENS.duLieuLCI,
+    },
+  },
 } satisfies Record<string, CheckText>

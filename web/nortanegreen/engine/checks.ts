@@ -5,8 +5,8 @@ import { CHECKS, type CheckText, GOOD_ENOUGH, WITH_EVIDENCE } from './check-text
 import { NGUONG, TRANG_THAI } from './constants'
 import { type CutOff, tyLeCatBo } from './cut-off'
 import type { QualityResult } from './data-quality'
-import { LY_DO_MO_COI } from './double-counting'
-import { LY_DO_EF } from './emission-factors'
+import { laNongTruong, LY_DO_MO_COI, VAI_TRO } from './double-counting'
+import { chuanHoaMa, LY_DO_EF } from './emission-factors'
 import { type FootprintResult, KHONG_CO_SAN_PHAM, tenDong, type TrailEntry } from './footprint'
 import { khoaRaSoat, type ReviewResult } from './hotspots'
 import type { EngineInput } from './input'
@@ -73,6 +73,31 @@ const noneExcluded =
     const found = excludedFor(result, ...reasons)
     return found.length ? [lines(found.length), state, `${advice}: ${listed(found.map(tenDong))}.`] : [lines(0), DAT]
   }
+
+/**
+ * Two departments that each enter the same bill: one factor, site and products, and the same emission, in whatever unit.
+ * Whoever marks a line as data means it.
+ */
+function enteredTwice({ vet_kiem_toan }: FootprintResult, { dong_lci }: EngineInput) {
+  const meant = new Set(dong_lci.filter(({ vai_tro }) => vai_tro === VAI_TRO.DU_LIEU).map(({ id }) => id))
+  const sources = new Map<unknown, { entry: TrailEntry; products: unknown[]; emission: number }>()
+  for (const entry of vet_kiem_toan) {
+    if (!(entry.phat_thai > 0) || meant.has(entry.id_dong_nguon)) continue
+    const key = entry.id_dong_nguon ?? entry.audit_id
+    const source = sources.get(key) ?? { entry, products: [], emission: 0 }
+    source.products.push(entry.ma_san_pham)
+    source.emission += entry.phat_thai
+    sources.set(key, source)
+  }
+  const seen = new Set<string>()
+  return [...sources.values()].flatMap(({ entry, products, emission }) => {
+    const { lop, dia_diem, ef_code } = entry
+    const key = [laNongTruong(lop), dia_diem, chuanHoaMa(ef_code), ...products, emission.toPrecision(6)].join('|')
+    if (seen.has(key)) return entry
+    seen.add(key)
+    return []
+  })
+}
 
 const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = {
   'QA-01'({ input: { san_pham } }) {
@@ -213,6 +238,13 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
     if (!dluc_da_danh_gia) return ['Chưa đánh giá', CANH_BAO, 'Đánh giá thay đổi sử dụng đất của các vườn trong kỳ.']
     if (bien_doi_dat === null) return ['Thiếu số liệu', CANH_BAO, 'Ghi lượng phát thải, hoặc 0 khi không phát sinh.']
     return [`${showNumber(bien_doi_dat, 0)} kgCO₂e`, DAT]
+  },
+
+  'QA-20'({ result, input }) {
+    const twice = enteredTwice(result, input)
+    return twice.length
+      ? [lines(twice.length), CANH_BAO, `Đối chiếu chứng từ, bỏ bản thừa của: ${listed(twice.map(tenDong))}.`]
+      : [lines(0), DAT]
   },
 }
 

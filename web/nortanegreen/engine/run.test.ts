@@ -56,7 +56,7 @@ describe('the checks', () => {
 
   it('pass where nothing is wrong', () => {
     const { tom_tat } = chayToanBo(period()).qa
-    expect(tom_tat).toEqual({ ket_luan: 'ĐẠT', tong_so: 19, dat: 19, canh_bao: 0, khong_dat: 0 })
+    expect(tom_tat).toEqual({ ket_luan: 'ĐẠT', tong_so: 20, dat: 20, canh_bao: 0, khong_dat: 0 })
   })
 
   it.each<[string, string, EngineInput]>([
@@ -91,7 +91,18 @@ describe('the checks', () => {
     ['QA-17', 'no evidence', withLine({ evidence_id: 'BC-9' })],
     ['QA-18', 'no boundary', period({ du_an: { dluc_da_danh_gia: true, dluc_kgco2e: 0 } })],
     ['QA-19', 'land that nobody looked at', period({ du_an: { ranh_gioi: 'cradle-to-gate' } })],
+    [
+      'QA-20',
+      'what two departments have entered, each in its own unit',
+      {
+        ...withLine({ ten_vat_tu: 'Axit (kế toán)', ef_code: 'ef-1', don_vi: 'tấn', so_luong: 1 }),
+        he_so: [factor, { ...factor, don_vi: 'tấn', gia_tri: 2000 }],
+      },
+    ],
   ])('%s finds %s', (code, _what, input) => expect(states(input)[code]).toMatch(/CẢNH BÁO|CHƯA ĐẠT/))
+
+  it('take two equal lines that somebody has marked as data', () =>
+    expect(states(withLine({ ten_vat_tu: 'Axit tháng 2', vai_tro: 'DU_LIEU' }))['QA-20']).toBe('ĐẠT'))
 
   it('take a judgement of the review register', () => {
     const input = withLine({ ...direct, ef_code: 'EF-2' })
