@@ -280,8 +280,10 @@ async function save(
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
     if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
     const hasLeft = 'status' in changed && changed.status !== 'active'
-    if (saved && (hasLeft || 'department' in changed)) {
-      const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : changed.department)
+    // Who comes back has again what nobody took from him when he left.
+    if (saved && ('status' in changed || 'department' in changed)) {
+      const department = changed.department ?? person.department ?? ''
+      const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : department)
       if (kept) NhansuState.toast(kept, 'warning', 0)
     }
     if (saved && 'employeeCode' in changed && !hasLeft) {
