@@ -197,6 +197,18 @@ export const deptCanUseApp = (department: string | undefined, appId: string) =>
 export const holdersOf = ({ appId, roleId }: RoleDefinition) =>
   page.grants.filter(({ appRoles }) => appRoles?.[appId]?.roles?.includes(roleId)).length
 
+/** Grants outlast a deleted role: who gets a new one of the same id at once, in words; '' for nobody. */
+export function heirsOf(appId: string, roleId: string) {
+  const people = page.users.filter(
+    ({ id, role }) => role !== 'admin' && page.rights.get(id)?.[appId]?.roles.includes(roleId),
+  )
+  const positions = page.positionRoles.filter((one) => one.appId === appId && one.roles?.includes(roleId))
+  const more = people.length > NAMED ? [`${people.length - NAMED} người nữa`] : []
+  const names = [...people.slice(0, NAMED).map(userName), ...more]
+  return [...names, ...positions.map(({ positionId }) => `chức vụ ${posName(positionId)}`)].join(', ')
+}
+const NAMED = 5
+
 /** The change stands, also when its entry cannot be written. */
 export async function logAudit(
   action: RightsAction,

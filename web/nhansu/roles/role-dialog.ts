@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { suggestions } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { openDialog } from '#components/dialog'
+import { askOnce, openDialog } from '#components/dialog'
 import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -10,7 +10,7 @@ import type { RoleDefinition } from '#records/rights'
 import { db, doc } from '#utils/db'
 import { fold } from '#utils/text'
 import { known, knownRoles } from './constants'
-import { appName, logAudit, refresh, rolesOf } from './page'
+import { appName, heirsOf, logAudit, refresh, rolesOf } from './page'
 
 /** "Thủ kho" becomes "thu_kho". */
 const idOf = (name: string) =>
@@ -68,6 +68,9 @@ export function openRoleModal(appId: string, id?: string) {
     if (useless) throw new Error(useless)
     const twin = !stored && rolesOf(appId).find((one) => one.roleId === roleId)
     if (twin) throw new Error(`Vai trò "${twin.roleName || roleId}" đã có trong ứng dụng này.`)
+    const heirs = stored ? '' : heirsOf(appId, roleId)
+    const doubt = `Mã "${roleId}" của một vai trò trước đây vẫn gán cho: ${heirs}. Lưu thì họ có ngay quyền của vai trò mới; nếu không muốn vậy, xem lại và đặt mã khác.`
+    if (!(await askOnce(heirs ? [doubt] : [], element))) return false
     const typed = { roleName, description: value('about'), color: value('color'), isActive: active }
     await saveForm<RoleDefinition>({
       at: doc(db, 'roleDefinitions', stored?.id ?? `${appId}_${roleId}`),
