@@ -149,6 +149,10 @@ function track(series: Series) {
           : target
             ? ' Đơn vị này chưa có kế hoạch năm, nên đường chuẩn được suy từ sản lượng đã thực hiện.'
             : ' Đơn vị này chưa có kế hoạch năm, và mới đầu mùa nên chưa suy được đường chuẩn từ sản lượng đã thực hiện.'
+      }${
+        series.donVi === 'tháng'
+          ? ' Số thực tế của điểm, lô và công nhân lấy từ file theo dõi của phòng Kỹ thuật, có thể khác bảng qui trả.'
+          : nothing
       }
     </p>
     ${trackCharts(series, found)}`
