@@ -11,9 +11,8 @@ import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
 import { stations } from '#moitruong/constants'
-import { AHEAD } from '#moitruong/core/analytics'
 import { checkSince, type Finding, lateFindings, type RawReading, type StationState } from '#moitruong/core/alert-check'
-import { judgeBy, standardOf } from '#moitruong/core/limits'
+import { judgeBy, lastDue, standardOf } from '#moitruong/core/limits'
 import {
   ENV_ALERTS,
   ENV_CONFIG,
@@ -136,9 +135,10 @@ export const alertOf = (tag: string, { key, ...found }: Finding, createdAtMs: nu
 export async function checkStations(backend: Backend, now = Date.now()): Promise<EnvAlert[]> {
   const { documents } = backend
   const judge = judgeOf(documents)
+  const latest = lastDue(now)
   const readings = new Map<string, RawReading[]>()
   await documents.ready(READINGS, { where: [['date', '==', '']] })
-  for (const date of daysFrom(firstNew(storedStates(documents), now), today(new Date(now + AHEAD * 60_000)))) {
+  for (const date of daysFrom(firstNew(storedStates(documents), now), latest.slice(0, 10))) {
     for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
       if (!data.tag) continue
       if (!readings.has(data.tag)) readings.set(data.tag, [])
@@ -150,7 +150,6 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   const states = new Map(storedStates(documents).map((state) => [state.tag, state]))
   const operations: Operation[] = []
   const raised: EnvAlert[] = []
-  const latest = wallClock(new Date(now + AHEAD * 60_000))
   for (const tag of new Set([...Object.keys(stations), ...readings.keys(), ...states.keys()])) {
     const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST * 60_000)) }
     const fresh = (readings.get(tag) ?? []).filter(({ ts }) => ts > before.to && ts <= latest)

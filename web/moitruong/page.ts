@@ -19,7 +19,7 @@ import { fetchFunction } from '#utils/functions'
 import { readMany } from '#utils/whole-collection'
 import { stations } from './constants'
 import type { Stats } from './core/analytics'
-import { judgeBy, type Reading, standardOf } from './core/limits'
+import { judgeBy, lastDue, type Reading, standardOf } from './core/limits'
 
 export interface ReportRow {
   name: string
@@ -111,6 +111,7 @@ const PIECE = 4
 /** The readings of these days, of one station or of all. Fails rather than give none for some. */
 export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
   const yesterday = addDays(today(), -1) // it may still be filling up
+  const latest = lastDue()
   const keeps = to < addDays(from, MOST_KEPT)
   for (const [key, { at }] of kept) if (Date.now() - at >= KEPT) kept.delete(key)
   const found: ReadingDay[] = []
@@ -128,7 +129,8 @@ export async function loadReadings(from: string, to: string, tag = 'all'): Promi
       ...(tag === 'all' ? [] : [['tag', '==', tag] as const]),
     ])
     // An older day may lack its readings, or hold an empty one: the other days are read all the same.
-    const timed = ({ points }: ReadingDay) => (points ?? []).filter((point) => typeof point?.t === 'string')
+    const timed = ({ date, points }: ReadingDay) =>
+      (points ?? []).filter((point) => typeof point?.t === 'string' && `${date} ${point.t}` <= latest)
     const days = piece.map(({ data }) => ({ ...data, points: timed(data) }))
     found.push(...days)
     for (; day <= last; day = addDays(day, 1))

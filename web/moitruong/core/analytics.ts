@@ -69,17 +69,6 @@ export function since(readings: readonly Reading[], instant: number) {
   return first ? readings.slice(first) : readings
 }
 
-/** Minutes by which the clock of a station may be ahead; later readings wait for their time. */
-export const AHEAD = 5
-
-/** Those whose time has come: a station whose clock is hours ahead would seem to send long after it fell silent. */
-export function due(readings: readonly Reading[], now = rightNow()) {
-  const latest = now + AHEAD * 60_000
-  let end = readings.length
-  while (end && tsMs(readings[end - 1]!.ts) > latest) end--
-  return end < readings.length ? readings.slice(0, end) : readings
-}
-
 /** Hours until the parameter reaches its upper limit if it goes on as in the last three hours; null when it does not. */
 export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHOLDS }: Judge, now = rightNow()) {
   const max = THRESHOLDS[p]?.max ?? null

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ReadingDay } from '#records/environment'
-import { compliance, decimateSeries, due, forecastETA, sparkPoints, stats, stStatus } from './analytics'
+import { compliance, decimateSeries, forecastETA, sparkPoints, stats, stStatus } from './analytics'
 import { checkSince, checkStation } from './alert-check'
 import { buildSummary, episodes } from './episodes'
 import { chartSeries, rebuildCategoryAxis } from './series'
@@ -61,10 +61,6 @@ test('statistics, compliance and the status of a station', () => {
   const after = (minutes: number) => tsMs(last!.ts) + minutes * 60_000
   expect([60, 61].map((minutes) => stStatus(last, judge, after(minutes)))).toEqual(['danger', 'off'])
   expect(tsMs(`${day} 05:50`)).toBe(Date.parse('2026-03-01T22:50:00Z'))
-  // Its clock went three hours ahead, and then it fell silent.
-  const ahead = readings([{ COD: 50 }, { COD: 120 }], 600, 180)
-  expect(due(ahead, tsMs(`${day} 10:01`))).toEqual([ahead[0]])
-  expect(due(ahead, tsMs(`${day} 12:56`))).toEqual(ahead)
 })
 
 test('a forecast needs eight rising values below the limit; long series keep their peaks', () => {

@@ -8,7 +8,9 @@ import {
   type ReadingDay,
   type StoredThresholds,
 } from '#records/environment'
+import { dayOf, timeOf } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 import { inTurns } from '#utils/slices'
 
 export interface Param {
@@ -220,6 +222,18 @@ export async function flattenInTurns(docs: readonly ReadingDay[]): Promise<BySta
     await pause()
   }
   return inOrder(all)
+}
+
+/** Minutes by which the clock of a station may be ahead. */
+const AHEAD = 5
+
+/**
+ * The last minute whose readings count already, as `ts`. What is dated later waits for its time: a station whose clock is
+ * hours ahead would seem to send long after it fell silent.
+ */
+export function lastDue(now = rightNow()) {
+  const at = new Date(now + AHEAD * 60_000)
+  return `${dayOf(at)} ${timeOf(at)}`
 }
 
 /** The instant of a reading, whatever the clock of this device says. */

@@ -14,15 +14,7 @@ import { byText } from '#utils/text'
 import { showNumber } from '#utils/numbers'
 import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
-import {
-  compliance,
-  due,
-  forecastETA,
-  since,
-  sparkPoints,
-  type StationStatus,
-  stStatus,
-} from '#moitruong/core/analytics'
+import { compliance, forecastETA, since, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
 import { durText, flattenInTurns, PARAMS, plausible, thText } from '#moitruong/core/limits'
 import { callRefresh, fillStationSelects, loadReadings, page, stName, toast } from '#moitruong/page'
 
@@ -49,9 +41,8 @@ let run = 0
 export async function loadDashboard() {
   const mine = ++run
   try {
-    const sent = await flattenInTurns(await loadReadings(addDays(today(), -1), today()))
+    const byTag = await flattenInTurns(await loadReadings(addDays(today(), -1), today()))
     if (mine !== run) return
-    const byTag = new Map([...sent].map(([tag, list]) => [tag, due(list)]))
     const dayAgo = rightNow() - 24 * 3_600_000
     // The company's own stations are there also when they send nothing.
     const tags = [...new Set([...byTag.keys(), ...Object.keys(stations), ...Object.keys(page.stationNames)])]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LIMITS_CHANGED, LIMITS_STAY } from '#moitruong/config/store'
-import { page } from '#moitruong/page'
+import { loadReadings, page } from '#moitruong/page'
 import { addDays, today } from '#utils/dates'
 import { loadReport } from './report-tab'
 
@@ -21,4 +21,14 @@ test('a report says when some of its days were measured under other limits', asy
   documents.set('envConfig/auditLog', { entries: [{ ts: Date.now(), action: LIMITS_CHANGED }] })
   await loadReport()
   expect(page.reportData?.limits).toContain('không theo ngưỡng lúc đo')
+})
+
+test('what a station dates ahead is no reading yet', async () => {
+  const [day, next] = [today(), addDays(today(), 1)]
+  await withBackend({
+    [`envReadings/A_${day}`]: { tag: 'A', date: day, points: [{ t: '00:00', COD: 50 }] },
+    [`envReadings/A_${next}`]: { tag: 'A', date: next, points: [{ t: '23:00', COD: 80 }] },
+  })
+  const points = (await loadReadings(day, next)).flatMap((one) => one.points)
+  expect(points).toEqual([{ t: '00:00', COD: 50 }])
 })
