@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { cutNetwork, withBackend } from '#backend/testing'
+import { openNCRModal } from '#iso/nonconformities/ncr-dialog'
 import { addNcr, changeNcr, valuesOf } from '#iso/nonconformities/store'
+import { allNCRs } from '#iso/page'
 import { STEPS } from '#iso/nonconformities/core/register'
 import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import { corrections } from '#chatluong/assurance/assurance-books'
@@ -108,6 +110,20 @@ test('two people change one entry: other fields come together, the same field is
   expect(ncr('a').rootCause).toBe('Của Bình')
   await changeNcr('a', typed, shown)
   expect(ncr('a')).toMatchObject({ rootCause: 'Của An', dueDate: '2026-04-01', clause: '8.7' })
+})
+
+test('who closes an entry is asked first: nobody can open it again', async () => {
+  const { ncr } = await start({ 'isoNCRs/a': { description: 'A', createdBy: 'an', status: 'verifying' } })
+  allNCRs.splice(0, Infinity, { ...ncr('a'), id: 'a' })
+  const press = (label: string) =>
+    vi.waitFor(() => [...document.querySelectorAll('button')].find((one) => one.textContent!.trim() === label)!.click())
+  openNCRModal('a')
+  await press('✅ Có hiệu lực, đóng phiếu')
+  await press('Xem lại')
+  await press('✅ Có hiệu lực, đóng phiếu')
+  expect(ncr('a').status).toBe('verifying')
+  await press('Đóng phiếu')
+  await vi.waitFor(() => expect(ncr('a').status).toBe('closed'))
 })
 
 test('a plan copies the questions of its standard, and keeps them', async () => {

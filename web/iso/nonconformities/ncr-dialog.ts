@@ -162,6 +162,15 @@ function about({ ncr, source }: Form) {
     }`
 }
 
+/** Its button stands beside the opposite one, and a closed entry is nobody's to change. */
+const asksToClose = ({ ncr }: Form) =>
+  ask({
+    title: `Kết luận có hiệu lực và đóng ${ncr?.ncrCode || 'phiếu'}?`,
+    text: 'Sau khi đóng, phiếu không sửa và không mở lại được.',
+    yes: 'Đóng phiếu',
+    no: 'Xem lại',
+  })
+
 function conclusion({ ncr }: Form) {
   if (!ncr?.verifiedBy) return nothing
   const { effectiveness, verifiedBy, verifiedAtStr } = ncr
@@ -198,7 +207,8 @@ function body(form: Form, dialog: Dialog) {
                   type="button"
                   class="btn btn-outline-secondary"
                   ?disabled=${dialog.saving}
-                  @click=${() => {
+                  @click=${async () => {
+                    if (step.to === 'closed' && !(await asksToClose(form))) return
                     form.step = step
                     void dialog.save()
                   }}
