@@ -100,6 +100,13 @@ test('who was moved to another team by mistake gets back what nobody has got sin
   expect(store.get('cansanluong_phancao/p1')).toMatchObject({ ...held, assignedAt: '2026-10-03' })
   expect(ledger()).toEqual(['CN1 2026-09-01–2026-09-30', 'CN1 2026-10-03–'])
   expect(store.get('cansanluong_phancao/p3')).toMatchObject({ idnhanvien: 'CN2' })
+
+  // To a wrong team, and on to the right one an hour later: findings of before look for him where he was.
+  const day = { ngayHieuLuc: '2026-10-05', takeBack: false }
+  await SanluongAssign.transferWorker({ ...move, ...day, tuDoi: 'J', tuTo: 'J.1', denDoi: 'K', denTo: 'K.1' })
+  await SanluongAssign.transferWorker({ ...move, ...day, tuDoi: 'K', tuTo: 'K.1', denDoi: 'L', denTo: 'L.1' })
+  const moved = { tuDoi: 'J', tuTo: 'J.1', denDoi: 'L', denTo: 'L.1' }
+  expect(store.get('cansanluong_luanchuyen/CN1__2026_10_05__doi')).toMatchObject(moved)
 })
 
 test('who follows his panels to another reception point keeps them', async () => {

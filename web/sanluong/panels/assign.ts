@@ -147,12 +147,17 @@ function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, 
   return Number(!!id)
 }
 
-const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
-  to.set(
-    doc(store, TRANSFERS, joinedId(record.idnhanvien, record.ngayHieuLuc, record.loai)),
-    { ...record, createdAt: now() },
-    { merge: true },
+/** `known`: the worker's earlier moves. A slip is put right on its day: then he came from where he was before it. */
+function log(to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>, known: readonly TransferRecord[]) {
+  const { idnhanvien, ngayHieuLuc, loai } = record
+  const first = known.find(
+    (one) => one.idnhanvien === idnhanvien && one.ngayHieuLuc === ngayHieuLuc && one.loai === loai,
   )
+  const from = first && { tuDoi: first.tuDoi, tuTo: first.tuTo }
+  const place = doc(store, TRANSFERS, joinedId(idnhanvien, ngayHieuLuc, loai))
+  to.set(place, { ...record, ...from, createdAt: now() }, { merge: true })
+}
+const movesOf = (worker: string) => find<TransferRecord>(TRANSFERS, 'idnhanvien', worker)
 
 /** What one assignment writes, when these are the lines of its panel. */
 function prepared(entry: NewAssignment, known: Line[]) {
@@ -282,9 +287,10 @@ export const SanluongAssign = {
   async transferWorker(move: Transfer) {
     const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
     mustBeNear(ngayHieuLuc)
-    const [ledger, held] = await Promise.all([
+    const [ledger, held, moves] = await Promise.all([
       linesOf('idnhanvien', idnhanvien),
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
+      movesOf(idnhanvien),
     ])
     const own = move.takeBack ? await leftAt(idnhanvien, denTo ?? '') : []
     const kept = alreadyAt(held, denTo)
@@ -299,7 +305,7 @@ export const SanluongAssign = {
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
-    log(batch, {
+    const record = {
       idnhanvien,
       tenNhanVien: move.tenNhanVien ?? '',
       loai,
@@ -312,7 +318,8 @@ export const SanluongAssign = {
       nguoiThucHien: move.by ?? '',
       ghiChu: move.ghiChu ?? '',
       soPhanCaoDong: closedCount,
-    })
+    } as const
+    log(batch, record, moves)
     for (const { id } of panels) free(batch, id, ngayHieuLuc)
     // Until he left they were his anyway.
     const since = ({ freedAt = '' }: Panel) => (freedAt > ngayHieuLuc ? freedAt : ngayHieuLuc)
@@ -337,11 +344,18 @@ export const SanluongAssign = {
     return { closedCount, freedPhanCao: panels.length }
   },
 
-  /** Into your own batch, which moves the worker; panels and their lines stay his until they are given to others. */
-  logMove(to: WriteBatch, { idnhanvien, tenNhanVien = '', tuTo = '', denTo = '', by = '', ...move }: Transfer) {
-    const { loai, tuDoi = '', denDoi = '', ngayHieuLuc = today(), capThucHien = '', ghiChu = '' } = move
-    const places = { loai, tuDoi, tuTo, denDoi, denTo, ngayHieuLuc }
-    log(to, { idnhanvien, tenNhanVien, ...places, capThucHien, nguoiThucHien: by, ghiChu, soPhanCaoDong: 0 })
+  /** Everybody's moves of today. */
+  movesToday: () => find<TransferRecord>(TRANSFERS, 'ngayHieuLuc', today()),
+
+  /**
+   * Into your own batch, which moves the worker today; panels and their lines stay his until they are given to others.
+   * `known`: the moves of today before this.
+   */
+  logMove(to: WriteBatch, move: Omit<Transfer, 'ngayHieuLuc'>, known: readonly TransferRecord[]) {
+    const { idnhanvien, tenNhanVien = '', loai, tuDoi = '', tuTo = '', denDoi = '', denTo = '' } = move
+    const { capThucHien = '', by: nguoiThucHien = '', ghiChu = '' } = move
+    const places = { loai, tuDoi, tuTo, denDoi, denTo, ngayHieuLuc: today() }
+    log(to, { idnhanvien, tenNhanVien, ...places, capThucHien, nguoiThucHien, ghiChu, soPhanCaoDong: 0 }, known)
   },
 
   /** To another reception point of the same team, with vacant panels there for those given up. */
@@ -351,7 +365,7 @@ export const SanluongAssign = {
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const chosen = new Set([...move.srcs, ...pairs].map(({ docId }) => docId))
     // A panel has two periods where the next year's are known already.
-    const [all, beside, ledger, there] = await Promise.all([
+    const [all, beside, ledger, there, moves] = await Promise.all([
       panelsOf(idnhanvien, ngayHieuLuc),
       Promise.all(pairs.map(({ destPhanCaoId }) => find<Panel>(COL.phancao, 'idvc_phancao', destPhanCaoId))),
       linesOf('idnhanvien', idnhanvien),
@@ -359,6 +373,7 @@ export const SanluongAssign = {
         'phanCaoId',
         pairs.map(({ destPhanCaoId }) => destPhanCaoId),
       ),
+      movesOf(idnhanvien),
     ])
     const kept = alreadyAt(all, denTo)
     const held = all.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
@@ -415,7 +430,7 @@ export const SanluongAssign = {
           createdBy: by,
         })
       change.set(worker, { idbophan: denTo, updatedAt: now() }, { merge: true })
-      log(change, {
+      const record = {
         idnhanvien,
         tenNhanVien,
         loai: 'to',
@@ -430,7 +445,8 @@ export const SanluongAssign = {
         soGiaiPhong: freed,
         soNhan: pairs.length,
         pairs: pairs.map(({ srcPhanCaoId, destPhanCaoId }) => ({ tu: srcPhanCaoId, den: destPhanCaoId })),
-      })
+      } as const
+      log(change, record, moves)
       return { freed, acquired: pairs.length, closedCount }
     })
   },

@@ -2,6 +2,7 @@
 import { ask, askOnce, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import type { TransferRecord } from '#records/assignments'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
@@ -212,13 +213,18 @@ export async function importHoso(file: File) {
 }
 
 /** Findings and histories of earlier days look for people where they were. */
-function logMove(batch: WriteBatch, worker: Worker, { idphongban: denDoi, idbophan: denTo }: Partial<Worker>) {
+function logMove(
+  batch: WriteBatch,
+  worker: Worker,
+  { idphongban: denDoi, idbophan: denTo }: Partial<Worker>,
+  known: readonly TransferRecord[],
+) {
   const { idnhanvien, ten_nhanvien: tenNhanVien, idphongban: tuDoi, idbophan: tuTo } = worker
   if (!tuDoi || denDoi === undefined || (denDoi === tuDoi && (denTo ?? '') === (tuTo ?? ''))) return
   const loai = denDoi === tuDoi ? 'to' : 'doi'
   const by = modules.currentUser?.id ?? ''
   const places = { loai, tuDoi, tuTo, denDoi, denTo } as const
-  SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by })
+  SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by }, known)
 }
 
 export async function storeFiles(read: readonly FileRecord[]) {
@@ -255,6 +261,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
   )
 
   say(`Đang đồng bộ ${people.length} công nhân…`)
+  const moves = await SanluongAssign.movesToday()
   await writeAll(people, 'Đã ghi', (batch, { record, news, worker, place }) => {
     const change: Partial<Worker> = {
       ...(!worker && { ten_nhanvien: '', idphongban: '', idbophan: '', ngay_vao_lam: '', ngay_nghi_viec: '' }),
@@ -265,7 +272,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
       source: 'import-nhansu',
     }
     batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
-    if (worker) logMove(batch, worker, place)
+    if (worker) logMove(batch, worker, place, moves)
   })
   // Of people in the register alone, where the importer was not given personal data.
   const kept = await _batchWritePii(personal)
