@@ -75,10 +75,13 @@ const texts = new WeakMap<FinishedLot, string>()
 /** Thousands of lots: their texts are made once, where somebody looks for one. */
 function textOf(lot: FinishedLot) {
   let text = texts.get(lot)
-  if (text === undefined)
-    texts.set(lot, (text = [lotCode(lot), lot.viTriKho, lot.notes, showDay(lotDay(lot))].join(' ')))
+  if (text === undefined) texts.set(lot, (text = [lotCode(lot), lot.viTriKho, lot.notes].join(' ')))
   return text
 }
+
+/** Days are sought by "17/12": else lots 20, 26 and 27 would be all lots of their year. */
+export const isSought = (lot: FinishedLot, text: string) =>
+  text.includes('/') ? matches(text, textOf(lot), showDay(lotDay(lot))) : matches(text, textOf(lot))
 
 let isReady = false
 /** The first letter of a search does not wait for them. */
@@ -95,7 +98,7 @@ function found(lots: readonly FinishedLot[]) {
       (!chosen.grade || gradeKey(lotGrade(lot)) === chosen.grade) &&
       (!chosen.source || lot.materialSource === chosen.source) &&
       (!chosen.fill || fillState(lot) === chosen.fill) &&
-      (!text || matches(text, textOf(lot))),
+      (!text || isSought(lot, text)),
   )
 }
 

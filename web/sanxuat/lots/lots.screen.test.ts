@@ -23,6 +23,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { takenBy } from './core/top-up'
+import { isSought } from './finished-lot-tab'
 import { TabFinishedLots as book } from './lot-book-module'
 
 const before = {
@@ -520,4 +521,10 @@ test('lots of the older book come over once', async () => {
   expect(await book.migrateOldLots()).toEqual({ migrated: 1, skipped: 2 })
   expect(await book.migrateOldLots()).toEqual({ migrate: 0, skipped: 3 })
   expect(documents.list(FINISHED_LOTS)).toHaveLength(1)
+})
+
+test('who looks for lot 26 finds it, and not all lots of 2026', () => {
+  const lot = (code: string): FinishedLot => ({ id: code, code, packDate: '2026-12-17', viTriKho: 'Kho 1' })
+  const found = (text: string) => ['26', '126', '30'].filter((code) => isSought(lot(code), text))
+  expect([found('26'), found('17/12'), found('kho 30')]).toEqual([['26', '126'], ['26', '126', '30'], ['30']])
 })
