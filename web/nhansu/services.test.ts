@@ -7,7 +7,7 @@ import { auth } from '#utils/backend'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
-import { formerNumber, whatStays } from './what-stays'
+import { formerNumber, othersNumber, whatStays } from './what-stays'
 
 const admin = { id: 'tester', uid: 'tester', role: 'admin' as const }
 beforeEach(() => {
@@ -173,4 +173,11 @@ test('who lets somebody leave reads what that person has in hand elsewhere', asy
   expect(told.match(/\d+ (tài liệu|biên bản)|A02168|CN00002/g)).toEqual(all)
   expect(await formerNumber({ hoTen: 'Bình', employeeCode: 'CN00002' })).toBe('') // it was another one's by mistake
   expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toBe('') // who moves keeps them
+})
+
+test('an account that gets a tapper’s number by a slip is asked about', async () => {
+  await withBackend({ 'cansanluong_workers/CN00012': { idnhanvien: 'CN00012', ten_nhanvien: 'Lâm Thị Thu' } })
+  expect(await othersNumber('CN00012', 'Trần Văn Lạ')).toContain('công nhân Lâm Thị Thu')
+  expect(await othersNumber('CN00012', 'Lâm Thị  Thu')).toBe('')
+  expect(await othersNumber('CN00013', 'Trần Văn Lạ')).toBe('')
 })

@@ -36,13 +36,24 @@ async function heldBy(uid: string) {
   return { documents, minutes }
 }
 
+const workerWith = async (number: string) =>
+  (await getDoc(doc(db, COL.workers, documentId(number)))).data() as Worker | undefined
+
 /** His number among the gardens' workers, where he works on until somebody notes it there, too. */
 async function workerCode({ employeeCode, code = '', ...person }: Personnel) {
   const number = (employeeCode || code).trim().toUpperCase()
   if (!number) return ''
-  const worker = (await getDoc(doc(db, COL.workers, documentId(number)))).data() as Worker | undefined
+  const worker = await workerWith(number)
   const isHis = !!worker && !hasLeft(worker, today()) && fold(worker.ten_nhanvien) === fold(userName(person))
   return isHis ? number : ''
+}
+
+/** One digit off is a tapper's number, and with it his face and his days at work. Empty for most. */
+export async function othersNumber(number: string, name: string) {
+  const worker = await workerWith(number).catch(() => undefined)
+  return worker && fold(worker.ten_nhanvien) !== fold(name)
+    ? `Mã ${number} là của công nhân ${worker.ten_nhanvien} ở Sản lượng vườn. Lưu thì điểm danh coi hai người là một.`
+    : ''
 }
 
 /** An account is its worker's by the number alone: with another one he stands twice in the attendance. Empty for most. */

@@ -1,7 +1,7 @@
 // The dialog of a person's record; for a new person also the sign-in account.
 import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
-import { openDialog } from '#components/dialog'
+import { askOnce, openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
@@ -9,7 +9,7 @@ import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { formerNumber, whatStays } from '#nhansu/what-stays'
+import { formerNumber, othersNumber, whatStays } from '#nhansu/what-stays'
 import {
   type GlobalRole,
   isEmployed,
@@ -265,6 +265,8 @@ async function save(
   const changed = changes(values, shown) as Record<string, string>
   const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
+  const doubt = code ? await othersNumber(code, values.hoTen) : ''
+  if (!(await askOnce(doubt ? [doubt] : [], form!))) return false
   if (person) {
     const theirs: string[] = []
     const look = (stored: Personnel) => {
