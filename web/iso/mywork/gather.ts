@@ -9,7 +9,7 @@ import { inRevision } from '#iso/documents/core/revision'
 import { _labStatus } from '#iso/laboratory/status'
 import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
-import { deadlineOf, statusOf } from '#iso/nonconformities/core/register'
+import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
 import { openAuditExecute, openDispositionModal, openDocDetail, openLabStatus, openNCRModal } from '#iso/operations'
 import {
   allAuditPlans,
@@ -76,6 +76,10 @@ function reviewOf(document: IsoDocument) {
   return known
 }
 
+/** Nobody else would hear of it: the person has left, or has no account. */
+const waitsInVain = (uid: string | undefined) => !!modules.isAdmin && !!uid && !!inVain(personOf(uid))
+const IN_VAIN = { icon: '🙋', color: WARN, label: 'Chờ người không còn xử lý được', btn: 'Mở' }
+
 function ofDocument(
   document: IsoDocument,
   work: Work,
@@ -106,17 +110,7 @@ function ofDocument(
     )
   else if (status === 'draft' && isDrafter(document, me()))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
-  const turn = modules.isAdmin ? turnOf(document) : ''
-  if (turn && inVain(personOf(turn)))
-    admin.push(
-      item({
-        icon: '🙋',
-        color: WARN,
-        label: 'Chờ người không còn xử lý được',
-        meta: [getPersonName(turn), revision],
-        btn: 'Mở',
-      }),
-    )
+  if (waitsInVain(turnOf(document))) admin.push(item({ ...IN_VAIN, meta: [getPersonName(turnOf(document)), revision] }))
   if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
   const review = reviewOf(document)
   if (review > soon) return // most of thousands: as texts, which need no reckoning
@@ -191,22 +185,28 @@ function* ofRecords({ rec, admin }: Work, day: string) {
   }
 }
 
-function ofNonconformities({ ncr }: Work, day: string) {
+function ofNonconformities({ ncr, admin }: Work, day: string) {
   for (const one of allNCRs) {
     const status = statusOf(one)
-    if (status === 'closed' || !me() || one.assigneeUid !== me()) continue
+    if (status === 'closed') continue
     const days = daysTo(deadlineOf(one), day)
+    const item = {
+      code: one.ncrCode,
+      title: (one.description ?? '').split('\n')[0],
+      due: dueTag(days, status === 'verifying' ? 'Hạn kiểm lại' : undefined),
+      days,
+      run: () => openNCRModal(one.id),
+    }
+    if (!isLaboratory(one) && waitsInVain(one.assigneeUid))
+      admin.push({ ...item, ...IN_VAIN, meta: [getPersonName(one.assigneeUid)] })
+    if (!me() || one.assigneeUid !== me()) continue
     ncr.push({
+      ...item,
       icon: '⚠️',
       color: one.severity === 'major' ? BAD : WARN,
       label: NCR_TASKS[status],
-      code: one.ncrCode,
-      title: (one.description ?? '').split('\n')[0],
       meta: [one.clause && `Điều khoản ${one.clause}`],
-      due: dueTag(days, status === 'verifying' ? 'Hạn kiểm lại' : undefined),
-      days,
       btn: 'Mở',
-      run: () => openNCRModal(one.id),
     })
   }
 }
@@ -215,7 +215,15 @@ const myAudits = () =>
   allAuditPlans.filter(({ status, auditorUid }) => status !== 'completed' && !!me() && auditorUid === me())
 const holdsAnswers = ({ id }: { id: string }) => !!deviceText(unsentKey(me(), id))
 
-function ofAudits({ audit }: Work, day: string) {
+function ofAudits({ audit, admin }: Work, day: string) {
+  for (const { name, status, auditorUid, plannedDate } of allAuditPlans)
+    if (status !== 'completed' && waitsInVain(auditorUid))
+      admin.push({
+        ...IN_VAIN,
+        title: name,
+        meta: [getPersonName(auditorUid), `Ngày ${showDay(plannedDate)}`],
+        run: () => goTo('audit'),
+      })
   for (const plan of myAudits()) {
     const { id, name, status, plannedDate, standard = '', department } = plan
     const days = daysTo(plannedDate, day)

@@ -52,8 +52,9 @@ test('what waits for a person, and what only for the administrators', () => {
     { id: 'a', ...ncr, status: 'verifying' },
     { id: 'b', ...ncr, status: 'closed' },
     { id: 'c' },
+    { id: 'd', assigneeUid: 'left' },
   )
-  allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'binh' })
+  allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'left' })
 
   allPersonnel.splice(0, Infinity, { id: 'left', username: 'left', status: 'resigned' })
   allReadAcks.length = 0
@@ -73,8 +74,10 @@ test('what waits for a person, and what only for the administrators', () => {
   as(true)
   expect(gatherMyWork(day).admin.map(({ label }) => label)).toEqual([
     'Tài liệu quá hạn soát xét',
-    'Chờ người không còn xử lý được',
+    'Chờ người không còn xử lý được', // a document, a nonconformity, an audit
     'Đề xuất thanh lý chờ duyệt',
+    'Chờ người không còn xử lý được',
+    'Chờ người không còn xử lý được',
   ])
   for (const list of [allDocs, allRecords, allNCRs, allAuditPlans, allPersonnel]) list.length = 0
 })
