@@ -1,0 +1,23 @@
+// The sheets of a shift name its crew. When crews swap, the plan is put right afterwards, and the sheets follow it.
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { SHIFT_SCHEDULES, type ShiftSchedule } from '#records/shift-schedules'
+import { onWrite } from './index'
+
+/** One day may have a shift twice, for the latex of two days. */
+function crewOf(plan: ShiftSchedule | null, { lineGroup = '', shift, taodongDate }: LineRecord) {
+  const entries = plan?.lineSchedules?.[lineGroup]?.filter(({ code, active }) => code === shift && active !== false)
+  return (entries?.find(({ coagDate }) => coagDate === taodongDate) ?? entries?.[0])?.crew
+}
+
+onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
+  const [was, is] = [before, after] as unknown as (ShiftSchedule | null)[]
+  if (!is || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
+  const where: [string, '==', string][] = [
+    ['factory', '==', is.factory],
+    ['shiftStartDate', '==', is.date],
+  ]
+  for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, { where })) {
+    const crew = crewOf(is, data)
+    if (crew && crew !== data.crew && crew !== crewOf(was ?? null, data)) documents.update(path, { crew })
+  }
+})
