@@ -139,12 +139,14 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   const ask = (buoc: string, more: object = {}) => post('khoiPhucTaiKhoan', { buoc, ...more })
 
   expect(await ask('trang-thai')).toMatchObject({ ok: true, coEmail: false })
-  const claim = (matKhau = 'a test password') =>
-    ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test', sdt: '', matKhau })
+  const claim = (matKhau = 'a test password', email = 'hoa.rieng@mail.test') =>
+    ask('gui-ma-xac-minh', { email, sdt: '', matKhau })
   expect(await claim('')).toMatchObject({ ok: false, status: 400 })
   expect(await claim('borrowed')).toMatchObject({ ok: false, status: 403 })
   expect(await claim()).toMatchObject({ ok: true, emailChe: 'ho***@mail.test' })
-  expect(await claim()).toMatchObject({ ok: false, status: 429 })
+  expect(await claim(undefined, 'another@mail.test')).toMatchObject({ ok: false, status: 429 })
+  expect(await claim()).toMatchObject({ ok: true }) // the page began anew: the code that left is still good
+  expect(codes()).toHaveLength(1)
   const { code, to } = codes()[0]!
   expect(to).toBe('hoa.rieng@mail.test')
   const other = code === '111111' ? '222222' : '111111'

@@ -171,12 +171,24 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     await checkPassword(call, data.matKhau)
     const { bySender: office, byAddress: person } = letters
     const sender = senderOf(call.request)
-    if (!office.has(sender) || !person.has(email.toLowerCase()) || !maySend(backend, uid)) throw tooSoon()
+    const phone = text(data.sdt, 40)
+    if (!office.has(sender) || !person.has(email.toLowerCase()) || !maySend(backend, uid)) {
+      // A weak phone begins the page anew after a look into the letters: the code in them is still good.
+      const { claimed } = backend.documents.get<Recovery>(pathOf(uid)) ?? {}
+      if (claimed?.email !== email || claimed.until < Date.now() || claimed.tries >= TRIES) throw tooSoon()
+      backend.documents.update(pathOf(uid), { 'claimed.phone': phone })
+      return { emailChe: mask(email) }
+    }
     office.take(sender)
     person.take(email.toLowerCase())
     const { code, stored } = await newCode(uid)
-    backend.documents.update(pathOf(uid), { claimed: { email, phone: text(data.sdt, 40), ...stored } })
-    await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
+    backend.documents.update(pathOf(uid), { claimed: { email, phone, ...stored } })
+    try {
+      await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
+    } catch (error) {
+      backend.documents.update(pathOf(uid), { claimed: deleteField() }) // nobody has this code
+      throw error
+    }
     return { emailChe: mask(email) }
   },
 
