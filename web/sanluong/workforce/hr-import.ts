@@ -9,7 +9,7 @@ import type { Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
 import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
-import { unread, WORKERS } from '#sanluong/page'
+import { DOIS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
@@ -136,6 +136,18 @@ function emptied(read: readonly FileRecord[]) {
   })
 }
 
+/** Workbooks go on naming a team that was deleted or merged: where its people are now, the register knows. */
+function passOverFormerTeams(read: readonly FileRecord[], notes: string[]) {
+  const gone = DOIS_ENDED.flatMap(({ ten_doi }) => (ten_doi && !_findDoiId(ten_doi) ? fold(ten_doi) : []))
+  const theirs = read.filter(({ phongBan }) => phongBan && gone.includes(fold(phongBan)))
+  if (!theirs.length) return
+  notes.unshift(`${theirs.length} người còn ghi ở đội đã xóa (${theirs[0]!.phongBan}): giữ nơi làm việc đang lưu`)
+  for (const record of theirs) {
+    delete record.phongBan
+    delete record.boPhan
+  }
+}
+
 export async function importHoso(file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
   // By an empty register everybody would be new.
@@ -144,6 +156,7 @@ export async function importHoso(file: File) {
   try {
     const { found: read, notes = [] } = (await firstOf(file, readFiles)) ?? {}
     if (!read) return await showAlert('Không thấy cột "Mã NV"')
+    passOverFormerTeams(read, notes)
     const workerOf = known()
     // A file whose codes have slipped by a row would give everybody another one's data.
     const others = read.flatMap(({ maNV, hoTen }) => {

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
+import { doiName } from '#sanluong/core/names'
 import { uploadFile } from '#utils/attachments'
 import { CatalogCache } from '#utils/catalog-cache'
 import { setCurrentUser } from '#utils/current-user'
@@ -121,6 +122,22 @@ test('a workbook that brings somebody under a second code says so before it is s
   press('Hủy')
   await work
   expect(get('cansanluong_workers/CN8')).toBeNull()
+})
+
+test('a workbook that still names a deleted team takes nobody out of the present one', async () => {
+  const { backend, get } = await start()
+  const map = { X: { ten_doi: 'Đội Xưa', deletedAt: '2027-01-01' } }
+  backend.documents.set('cansanluong_config/doi_da_xoa', { map })
+  await loadMaster()
+  await vi.waitFor(() => expect(doiName('X')).toBe('Đội Xưa'))
+  const rows = ['Mã NV,Phòng ban,Bộ phận,Điện thoại', 'CN1,Đội Xưa,Tổ 1,0900']
+  const work = importHoso(new File([rows.join('\n')], 'a.csv', { type: 'text/csv' }))
+  await vi.waitFor(() => expect(document.body.textContent).toContain('1 người còn ghi ở đội đã xóa (Đội Xưa)'))
+  press('📥 Import hồ sơ')
+  await work
+  expect(get('sanluong_nhansu/CN1')).toMatchObject({ dienThoai: '0900' })
+  expect(get('cansanluong_workers/CN1')).toMatchObject({ idphongban: 'V', idbophan: 'V1' })
+  press('Đóng')
 })
 
 test('whoever notes that somebody leaves the gardens hears that his account is still open', async () => {
