@@ -4,8 +4,8 @@ import { SHIFT_SCHEDULES, type ShiftSchedule } from '#records/shift-schedules'
 import { onWrite } from './index'
 
 /** One day may have a shift twice, for the latex of two days. */
-function crewOf(plan: ShiftSchedule | null, { lineGroup = '', shift, taodongDate }: LineRecord) {
-  const entries = plan?.lineSchedules?.[lineGroup]?.filter(({ code, active }) => code === shift && active !== false)
+function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodongDate }: LineRecord) {
+  const entries = lineSchedules?.[lineGroup]?.filter(({ code, active }) => code === shift && active !== false)
   return (entries?.find(({ coagDate }) => coagDate === taodongDate) ?? entries?.[0])?.crew
 }
 
@@ -18,6 +18,6 @@ onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
   ]
   for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, { where })) {
     const crew = crewOf(is, data)
-    if (crew && crew !== data.crew && crew !== crewOf(was ?? null, data)) documents.update(path, { crew })
+    if (crew && crew !== data.crew) documents.update(path, { crew })
   }
 })
