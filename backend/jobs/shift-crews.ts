@@ -18,6 +18,7 @@ onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
   ]
   for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, { where })) {
     const crew = crewOf(is, data)
-    if (crew && crew !== data.crew) documents.update(path, { crew })
+    // A campaign of several days names none.
+    if (crew && data.crew !== undefined && crew !== data.crew) documents.update(path, { crew })
   }
 })
