@@ -1,6 +1,7 @@
 // The year's configuration as the screen edits it: a working copy, its checks, and how it is put together with what others
 // have stored meanwhile.
 import type { DoseRow, Four, GardenGroup, HistoryChange, YearConfig } from '#records/fertiliser'
+import { merge } from '#utils/merge'
 import { round } from '#utils/numbers'
 import { _arr4, _gt, tyLeDuyet } from './calculations'
 import { HE_SO_MD, PP_MD, QTKT_MD } from './constants'
@@ -92,29 +93,42 @@ const inPercent = ({ duyet }: YearConfig, team: string) =>
 
 // ---- two administrators at once
 
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
-const MAPS: readonly (keyof YearConfig)[] = ['phanBo', 'phanBoMua', 'duyet', 'duToanHa', 'tronKH', 'ghiChuKH']
+/** Doses, transfers and scenarios by what people know them by. */
+const key = ({ vc, namTrong, cocau, tu, den, nhom, ten }: Record<string, unknown>) =>
+  [typeof vc === 'string' && vc, namTrong, cocau, tu, den, nhom, ten].filter(Boolean).join('|')
 
-/** What was changed since the screen showed it, on top of what is stored by now. */
-export function mergedConfig(shown: YearConfig | null, mine: YearConfig, stored: YearConfig | null): YearConfig {
+/** Numbers have fixed places in their lists: each is merged by itself. */
+const byPlace = (value: unknown): unknown => {
+  if (!value || typeof value !== 'object') return value
+  const isList = Array.isArray(value)
+  if (isList && typeof value[0] !== 'number') return value.map(byPlace)
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [isList ? `#${name}` : name, byPlace(one)]))
+}
+const inLists = (value: unknown): unknown => {
+  if (!value || typeof value !== 'object') return value
+  if (Array.isArray(value)) return value.map(inLists)
+  if ('#0' in value) return Object.values(value)
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, inLists(one)]))
+}
+
+const isBlank = (value: unknown) => !Object.keys(value ?? {}).length
+
+/**
+ * What was changed since the screen showed it, on top of what is stored by now. `copied`: the screen began with last year's,
+ * which counts where the year still has nothing of the kind.
+ */
+export function mergedConfig(
+  shown: YearConfig | null,
+  mine: YearConfig,
+  stored: YearConfig | null,
+  copied = false,
+): YearConfig {
   if (!stored) return mine
-  const merged: Record<string, unknown> = { ...stored }
-  for (const [field, value] of Object.entries(mine)) {
-    const before = (shown as unknown as Record<string, unknown> | null)?.[field]
-    if (same(value, before)) continue
-    if (!MAPS.includes(field as keyof YearConfig)) merged[field] = value
-    else {
-      const [old, now] = [(before ?? {}) as Record<string, unknown>, value as Record<string, unknown>]
-      const map = { ...(stored[field as keyof YearConfig] as Record<string, unknown> | undefined) }
-      for (const key of new Set([...Object.keys(old), ...Object.keys(now)])) {
-        if (same(old[key], now[key])) continue
-        if (key in now) map[key] = now[key]
-        else delete map[key]
-      }
-      merged[field] = map
-    }
-  }
-  return merged as unknown as YearConfig
+  const was = { ...shown } as YearConfig
+  if (copied && isBlank(stored.dinhLuong)) was.dinhLuong = []
+  if (copied && isBlank(stored.duyet)) was.duyet = {}
+  const [before, typed, now] = [was, mine, stored].map(byPlace)
+  return inLists(merge({ shown: before, mine: typed, stored: now }, { key })) as YearConfig
 }
 
 // ---- the history's words

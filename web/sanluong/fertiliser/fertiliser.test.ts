@@ -209,6 +209,17 @@ test('the configuration: what is refused, and two administrators at once', () =>
   expect(_diffCfg(stored, merged)).toEqual([{ k: '% DT được bón VA KD', tu: '50%', den: '60%' }])
 })
 
+test("two people who began with last year's doses keep what each has corrected", () => {
+  const corrected = (l1: number[]) => ({
+    ...config,
+    dinhLuong: [{ ...config.dinhLuong[0]!, l1 }, config.dinhLuong[1]!],
+  })
+  const [mine, stored] = [corrected([100, 0, 70, 300]), corrected([80, 0, 0, 300])]
+  expect(mergedConfig(config, mine, stored, true)).toEqual(corrected([80, 0, 70, 300]))
+  const without = { ...emptyConfig(2026), phanBoMua: { VA: [50, 0, 0, 0] } }
+  expect(mergedConfig(config, config, without, true)).toMatchObject({ ...without, dinhLuong: config.dinhLuong })
+})
+
 test('where a record was made: at the lot, beside it, or unknown while the map has not come', () => {
   const square = [0, 1, 1, 0, 0].map((x, at) => [106 + x / 1000, 11 + [0, 0, 1, 1, 0][at]! / 1000])
   const plot = { code: 'VA1.2010', geometry: { type: 'Polygon', coordinates: [square] } }

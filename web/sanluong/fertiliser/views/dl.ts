@@ -433,7 +433,8 @@ export async function luuDL() {
   } catch (error) {
     return showAlert(reasonOf(error))
   }
-  const before = untouched(working().from)
+  const { from, _chuaLuu } = working()
+  const before = untouched(from)
   const moved = changedPlans(year.cfg, mine)
   if (
     moved.length &&
@@ -449,7 +450,7 @@ export async function luuDL() {
       const found = await transaction.get(place)
       const stored = found.exists() ? (found.data() as YearConfig) : null
       const { source: _source, ...merged } = {
-        ...mergedConfig(before, mine, stored && { ...mine, ...stored }),
+        ...mergedConfig(before, mine, stored && { ...mine, ...stored }, _chuaLuu),
         ...stamp(),
       }
       saved = merged
@@ -484,7 +485,8 @@ export async function chepNamTruoc() {
     const found = await getDoc(doc(db, FERTILISER_CONFIG, String(before)))
     if (!found.exists()) return await showAlert(`Năm ${before} cũng chưa có định lượng.`)
     const { dinhLuong, duyet, heSoHanMuc = HE_SO_MD, ppList = [...PP_MD] } = found.data() as YearConfig
-    copy = begin(null, { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }, { _chuaLuu: true })
+    const taken = { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }
+    copy = begin(taken, taken, { _chuaLuu: true })
     readFrom = year.cfg
     touched = true
     redraw()
