@@ -13,6 +13,10 @@ test('who still has the address of the older page signs in there, sees the peopl
   const shown = async () => Number(await page.textContent('#personnelStatTotal'))
   expect(await shown()).toBe(suite.backend.documents.list('categoryPersonnel', { orderBy: 'hoTen' }).length)
 
+  await page.locator('#personnelPanel [data-run="edit"]').first().click()
+  expect(await page.locator('#personnelUsername').isDisabled()).toBe(true) // an edit does not change it
+  await page.click('#personnelModal >> text=Hủy')
+
   await page.click('#personnelPanel >> text=← Ứng dụng')
   await page.click('.k-app:has-text("Điểm danh")')
   await page.locator('#attendancePanel [data-run="check"]').first().click()

@@ -22,7 +22,11 @@ function showModal(id: string) {
   modal.classList.remove('hidden')
   modal.style.display = 'flex'
   lockScroll(true)
-  setTimeout(() => modal.querySelector<HTMLElement>('input:not([type="hidden"]), select, textarea')?.focus(), 100)
+  setTimeout(
+    () =>
+      modal.querySelector<HTMLElement>('input:enabled:not([type="hidden"]), select:enabled, textarea:enabled')?.focus(),
+    100,
+  )
 }
 
 function hideModal(id: string) {

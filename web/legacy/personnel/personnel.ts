@@ -257,6 +257,7 @@ function filter() {
 // ---- the form
 
 const places = ['personnelDept', 'personnelTeam', 'personnelRole'] as const
+const lockable = ['personnelUsername', ...places] as const
 
 /** The department that the form shows. */
 let place = ''
@@ -286,7 +287,7 @@ function openAddModal() {
   editing = null
   offerChoices()
   UI.resetForm('personnelForm')
-  lock(false, ...places)
+  lock(false, ...lockable)
   setValue('personnelRole', 'user')
   if (kind !== 'admin') {
     setValue('personnelDept', me()!.department)
@@ -322,20 +323,21 @@ function edit(id: string) {
   if (!canEditPerson(person)) return void Toast.error('Bạn không có quyền sửa nhân sự này')
   offerChoices()
   UI.resetForm('personnelForm')
-  lock(false, ...places)
+  lock(false, ...lockable)
   setValue('personnelUsername', person.username)
   for (const [name, element] of Object.entries(fields)) setValue(element, person[name as keyof typeof fields])
   if (!person.role) setValue('personnelRole', 'user')
   editing = { id, shown: { ...typedFields(), username: valueOf('personnelUsername').trim() } }
   if (keeper() === 'leader') lock(true, ...places)
   else if (keeper() !== 'admin') lock(true, 'personnelDept')
+  lock(true, 'personnelUsername') // people sign in with it: it stays as it is
   openForm('Cập nhật nhân sự', false)
 }
 
 function closeModal() {
   UI.hideModal('personnelModal')
   editing = null
-  lock(false, ...places)
+  lock(false, ...lockable)
 }
 
 const shownName = (catalog: () => readonly Named[]) => (id: string) =>
