@@ -159,9 +159,9 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   const other = { ...fill, cot: '2', lit: 5, the: 'a1' }
   const luot = [fill, other]
   const dsLoai = [{ id: 1, ten: 'Dầu' }]
-  const station = createServer((_, answer) =>
-    answer.end(JSON.stringify({ luot, dsLoai, dsThe: [{ rfid: 'A1' }], tonKho: [], phieu: [] })),
-  )
+  const dsThe = [{ rfid: 'A1' }, { rfid: null, bienSo: 'chưa có thẻ' }, { rfid: 77 }]
+  const phieu = ['9000', 500].map((lit) => ({ laNhap: true, lit, ten: 'Dầu' }))
+  const station = createServer((_, answer) => answer.end(JSON.stringify({ luot, dsLoai, dsThe, tonKho: [], phieu })))
   await new Promise<void>((done) => station.listen(0, '127.0.0.1', done))
   onTestFinished(() => void station.close())
   vi.stubEnv('STATION_ADDRESS', `http://127.0.0.1:${(station.address() as AddressInfo).port}`)
@@ -181,6 +181,7 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   await syncStation(backend)
   expect(balances()).toEqual([-5, undefined])
   expect(books(backend).waiting).toBe(28_000)
+  expect(backend.documents.get('nhienLieuMeta/tomTat')).toMatchObject({ kho: { tonTheoLoai: [{ ton: 9500 }] } })
 
   // A card goes on to a colleague; what its former holder drew arrives only then.
   at(FIRST, '21:50')

@@ -52,6 +52,24 @@ async function ask<Answer>(path: string, question: Record<string, string>): Prom
   return response.json() as Promise<Answer>
 }
 
+const word = (value: unknown) => String(value ?? '').trim()
+
+/** The station writes null for what it lacks, and numbers for codes. A vehicle that still waits for its card has none. */
+function listsOf({ dsLoai, dsThe, phieu }: StationFigures): Pick<StationFigures, 'dsLoai' | 'dsThe' | 'phieu'> {
+  const rows = <Row>(list: Row[]) => list.filter((row) => row && typeof row === 'object')
+  return {
+    dsLoai: rows(dsLoai).map(({ id, ten }) => ({ id: Number(id), ten: word(ten) })),
+    dsThe: rows(dsThe)
+      .map(({ rfid, bienSo, taiXe, nhom, soNB }) => {
+        return { rfid: word(rfid), bienSo: word(bienSo), taiXe: word(taiXe), nhom: word(nhom), soNB: word(soNB) }
+      })
+      .filter(({ rfid }) => rfid),
+    phieu: rows(phieu).map(({ ngay, laNhap, lit, ten, ghiChu }) => {
+      return { ngay: word(ngay), laNhap: !!laNhap, lit: Number(lit) || 0, ten: word(ten), ghiChu: word(ghiChu) }
+    }),
+  }
+}
+
 /**
  * All fills of these days, with the station's lists. `STATION_ADDRESS` answers `/figures?from=…&to=…&source=smartgas`
  * (or `ips`) with `StationFigures` and `/status` with a `ControllerStatus`, for the bearer of `STATION_KEY`. Fails rather
@@ -70,12 +88,12 @@ export async function stationFigures(
     if (!Array.isArray(figures[name])) throw new Error(`Trạm bơm: thiếu ${name}`)
   const luot = figures.luot.map((sent): StationFill => {
     const { ngay, lit } = sent
-    const [g = '', cot = '', the = ''] = [sent.g, sent.cot, sent.the].map((value) => String(value ?? '').trim())
+    const [g = '', cot = '', the = ''] = [sent.g, sent.cot, sent.the].map(word)
     if (!isDay(ngay) || ngay < from || ngay > to || !/^\d\d:\d\d(:\d\d)?$/.test(g) || !cot || !(lit >= 0))
       throw new Error(`Trạm bơm: lượt không rõ ${JSON.stringify(sent).slice(0, 200)}`)
     return { ...sent, g, cot, the: the || '0', lit: Number(lit), tien: Number(sent.tien) || 0 }
   })
-  return { ...figures, luot }
+  return { ...figures, ...listsOf(figures), luot }
 }
 
 /** What the pump controller says of its nozzles right now. */
