@@ -7,6 +7,7 @@ import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import type { Threads } from '#backend/threads/index'
 import { atPace, forgetBusy, hasTime, spendRoom, spendTime } from '#backend/turns'
+import { summedFields } from './aggregate'
 import { checkNumber, explain, type Message, mostAsked, selected, type Send, type Stream, toMessage } from './answers'
 import { StoreError, tooMuch, type Change, type Commit, type Store, type StoredDocument, type Write } from './contract'
 import { Kept } from './database'
@@ -271,7 +272,7 @@ export class Documents implements Host {
         }
         const query = { parent, structuredQuery }
         checkNumber(aggregations, mostAsked)
-        this.atPace(caller, () => judge.checkQuery(query))
+        this.atPace(caller, () => judge.checkQuery(query, summedFields(aggregations)))
         const aggregateFields = await this.searches.figures(query, aggregations, uid)
         return [{ result: { aggregateFields }, ...moment() }]
       }

@@ -161,8 +161,9 @@ const anyResult = (fields: Map<string, unknown>) =>
     },
   )
 
-/** Does it find or sort by one of these fields? */
-const asksBy = ({ where, orderBy }: Query['structuredQuery'], fields: readonly string[]) => {
+/** Does it find, sort or add up by one of these fields? */
+const asksBy = ({ where, orderBy }: Query['structuredQuery'], summed: readonly string[], fields: readonly string[]) => {
+  if (summed.some((name) => fields.includes(parsePath(name)[0]!))) return true
   const names = JSON.stringify([where, orderBy]).matchAll(/"fieldPath":("(?:[^"\\]|\\.)*")/g)
   return [...names].some(([, name]) => fields.includes(parsePath(JSON.parse(name!) as string)[0]!))
 }
@@ -308,21 +309,22 @@ export class Judge {
     return this.mayQuery({ ...compileQuery(query), branches: [[]] })
   }
 
-  /** Refuses a query by what it asks for, whatever the documents hold. */
-  checkQuery(query: Query) {
+  /** Refuses a query by what it asks for, whatever the documents hold. `summed`: fields of which it wants sum or mean. */
+  checkQuery(query: Query, summed: readonly string[] = []) {
     const compiled = compileQuery(query)
-    if (!this.mayQuery(compiled) || !this.mayAskBy(query, compiled)) throw this.refused('reading', compiled.collection)
+    if (!this.mayQuery(compiled) || !this.mayAskBy(query, summed, compiled))
+      throw this.refused('reading', compiled.collection)
   }
 
   private looksAt({ collection, group }: Pick<CompiledQuery, 'collection' | 'group'>) {
     return group ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection) : [collection]
   }
 
-  /** Whoever could list people by a closed field would learn what it holds. */
-  private mayAskBy({ structuredQuery }: Query, compiled: CompiledQuery) {
+  /** Whoever could list people by a closed field, or add up one person's, would learn what it holds. */
+  private mayAskBy({ structuredQuery }: Query, summed: readonly string[], compiled: CompiledQuery) {
     return this.looksAt(compiled).every((collection) => {
       const fields = this.entries.get(pattern(collection))?.rule.closed?.fields
-      return !fields || !asksBy(structuredQuery, fields) || this.openingOf(collection) === true
+      return !fields || !asksBy(structuredQuery, summed, fields) || this.openingOf(collection) === true
     })
   }
 

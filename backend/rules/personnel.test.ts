@@ -1,3 +1,4 @@
+import { sum } from 'firebase/firestore'
 import { expect, test, vi } from 'vitest'
 import type { Change } from '#backend/documents/contract'
 import { toFields } from '#backend/documents/plain'
@@ -9,6 +10,7 @@ import {
   db,
   deleteDoc,
   doc,
+  getAggregateFromServer,
   getDocFromServer,
   getDocsFromServer,
   onSnapshot,
@@ -154,6 +156,18 @@ test('colleagues read a record without the person’s private life, however they
   expect(await seen({ uid: 'binh', role: 'vpp', department: 'hc' })).toEqual([...none, ...none])
   expect(await seen({ ...lan, uid: 'lan', role: 'user' })).toEqual([...own, ...none])
   expect(await seen()).toEqual([...own, ...every])
+})
+
+test('what colleagues may not read of a person they do not add up either', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const lan = { hoTen: 'Lan', status: 'active', emergencyContact: { phone: 912345678 } }
+  const phone = async (as?: Person) => {
+    await withBackend({ 'categoryPersonnel/lan': lan }, { as })
+    const hers = query(collection(db, 'categoryPersonnel'), where('hoTen', '==', 'Lan'))
+    return (await getAggregateFromServer(hers, { sum: sum('emergencyContact.phone') })).data().sum
+  }
+  await expect(phone({ uid: 'binh', role: 'user' })).rejects.toThrow('permissions')
+  expect(await phone()).toBe(912345678)
 })
 
 test('the last administrator stays one', async () => {
