@@ -266,13 +266,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
   })
   const early = leavers.length ? notStored(await SanluongAssign.leavingFaults(leavers)) : ''
   if (early) throw new Error(early)
-  say(`Đang ghi ${files.length} hồ sơ…`)
-  await _batchWrite(
-    COL_HR.nhansu,
-    files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
-    ({ maNV = '' }) => maNV,
-  )
-
+  // Before the files: what these say already is no news to the register when a broken import is made again.
   say(`Đang đồng bộ ${people.length} công nhân…`)
   const moves = await SanluongAssign.movesToday()
   await writeAll(people, 'Đã ghi', (batch, { record, news, worker, place }) => {
@@ -287,6 +281,12 @@ export async function storeFiles(read: readonly FileRecord[]) {
     batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
     if (worker) logMove(batch, worker, place, moves)
   })
+  say(`Đang ghi ${files.length} hồ sơ…`)
+  await _batchWrite(
+    COL_HR.nhansu,
+    files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
+    ({ maNV = '' }) => maNV,
+  )
   // Of people in the register alone, where the importer was not given personal data.
   const kept = await _batchWritePii(personal)
   const placed = people.filter(({ worker, place }) => place.idphongban ?? worker?.idphongban).length

@@ -140,6 +140,23 @@ test('a workbook that still names a deleted team takes nobody out of the present
   press('Đóng')
 })
 
+test('people move in the register before their files say so: a broken import is made again', async () => {
+  await start()
+  const fetched = vi.spyOn(globalThis, 'fetch')
+  await storeFiles(
+    readFiles([
+      ['Mã NV', 'Phòng ban'],
+      ['CN2', 'Đội Veloa'],
+    ])!,
+  )
+  const written = fetched.mock.calls.flatMap(([url, init]) => {
+    const body = typeof init?.body === 'string' && String(url).includes(':commit') ? init.body : ''
+    return /cansanluong_workers|sanluong_nhansu/.exec(body)?.[0] ?? []
+  })
+  expect(written).toEqual(['cansanluong_workers', 'sanluong_nhansu'])
+  press('Đóng')
+})
+
 test('whoever notes that somebody leaves the gardens hears that his account is still open', async () => {
   const { backend } = await start()
   backend.documents.set('categoryPersonnel/binh', { hoTen: 'Bình', username: 'binh', employeeCode: 'cn2' })
