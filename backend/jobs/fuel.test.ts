@@ -191,6 +191,7 @@ test('who has paid a fill pays its correction, and a card is the same in any let
     { ...fill, cot: '3', the: 'A1', g: '21:45:00', lit: 7 },
     { ...fill, cot: '4', the: 'A1', g: '21:55:00', lit: 1 },
   )
+  luot.push({ ...luot.at(-1)! }) // sent twice
   at(FIRST, '22:05')
   await syncStation(backend)
   expect(balances()).toEqual([-6, -7])

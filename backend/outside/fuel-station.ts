@@ -70,6 +70,17 @@ function listsOf({ dsLoai, dsThe, phieu }: StationFigures): Pick<StationFigures,
   }
 }
 
+/** After a broken line a fill may come twice: no pump gives one card the same litres twice within a second. */
+function once(fills: StationFill[]) {
+  const known = new Set<string>()
+  return fills.filter(({ ngay, g, cot, the, lit }) => {
+    const key = JSON.stringify([ngay, g, cot, the, lit])
+    const isAgain = known.has(key) && g.length === 'HH:MM:SS'.length
+    known.add(key)
+    return !isAgain
+  })
+}
+
 /**
  * All fills of these days, with the station's lists. `STATION_ADDRESS` answers `/figures?from=…&to=…&source=smartgas`
  * (or `ips`) with `StationFigures` and `/status` with a `ControllerStatus`, for the bearer of `STATION_KEY`. Fails rather
@@ -93,7 +104,7 @@ export async function stationFigures(
       throw new Error(`Trạm bơm: lượt không rõ ${JSON.stringify(sent).slice(0, 200)}`)
     return { ...sent, g, cot, the: the || '0', lit: Number(lit), tien: Number(sent.tien) || 0 }
   })
-  return { ...figures, ...listsOf(figures), luot }
+  return { ...figures, ...listsOf(figures), luot: once(luot) }
 }
 
 /** What the pump controller says of its nozzles right now. */
