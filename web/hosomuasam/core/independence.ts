@@ -111,6 +111,15 @@ export function cungLoai(a: Bought, b: Bought): boolean {
   return found > 0 && found * 2 >= shorter.length
 }
 
+/** Not one thing in common. Names that only say what is done ("Nhân công lắp đặt") tell nothing. */
+export function khacHetHang(own: string[], others: string[]): boolean {
+  const [left, right] = [own, others].map((names) => names.map(thingsOf).filter(({ size }) => size > 0)) as [
+    Set<string>[],
+    Set<string>[],
+  ]
+  return left.length > 0 && right.length > 0 && !left.some((one) => right.some((other) => alike(one, other)))
+}
+
 /** Of the other packages, while the names in this one stay: it is checked at each key that somebody types into its prices. */
 let compared = { names: '', found: new WeakMap<IndexEntry, boolean>() }
 function thatBuyTheSame(own: Bought, others: IndexEntry[]) {

@@ -4,10 +4,11 @@ import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procureme
 import { PAPER_DAY } from '#records/procurement-held'
 import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { bareNumber, cungNguoi, demDaKy, type Difference, doiChieuDaKy, tenChuan } from './collation'
+import { bareNumber, cungNguoi, demDaKy, type Difference, doiChieuDaKy, ghepDongKy, tenChuan } from './collation'
 import { ddmm } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
 import { moiVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { khacHetHang } from './independence'
 import { boDau } from './names'
 import { dinhDangSo } from './numbers'
 import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
@@ -92,12 +93,23 @@ function isOddDay({ path, gt }: Difference) {
   return !!fault && !fault.unlikely
 }
 
+/** None of its goods are the package's: it would bring the goods, the contractor and the account of another one. */
+export const laCuaGoiKhac = ({ items }: Pick<Goi, 'items'>, reading: Pick<SignedReading, 'items'>) =>
+  ghepDongKy(items, reading.items).every((place) => place < 0) &&
+  khacHetHang(
+    items.map(({ ten }) => ten),
+    reading.items.map(({ ten }) => ten),
+  )
+
 /**
  * Is it taken over unless somebody says otherwise? Not what a later signed copy has changed since; nor is a line dropped
  * with its prices.
  */
 export const isProposed = (pack: Goi, paper: PackageDocument, difference: Difference) =>
-  difference.path !== 'items-' && !isOddDay(difference) && !banSauDaDoi(pack, paper, [difference])
+  difference.path !== 'items-' &&
+  !isOddDay(difference) &&
+  !banSauDaDoi(pack, paper, [difference]) &&
+  !laCuaGoiKhac(pack, docDuKy(banKyCua(pack, paper.khuon)?.ai ?? {}))
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 

@@ -14,6 +14,7 @@ import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
 import { oCuaLoi } from './findings'
 import {
   dotTraTruoc,
+  isProposed,
   kiemDuToanDaKy,
   kiemHanBanKy,
   kiemHopDongDaKy,
@@ -194,6 +195,21 @@ test('a supplier who asks for more after the decision is told, though the estima
   expect(kiemKetQuaDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(approved)) }])
   sign(purchase, 'hd', { tong_tien: approved }) // from now on the signed contract counts
   expect(kiemKetQuaDaKy(purchase)).toEqual([])
+})
+
+test('the signed contract of another package is not taken over unless somebody ticks it', () => {
+  const purchase = pack()
+  const roof = { dvt: 'm²', sl: 320, dg: 185_000, tt: null }
+  const proposed = (...items: SignedReading['items']) => {
+    sign(purchase, 'hd', { so: '88', items })
+    const paper = vb(purchase, 'hd')
+    const found = doiChieuDaKy(purchase, paper, (purchase.da_ky[paper.khuon] as SignedCopy).ai as SignedReading)
+    return found.filter((one) => one.muc === 'khac' && isProposed(purchase, paper, one)).length
+  }
+  expect(proposed({ ten: 'Tôn lạnh mạ màu dày 0,45 mm', ...roof })).toBe(0)
+  expect(proposed({ ten: 'Ổ cứng 4TB', ...roof }, { ten: 'Tôn lạnh mạ màu', ...roof })).toBeGreaterThan(1)
+  purchase.items = [] // filled from what was signed
+  expect(proposed({ ten: 'Tôn lạnh mạ màu dày 0,45 mm', ...roof })).toBeGreaterThan(1)
 })
 
 test('a package that takes another procedure does not print the number of a signed paper again', () => {

@@ -10,7 +10,7 @@ import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-se
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { DA_TRA, isSettled } from '#hosomuasam/core/settled'
-import { banKyCua, docDuKy, isProposed, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { banKyCua, docDuKy, isProposed, khopLoaiVb, laCuaGoiKhac, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
@@ -142,6 +142,14 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
           : nothing
       }
     </p>
+    ${
+      laCuaGoiKhac(now.goi, reading)
+        ? html`<p class="alert alert-warning">
+            Không mặt hàng nào trên bản ký giống gói này: có thể là bản ký của gói khác. Đúng là của gói này thì tích
+            từng mục rồi áp dụng.
+          </p>`
+        : nothing
+    }
     ${copy.ai ? facts(reading) : html`<p>Bản ký chưa được AI đọc — bấm “🔄 Cho AI đọc lại”.</p>`}
     ${applicable(now).length ? veKhac(now, ticks) : nothing}
     ${

@@ -12,7 +12,15 @@ import { banSao } from '#hosomuasam/core/package'
 import { isSettled } from '#hosomuasam/core/settled'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
-import { banKyCua, chuaKy, isProposed, khopLoaiVb, nguoiPhaiKy, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import {
+  banKyCua,
+  chuaKy,
+  isProposed,
+  khopLoaiVb,
+  laCuaGoiKhac,
+  nguoiPhaiKy,
+  trangThaiBanKy,
+} from '#hosomuasam/core/signed-status'
 import { boNguoiKy, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
@@ -102,14 +110,15 @@ function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed,
   // A paper of another kind says nothing about this one.
   if (khopLoaiVb(paper, read)) {
     const differences = doiChieuDaKy(pack, paper, read).filter(({ muc }) => muc === 'khac')
-    if (!pack.tap && S.goiId)
+    const isOther = laCuaGoiKhac(pack, read)
+    if (!pack.tap && !isOther && S.goiId)
       void ghiKinhNghiem(banGhiKinhNghiem(pack, paper, read, differences, S.goiId, modules.currentUser?.uid))
     const corrected = auto ? pack : banSao(pack)
     const isFree = ({ path = '' }: { path?: string }) => !isSettled(pack, path)
     const proposed = (one: Difference) => isFree(one) && isProposed(pack, paper, one)
     const applied = apMucDaKy(corrected, auto ? differences.filter(proposed) : differences)
     const signers = [...read.nguoi_ky, ...nguoiPhaiKy(pack, paper).map((ten) => ({ ten }))]
-    const wording = boNguoiKy(read.sua_doi ?? [], signers)
+    const wording = isOther ? [] : boNguoiKy(read.sua_doi ?? [], signers)
     if (wording.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
       const changes = xepSuaDoi(wording, { chuTruoc: printed, chuSau: words(corrected), oChu })
