@@ -246,11 +246,13 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   documents.set('categoryPersonnel/head', {
     hoTen: 'Trưởng phòng',
     username: 'head',
-    phone: '+84 912 000 111',
+    phone: '+84 912 000 111 / 0283 555 111',
     status: 'active',
   })
   const ofHead = await post('openApiSign', { ...request, uploadId, phoneNumber: '0912000111' })
   expect(ofHead, 'his telephone would ring, and he would sign').toMatchObject({ status: 403 })
+  const besideOwn = { ...request, uploadId, phoneNumber: '0912000111', email: 'tester@test.example' }
+  expect(await post('openApiSign', besideOwn), 'the same beside an own address').toMatchObject({ status: 403 })
   const { jobId } = await post('openApiSign', { ...request, uploadId })
   const status = async (id = jobId) => (await fetchFunction(`openApiSignStatus?jobId=${String(id)}`)).json()
   expect(await status()).toEqual({ status: 'pending' })

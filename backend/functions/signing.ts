@@ -25,6 +25,11 @@ const digits = (phone: unknown) =>
   String(phone ?? '')
     .replace(/\D/g, '')
     .replace(/^84/, '0')
+/** Some people have two in one field. */
+const numbersIn = (phone: unknown) =>
+  String(phone ?? '')
+    .split(/[,;/]/)
+    .map(digits)
 const mailbox = (email: unknown) => text(email, 254).toLowerCase()
 
 /**
@@ -36,10 +41,14 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const phones = [input.phoneNumber, input.creatorPhone].map(digits).filter(Boolean)
   const emails = [input.email, input.creatorEmail].map(mailbox).filter(Boolean)
   const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 20)).filter(Boolean)
-  const isOf = ({ phone, email, personalEmail }: Personnel) =>
-    phones.includes(digits(phone)) || [email, personalEmail].some((one) => emails.includes(mailbox(one)))
-  const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data) && isOf(data))
-  const holders = [people.map(({ id }) => id), ...cards.map((card) => holdersOf(backend, card))]
+  const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
+  const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
+  // Each for itself: beside one's own address a colleague's telephone would still ring.
+  const holders = [
+    ...phones.map((phone) => whose((one) => numbersIn(one.phone).includes(phone))),
+    ...emails.map((email) => whose((one) => [one.email, one.personalEmail].some((own) => mailbox(own) === email))),
+    ...cards.map((card) => holdersOf(backend, card)),
+  ]
   const steps = Array.isArray(input.steps) ? (input.steps as unknown[]) : []
   const namesOthers = steps.some((step) =>
     Object.keys(Object(step) as Data).some((key) => !/^(order|source)$/.test(key)),
