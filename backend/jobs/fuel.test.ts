@@ -189,7 +189,7 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   await save({ uid: 'an', the: ['A1'] })
   luot.push(
     { ...fill, cot: '3', the: 'A1', g: '21:45:00', lit: 7 },
-    { ...fill, cot: '4', the: 'A1', g: '21:55:00', lit: 1 },
+    { ...fill, cot: '4', the: 'A1', g: '21:55:07', lit: 1 },
   )
   luot.push({ ...luot.at(-1)! }) // sent twice
   at(FIRST, '22:05')

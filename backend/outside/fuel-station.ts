@@ -70,12 +70,15 @@ function listsOf({ dsLoai, dsThe, phieu }: StationFigures): Pick<StationFigures,
   }
 }
 
-/** After a broken line a fill may come twice: no pump gives one card the same litres twice within a second. */
+/**
+ * After a broken line a fill may come twice: no pump gives one card the same litres twice within a second. A full minute may
+ * be one of a station that knows no seconds, and people with one card do fill their five litres within a minute.
+ */
 function once(fills: StationFill[]) {
   const known = new Set<string>()
   return fills.filter(({ ngay, g, cot, the, lit }) => {
     const key = JSON.stringify([ngay, g, cot, the, lit])
-    const isAgain = known.has(key) && g.length === 'HH:MM:SS'.length
+    const isAgain = known.has(key) && !/^\d\d:\d\d(:00)?$/.test(g)
     known.add(key)
     return !isAgain
   })
