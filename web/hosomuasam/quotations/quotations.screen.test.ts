@@ -76,6 +76,18 @@ test('read quotations go into the package with their files, and files leave it a
   expect(documents.get<Goi>('hsms_goi/a')!.tep_bg).toHaveLength(1)
 })
 
+test('a quotation without one thing of the package is told: its prices would go to other goods', async () => {
+  await begin({ items: [{ ten: 'Tôn lạnh mạ màu', dvt: 'm²', sl: 320, g: [], dg: '' }] })
+  const stop = scriptAnswers('hosomuasam', () => JSON.stringify({ bao_gia: [quoted([1], 'An Phát', 500)] }))
+  moDocBaoGia('0', [file('a.pdf')])
+  await vi.waitFor(() => {
+    drawNow()
+    expect(text()).toContain('có thể là báo giá của gói khác')
+  })
+  stop()
+  await press('Đóng')
+})
+
 test('the AI words the reason; the earlier wording comes back, and another package gets nothing', async () => {
   await begin({ dn_lydo: 'Cũ', muc_dich: '' })
   let asked = ''

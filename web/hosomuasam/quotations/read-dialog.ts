@@ -10,6 +10,7 @@ import { uploadZone } from '#components/upload-zone'
 import { COT_BG } from '#hosomuasam/constants'
 import { LOI_DAN_AI } from '#hosomuasam/core/ai-instructions'
 import { ddmm } from '#hosomuasam/core/dates'
+import { khacHetHang } from '#hosomuasam/core/independence'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import {
   apDungBaoGia,
@@ -254,6 +255,14 @@ const change = (take: (value: string) => void) => (event: Event) => {
   redraw()
 }
 
+/** As many rows as the package has are paired with its goods all the same. */
+function ofOther({ items }: QuotationChoice['bg']) {
+  const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
+  return khacHetHang(names(S.goi?.items ?? []), names(items))
+    ? ['Không mặt hàng nào giống gói này — có thể là báo giá của gói khác.']
+    : []
+}
+
 function quotation(reader: Reader, choice: QuotationChoice, at: number) {
   const { bg } = choice
   const { canhBao, dat } = kiemBaoGia(bg)
@@ -276,7 +285,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
         </select>
       </div>
     </div>
-    ${canhBao.map((text) => html`<div class="text-danger">⚠ ${text}</div>`)}
+    ${[...canhBao, ...ofOther(bg)].map((text) => html`<div class="text-danger">⚠ ${text}</div>`)}
     ${dat.map((text) => html`<div class="text-success">✓ ${text}</div>`)}
     ${bg.ghiChu ? html`<div>${bg.ghiChu}</div>` : nothing}
     <table class="table k-table k-stack mt-2 mb-0">
