@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { ISO_NCRS } from '#records/shared-register'
 import { _adMaKeTiep, atLevel, isDoubleAudit, mergeFindings } from '#chatluong/assurance/core/audits-rules'
+import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { register } from './audits'
 import { audits, corrections } from './assurance-books'
@@ -42,6 +43,17 @@ test('outside assessments are told apart by name, internal audits by number', ()
   expect(isDoubleAudit([outside], { ...outside, id: 'y', dot: 5, tenDot: ' giám SÁT 1 ' })).toBe(true)
   expect(isDoubleAudit([{ ...one, id: 'x' }], { ...one, nam: 2026 })).toBe(false)
   expect(isDoubleAudit([{ ...one, id: 'x' }, outside], one)).toBe(true)
+})
+
+test("next year's first audit, planned in December, has the number 1", async () => {
+  const nam = Number(today().slice(0, 4))
+  await withBackend({ [`${AUDIT_ROUNDS}/r`]: { ...round, nam, phatHien: [] } })
+  await audits.load()
+  QlclAssurance.openAudit()
+  expect(register.row).toMatchObject({ nam, dot: 2 })
+  QlclAssurance._adSet('nam', String(nam + 1))
+  expect(register.row).toMatchObject({ nam: nam + 1, dot: 1 })
+  QlclAssurance.closeAudit()
 })
 
 test('two people write findings at the same time', () => {

@@ -62,6 +62,7 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
     }
   },
   wholeNumbers: ['nam', 'dot'],
+  ofYear: (round) => ({ dot: nextAudit(audits.rows, round) }),
   approvals: ['tepBanKy'], // the signed copy locks the round
   check(round) {
     if (!round.nam || !round.dot) return 'Nhập năm và đợt'

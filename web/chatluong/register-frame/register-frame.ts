@@ -63,6 +63,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   closed?: (row: Partial<Row>) => boolean
   /** A number of its own for each record: others may have taken the proposed one since. */
   number?: { field: keyof Row & string; next: () => string }
+  /** Numbers that begin anew each year, for a record that is not stored yet: in December next year's are entered. */
+  ofYear?: (row: Row) => Partial<Row>
   /** Why a record may not go: others rest on it, as the server knows. */
   kept?: (row: Row) => Promise<string | false>
   files?: RegisterFiles<Row>
@@ -318,6 +320,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
         next = number === null ? null : Math.trunc(number)
       }
       Object.assign(row, { [field]: next })
+      if (field === 'nam' && next && !open) Object.assign(row, options.ofYear?.(row))
       redraw()
     },
     /** One save after the other: a second press finds the record stored, and nothing is added twice. */

@@ -79,6 +79,7 @@ export const register: Register<PtRound> = labRegister<PtRound>({
     }
   },
   wholeNumbers: ['nam', 'dot'],
+  ofYear: (round) => ({ dot: nextRound(rounds.rows, round) }),
   check(row) {
     if (!row.nam || !row.dot) return 'Nhập năm và đợt'
     if (isDouble(rounds.rows, row)) return `Đã có hồ sơ ${nameOf(row)}`

@@ -30,7 +30,7 @@ export const RR_PHAMVI: Kinds = [
 
 const thisYear = () => +today().slice(0, 4)
 const lost = lostRows<RiskRound>(RISK_ROUNDS)
-const newCode = () => nextCode([...book.rows, ...lost], thisYear())
+const newCode = (year = thisYear()) => nextCode([...book.rows, ...lost], year)
 
 const register: Register<RiskRound> = labRegister<RiskRound>({
   book,
@@ -71,7 +71,8 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
     note: 'Đây là hồ sơ theo năm. Thiếu một năm giữa dãy sẽ bị hỏi ngay.',
   }),
   files: { field: 'tep', folder: 'qlcl/riskRecords', added: 'Đã đính kèm bằng chứng', removing: 'Gỡ tệp này ra?' },
-  number: { field: 'maDot', next: newCode },
+  number: { field: 'maDot', next: () => newCode(register.row?.nam || undefined) },
+  ofYear: ({ nam, maDot }) => ({ maDot: /^RR-\d+\/\d{4}$/.test(maDot) ? newCode(nam) : maDot }),
   followed: () => 'risk',
   followsOnlyAdding: true,
   list,
