@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import type { TransferRecord } from '#records/assignments'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile } from '#records/personnel-files'
-import type { Worker } from '#records/workers'
+import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
 import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
@@ -18,7 +18,7 @@ import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { fold } from '#utils/text'
+import { codeKey, fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _HOSO_LABEL, _splitPii, HOSO_FIELDS, isPersonal, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
@@ -107,6 +107,26 @@ function known() {
   return (code: string) => workers.get(code.toUpperCase())
 }
 
+/**
+ * The personnel office's lists go on with codes that were changed or joined with another one here: what they say is the same
+ * person's. Who was brought back from the trash has his code for himself again.
+ */
+async function underPresentCodes(read: readonly FileRecord[], notes: string[]): Promise<FileRecord[]> {
+  const former = await readMany<FormerCode>(collection(db, FORMER_CODES))
+  const present = new Map(former.map(({ data }) => [codeKey(data.idnhanvien), data.maMoi]))
+  const workerOf = known()
+  const named = new Set(read.map(({ maNV }) => codeKey(maNV)))
+  return read.flatMap((record) => {
+    const code = present.get(codeKey(record.maNV))
+    const own = workerOf(record.maNV)
+    if (!code || (own && !own.la_archived)) return [record]
+    const isTwice = named.has(codeKey(code))
+    notes.push(`Mã ${record.maNV} nay là ${code}: ${isTwice ? 'file có cả hai, bỏ dòng mã cũ' : 'nhập vào mã này'}`)
+    named.add(codeKey(code))
+    return isTwice ? [] : [{ ...record, maNV: code }]
+  })
+}
+
 /** Each record with the worker whom it is about, and what of it is news to the register. */
 async function compared(read: readonly FileRecord[]) {
   const files = new Map(
@@ -154,8 +174,9 @@ export async function importHoso(file: File) {
   if (unread.has('workers') || unread.has('doi') || unread.has('to'))
     return showAlert('Chưa tải được danh mục công nhân và đơn vị. Kiểm tra mạng rồi thử lại.')
   try {
-    const { found: read, notes = [] } = (await firstOf(file, readFiles)) ?? {}
-    if (!read) return await showAlert('Không thấy cột "Mã NV"')
+    const { found, notes = [] } = (await firstOf(file, readFiles)) ?? {}
+    if (!found) return await showAlert('Không thấy cột "Mã NV"')
+    const read = await underPresentCodes(found, notes)
     passOverFormerTeams(read, notes)
     const workerOf = known()
     // A file whose codes have slipped by a row would give everybody another one's data.

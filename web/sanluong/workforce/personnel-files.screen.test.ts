@@ -157,6 +157,23 @@ test('people move in the register before their files say so: a broken import is 
   press('Đóng')
 })
 
+test('a workbook with a code that was joined with another one is about the person under the present code', async () => {
+  const { backend, get } = await start()
+  backend.documents.set('cansanluong_workers/CN7', { idnhanvien: 'CN7', ten_nhanvien: 'Bình', la_archived: true })
+  for (const idnhanvien of ['CN6', 'CN7'])
+    backend.documents.set(`cansanluong_ma_cu/${idnhanvien}`, { idnhanvien, maMoi: 'CN2', at: '' })
+  await CatalogCache.forget('cansanluong_workers')
+  await loadMaster()
+  const rows = ['Mã NV,Họ và tên,Điện thoại', 'CN7,Bình,0900', 'CN6,Bình,0911']
+  const work = importHoso(new File([rows.join('\n')], 'a.csv', { type: 'text/csv' }))
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Mã CN7 nay là CN2'))
+  press('📥 Import hồ sơ')
+  await work
+  expect(get('sanluong_nhansu/CN2')).toMatchObject({ maNV: 'CN2', dienThoai: '0900' })
+  expect([get('sanluong_nhansu/CN7'), get('cansanluong_workers/CN6')]).toEqual([null, null])
+  press('Đóng')
+})
+
 test('whoever notes that somebody leaves the gardens hears that his account is still open', async () => {
   const { backend } = await start()
   backend.documents.set('categoryPersonnel/binh', { hoTen: 'Bình', username: 'binh', employeeCode: 'cn2' })
