@@ -57,6 +57,15 @@ test('a change is in the snapshot when its call ends, and the log holds what rea
   await store.them('dong_lci', {})
 })
 
+test('the log of a verified period says who opened it again, also from another period', async () => {
+  const { store, stored, log } = await openStore({
+    'cfpDuAn/2024': { id: 2024, ma: 'K24', doanh_nghiep_id: 1, trang_thai: 'DA_THAM_TRA' },
+  })
+  await store.sua('du_an', 2024, { trang_thai: 'DANG_LAM' })
+  expect(stored.list<CarbonLogEntry>('cfpDuAn/2024/nhat_ky')).toMatchObject([{ data: { ban_ghi_id: '2024' } }])
+  expect(log()).toEqual([])
+})
+
 test('runs are saved without their trail, found in any period of the enterprise and compared', async () => {
   const { store, stored, log } = await openStore({
     'cfpDuAn/2024': { ma: 'K24', ten: '', ky_du_lieu: '2024', doanh_nghiep_id: 1 },

@@ -169,9 +169,9 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     return id
   }
 
-  /** The entry of a change, to be written with it: in the open period's log, or in that of the period that changes. */
+  /** The entry of a change, to be written with it. Who reopened a verified period stands in its own log, whichever is open. */
   function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): Cung {
-    const period = open?.id ?? (change.bang === 'du_an' && change.hanh_dong === 'SUA' ? String(change.id) : null)
+    const period = change.bang === 'du_an' && change.hanh_dong === 'SUA' ? String(change.id) : (open?.id ?? null)
     if (period === null) return null
     const [id, fields] = logEntry({ ...change, nguoi: person || nguoi() })
     return [pathOf('nhat_ky', period), id, fields]
