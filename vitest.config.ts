@@ -12,6 +12,7 @@ alone.push(
   'web/chatluong/samples/day-first.screen.test.ts',
   'web/chatluong/sheets/latex-early.screen.test.ts',
   'web/chatluong/sheets/svr-early.screen.test.ts',
+  'web/diemdanh/patrols/recent.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
 )
 

@@ -16,7 +16,7 @@ import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, patrolRecord, strangerAlert } from './core/patrol'
-import { addToRecentPatrols, copyOf, loadRecentPatrols, patrolQueue } from './recent'
+import { addToRecentPatrols, copyOf, isOwn, loadRecentPatrols, patrolQueue } from './recent'
 
 const now = () => serverTimestamp() as unknown as Date
 
@@ -105,14 +105,13 @@ export async function syncOfflinePatrols() {
   const starts = (count: number) => showToast(`🔄 Đang đồng bộ ${count} lượt kiểm tra...`, 'info')
   const { sent } = await patrolQueue.send(
     async ({ documentId, id: _key, lostPhoto: _lost, imageBase64, syncStatus: _state, patrolTime, ...patrol }) => {
-      if (patrol.patrolBy !== me()?.uid) throw new Error(`waits for ${patrol.patrolByName}`)
       const evidencePhotoUrl = imageBase64 ? await uploadPhoto(documentId, pictureOf(imageBase64), patrolTime) : ''
       if (!(await copyOf(documentId))) return // deleted while the photo was on its way
       const times = { patrolTime: new Date(patrolTime), createdAt: now() }
       const record: Patrol = { ...patrol, ...times, evidencePhotoUrl, syncedFromOffline: true }
       await storeEvidence(PATROLS, documentId, () => record, 'patrolBy')
     },
-    { starts },
+    { starts, only: isOwn },
   )
   if (!sent) return
   showToast(`✅ Đã đồng bộ ${sent} lượt kiểm tra`, 'success')

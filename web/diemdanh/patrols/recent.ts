@@ -34,9 +34,14 @@ function newest(rows: Row[]) {
   return [...byId.values()].sort((one, other) => momentOf(other) - momentOf(one)).slice(0, MOST)
 }
 
+/** What a colleague left on a shared telephone waits for him, with its photos. */
+export const isOwn = ({ patrolBy }: Patrol) => patrolBy === me()?.uid
+
 async function onDevice(day: string): Promise<Row[]> {
   const kept = offlineDB ? await patrolQueue.all() : []
-  return kept.flatMap(({ documentId, ...patrol }) => (patrol.patrolDate === day ? [{ ...patrol, id: documentId }] : []))
+  return kept.filter(isOwn).flatMap(({ documentId, ...patrol }) => {
+    return patrol.patrolDate === day ? [{ ...patrol, id: documentId }] : []
+  })
 }
 async function stored(day: string): Promise<Row[]> {
   if (!navigator.onLine) return []
