@@ -17,6 +17,7 @@ import { type Outline, positionsFault } from './geo'
 import { whenOthersRest } from './idle'
 import { keepMapCopy, parsedMap } from './map-copy'
 import { changed } from './news'
+import { breathe } from './slices'
 
 /** What a document may hold, less some room for the other fields. */
 const MOST_BYTES = 1_048_000
@@ -63,6 +64,7 @@ export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> 
   }
   const map = parsedMap(stored.data)
   if (!map) throw new Error('Bản đồ vườn trên máy chủ bị hỏng')
+  await breathe() // a phone takes long to read it, and as long again to keep it
   keepMapCopy(stored.data, stored.updatedAt ?? '')
   return map
 }

@@ -20,12 +20,16 @@ export function parsedMap(text: string | null | undefined): GardenMap | undefine
   }
 }
 
+/** One letter beyond Latin-1 doubles what the browser stores, and a phone stands still for it: as JSON it can do without. */
+const narrow = (json: string) =>
+  json.replace(/[\u0100-\uffff]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`)
+
 /** All keys or none: half a copy would pass for another version. False: the device is full. */
 export function keepMapCopy(data: string, stamp: string): boolean {
   const kept =
     keepOnDevice(MAP_COPY.stamp, stamp) &&
     keepOnDevice(MAP_COPY.at, String(rightNow())) &&
-    keepOnDevice(MAP_COPY.data, data)
+    keepOnDevice(MAP_COPY.data, narrow(data))
   if (!kept) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
   return kept
 }
