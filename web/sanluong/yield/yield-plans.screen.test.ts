@@ -50,6 +50,12 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   expect(saved).toHaveProperty('doi', { K: { khNam: 7500, khThang: 600 } })
   expect(splitEvenly(1.2)).toEqual(Array.from({ length: 12 }, () => 0.1))
 
+  drawNow()
+  type('[aria-label^="Kế hoạch năm của K "]', '') // the team was closed since
+  type('[aria-label^="Kế hoạch tháng của K "]', '')
+  await saveKhSl()
+  expect(documents.get(`sanluong_kehoach_sl/${year}`)).toHaveProperty('doi', {})
+
   await settled()
   refill(DOIS, [])
   publish({ currentUser: undefined })

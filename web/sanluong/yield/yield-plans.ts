@@ -87,6 +87,14 @@ export async function saveKhSl() {
   await loadKhSl()
 }
 
+/** A team that was closed since keeps its row: its plan goes on counting for the company until somebody takes it out. */
+const plannedTeams = (): { idphongban: string; ten_doi?: string }[] => [
+  ...[...DOIS].sort(byText((team) => team.ten_doi)),
+  ...Object.keys(yieldPlan.shown.doi ?? {})
+    .filter((team) => !DOIS.some(({ idphongban }) => idphongban === team))
+    .map((idphongban) => ({ idphongban, ten_doi: `${idphongban} (không còn trong danh mục)` })),
+]
+
 function yieldForm() {
   const { year, group, teams } = yieldPlan
   const field = (team: string, name: string | undefined, key: 'khNam' | 'khThang', what: string) =>
@@ -131,7 +139,7 @@ function yieldForm() {
               </thead>
               <tbody>
                 ${repeat(
-                  [...DOIS].sort(byText((team) => team.ten_doi)),
+                  plannedTeams(),
                   (team) => `${year} ${team.idphongban}`,
                   ({ idphongban, ten_doi }) =>
                     html`<tr>
@@ -145,7 +153,7 @@ function yieldForm() {
           </div>`
         : html`<p class="card-body m-0">Chưa có đội. Thêm đội ở tab Đội & Điểm tiếp nhận.</p>`
     }
-    <div class="card-footer bg-white">${writes('💾 Lưu kế hoạch sản lượng', saveKhSl)}</div>`
+    <div class="card-footer bg-white">${writes(`💾 Lưu kế hoạch sản lượng ${year}`, saveKhSl)}</div>`
 }
 
 // ---- purchase plan
@@ -279,7 +287,7 @@ const purchaseForm = () =>
       <p class="mt-2 mb-0" role="status">${monthSum()}</p>
     </div>
     <div class="card-footer bg-white k-bar align-items-center">
-      ${writes('💾 Lưu kế hoạch thu mua', saveKhTm)}
+      ${writes(`💾 Lưu kế hoạch thu mua ${purchase.year}`, saveKhTm)}
       <span class="text-secondary"
         >${
           purchase.savedAt
