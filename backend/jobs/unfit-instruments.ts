@@ -53,12 +53,16 @@ const COMES_WITHIN = 45
 
 /**
  * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
- * another device's. Nor had it failed then. What the sheets said before stays in the log.
+ * another device's. Nor had it failed then; or it had, and the paper says so a week later. What the sheets said before stays
+ * in the log.
  */
 async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
   const { documents } = backend
   const [old, device] = [before, after] as unknown as (LabDevice | null)[]
-  const isSame = old?.calibDate === device?.calibDate && old?.nextCalibDate === device?.nextCalibDate
+  const isSame =
+    old?.calibDate === device?.calibDate &&
+    old?.nextCalibDate === device?.nextCalibDate &&
+    !!old?.khongDat === !!device?.khongDat
   if (!old || !device?.calibDate || isSame) return
   const devices = devicesOf(documents)
   const rows = documents.list<CalibrationItem>(CALIBRATION_LIST).map(({ data }) => data)
@@ -71,6 +75,10 @@ async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
   const isFitAgain = !!old.khongDat && !device.khongDat
   const mayGo = (said: string | undefined, day: string) =>
     !said || saysOverdue(said) || (isFitAgain && said === UNFIT && !failedBy(day))
+  // Where a fit one bears the same name, that was meant.
+  const hadFailed = (name: string, day: string) =>
+    !!device.khongDat && failedBy(day) && !!unfitness(name, day, items, devices)
+  const whyOn = (name: string, day: string) => (hadFailed(name, day) ? UNFIT : overdueOn(name, day, items, devices))
   const since = addDays(today(), -COMES_WITHIN)
   const from = device.calibDate > since ? device.calibDate : since
   for (const name of [TESTS_SVR, TESTS_LATEX]) {
@@ -80,7 +88,7 @@ async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
       const told = runs.map((run) =>
         namesOf([run])
           .filter((one) => names.has(one) && mayGo(run.warnings?.[one], testDate))
-          .reduce((now, one) => withWarning(now, one, overdueOn(one, testDate, items, devices)), run),
+          .reduce((now, one) => withWarning(now, one, whyOn(one, testDate)), run),
       )
       if (isDeepStrictEqual(told, runs)) continue
       documents.update(path, { equipAssignments: told })

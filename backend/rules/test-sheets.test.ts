@@ -171,6 +171,36 @@ test('a certificate that comes after the test takes back what its sheet said; on
   }
 })
 
+test('sheets of the days since an instrument failed say so, though the paper came a week later', async () => {
+  const backend = await start()
+  const [device, found] = [`${LAB_EQUIPMENT}/can`, addDays(today(), -3)]
+  const before = { code: 'CB-03', calibDate: addDays(found, -300), nextCalibDate: addDays(found, 65) }
+  const sheets = [-1, 1].map((days) => `${TESTS_SVR}/${days}`)
+  backend.documents.commit([
+    { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03' } },
+    { set: device, data: before },
+    ...[-1, 1].map((days, nth) => ({
+      set: sheets[nth]!,
+      data: { testDate: addDays(found, days), equipAssignments: [{ lots: ['92'], equipNames: ['Cân 03'] }] },
+    })),
+  ])
+  const said = () => sheets.map((one) => backend.documents.get<TestSheet>(one)!.equipAssignments![0]!.warnings)
+  const paper = `${EQUIPMENT_RECORDS}/paper`
+  for (const loai of ['hieuchuan', 'kiemtra']) {
+    const calibDate = loai === 'hieuchuan' ? found : before.calibDate
+    backend.documents.commit([
+      { set: paper, data: { equipId: 'can', loai, ngay: found, ketQua: 'Không đạt' } },
+      { update: device, data: { khongDat: true, calibDate } },
+    ])
+    await backend.settled()
+    expect(said()).toEqual([undefined, { 'Cân 03': 'không phù hợp' }])
+    // It was another balance's.
+    backend.documents.commit([{ delete: paper }, { set: device, data: before }])
+    await backend.settled()
+    expect(said()).toEqual([undefined, undefined])
+  }
+})
+
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {
   const backend = await start({ userId: 'an' })
   await expect(updateDoc(doc(db, path), { rows: [row(1, 20.001, { grade: 'x' }), row(2, 20.002)] })).rejects.toEqual(
