@@ -251,8 +251,11 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   })
   const ofHead = await post('openApiSign', { ...request, uploadId, phoneNumber: '0912000111' })
   expect(ofHead, 'his telephone would ring, and he would sign').toMatchObject({ status: 403 })
-  const besideOwn = { ...request, uploadId, phoneNumber: '0912000111', email: 'tester@test.example' }
-  expect(await post('openApiSign', besideOwn), 'the same beside an own address').toMatchObject({ status: 403 })
+  documents.set('categoryPersonnel/head/private/info', { cccd: '079085000000' })
+  for (const his of [{ phoneNumber: '0084912000111' }, { soCccd: '0790 8500 0000' }]) {
+    const besideOwn = { ...request, uploadId, email: 'tester@test.example', ...his }
+    expect(await post('openApiSign', besideOwn), 'the same beside an own address').toMatchObject({ status: 403 })
+  }
   const { jobId } = await post('openApiSign', { ...request, uploadId })
   const status = async (id = jobId) => (await fetchFunction(`openApiSignStatus?jobId=${String(id)}`)).json()
   expect(await status()).toEqual({ status: 'pending' })

@@ -24,7 +24,7 @@ const signings = new Pace(100, 20_000)
 const digits = (phone: unknown) =>
   String(phone ?? '')
     .replace(/\D/g, '')
-    .replace(/^84/, '0')
+    .replace(/^(00)?84/, '0')
 /** Some people have two in one field. */
 const numbersIn = (phone: unknown) =>
   String(phone ?? '')
@@ -40,7 +40,7 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const { documents } = backend
   const phones = [input.phoneNumber, input.creatorPhone].map(digits).filter(Boolean)
   const emails = [input.email, input.creatorEmail].map(mailbox).filter(Boolean)
-  const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 20)).filter(Boolean)
+  const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 40).replace(/\D/g, '')).filter(Boolean)
   const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
   const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
   // Each for itself: beside one's own address a colleague's telephone would still ring.

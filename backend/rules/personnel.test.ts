@@ -16,6 +16,7 @@ import {
   onSnapshot,
   orderBy,
   query,
+  setDoc,
   updateDoc,
   where,
   writeBatch,
@@ -168,6 +169,19 @@ test('what colleagues may not read of a person they do not add up either', async
   }
   await expect(phone({ uid: 'binh', role: 'user' })).rejects.toThrow('permissions')
   expect(await phone()).toBe(912345678)
+})
+
+test('nobody enters a colleague’s identity card as his own: the signing service would ask him', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const people = { lan: { hoTen: 'Lan', username: 'lan' }, gone: { hoTen: 'Mai', username: 'mai', status: 'resigned' } }
+  const documents = Object.entries(people).flatMap(([uid, person], at) => [
+    [`categoryPersonnel/${uid}`, { status: 'active', ...person }],
+    [`categoryPersonnel/${uid}/private/info`, { cccd: `07908500000${at}` }],
+  ])
+  await withBackend(Object.fromEntries(documents) as Record<string, object>, { as: { uid: 'binh', role: 'user' } })
+  const enter = (cccd: string, id = 'info') => setDoc(doc(db, 'categoryPersonnel/binh/private', id), { cccd })
+  for (const id of ['info', 'other']) await expect(enter('079085000000', id)).rejects.toThrow('của người khác')
+  await enter('079085000001') // he is back under another account
 })
 
 test('the last administrator stays one', async () => {

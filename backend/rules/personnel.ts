@@ -10,6 +10,7 @@ import {
   PEOPLE,
   type Personnel,
   PERSONNEL,
+  type PersonnelPrivate,
   PRIVATE_LIFE,
   roleOf,
 } from '#records/personnel'
@@ -20,6 +21,7 @@ import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
+import { fullNames } from './names'
 import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { userName } from '#utils/current-user'
@@ -86,6 +88,19 @@ function leavesAdministrator({ id, doc, next, find, after }: Ask) {
     others.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`))),
     'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
   )
+}
+
+/** The signing service finds people by their card: with a colleague's one would have his signature asked for. */
+function hasOwnCard({ above, doc, next, earlier, get }: Ask) {
+  const card = (next as PersonnelPrivate | null)?.cccd
+  if (!card || card === doc?.cccd) return true
+  const people = fullNames.flatMap(
+    (name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[],
+  )
+  const isTaken = people.some(
+    (one) => one.id !== above.uid && canAct(one) && get(`${PERSONNEL}/${one.id}/private/info`)?.cccd === card,
+  )
+  return insist(!isTaken, 'Số CCCD này đang ở hồ sơ của người khác: xem lại số, hoặc nhờ phòng nhân sự.')
 }
 
 /** What everybody keeps up to date about themselves. */
@@ -203,7 +218,7 @@ export const rules: Rules = {
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
-    write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid),
+    write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid && hasOwnCard(ask)),
   },
   users: {
     // Older records may lie under another id: then the e-mail tells whose they are. Anybody can sign up under a free one.
