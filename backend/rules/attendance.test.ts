@@ -95,12 +95,17 @@ test('a manager’s word counts at once for those who work here, to the last day
       [`${COL.workers}/CN2`]: { ...worker, ngay_nghi_viec: addDays(today(), -1) },
       [`${COL.workers}/CN3`]: worker,
       [`${PERSONNEL}/gone`]: { status: 'resigned' },
+      [`${COL.doi}/VA`]: { idphongban: 'VA', ten_doi: 'Đội Veloa' },
+      [`${DEPARTMENTS}/va`]: { name: 'Đội Veloa' },
+      [`${PERSONNEL}/open`]: { status: 'active', employeeCode: 'CN2', department: 'va' },
+      [`${PERSONNEL}/clerk`]: { status: 'active', employeeCode: 'CN2', department: 'office' },
     },
     { as: { uid: 'tester', role: 'admin', code: 'cn3' } },
   )
   await vouchFor('tester', 'nv_CN1')
-  // Nobody's for himself, under his number neither.
-  for (const id of ['nv_CN2', 'gone', 'nv_CN3', 'nv_cn3'])
+  await vouchFor('tester', 'clerk') // taps no more
+  // Nobody's for himself, under his number neither; and of who left, whose account is still open.
+  for (const id of ['nv_CN2', 'gone', 'open', 'nv_CN3', 'nv_cn3'])
     await expect(vouchFor('tester', id), id).rejects.toMatchObject(refused)
 })
 

@@ -26,7 +26,7 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, faceAt, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
+import { accountAt, departmentOf, faceAt, hasLeftTeam, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -90,6 +90,7 @@ function isNewCheckin(ask: Ask) {
   if (adminVerifiedStatus !== 'APPROVED' || !checkin.employeeId || !isOfLately(checkin)) return false
   const employeeId = personNow(ask.get, checkin.employeeId)
   if (!worksOn(ask.get, employeeId, checkin.checkinDate!)) return false
+  if (hasLeftTeam(ask, employeeId, checkin.checkinDate!)) return false
   if (checkinMethod === 'MANUAL_OVERRIDE')
     return (
       exceptionReason === NO_FACE_REASON &&

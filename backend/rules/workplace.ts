@@ -53,6 +53,24 @@ export function worksOn(get: Get, id: string, day: string) {
   return !worker || !hasLeft(worker, day)
 }
 
+/** The units of the gardens that a department stands for. */
+function gardensOf({ get, find }: Reader, department: string | undefined) {
+  const record = department ? (get(`${DEPARTMENTS}/${department}`) as Department | null) : null
+  if (!record) return []
+  const units = find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
+  return names.flatMap((field) => unitsNamed(units, record[field]).map((one) => one.idphongban || one.id))
+}
+
+/**
+ * The register of workers says that he had left his team, and nobody has closed his account. Who taps no more, and works in
+ * another department, has not left.
+ */
+export function hasLeftTeam(reader: Reader, id: string, day: string) {
+  const account = accountAt(reader.get, id)
+  const worker = account && workerAt(reader.get, id)
+  return hasLeft(worker ?? {}, day) && gardensOf(reader, account!.department).includes(worker!.idphongban ?? '')
+}
+
 /** The unit of a face: by the catalogue, else as the enrolment says. */
 export const unitOfFace = (get: Get, id: string, ...said: (FaceEnrolment | null | undefined)[]) =>
   workerAt(get, id)?.idphongban || said.find((one) => one?.doiId)?.doiId
@@ -72,12 +90,10 @@ function placeIn({ get, find }: Reader, id: unknown): string {
   const unit = worker?.idphongban
   if (!unit) return account?.department ?? ''
   const units = find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
-  const codesOf = (department: Department | null) =>
-    names.flatMap((field) => unitsNamed(units, department?.[field]).map((one) => one.idphongban || one.id))
   if (account) {
     // Tappers change their team in the register of workers; whoever works in an office, or taps no more, is where his
     // account says.
-    const codes = account.department ? codesOf(get(`${DEPARTMENTS}/${account.department}`)) : []
+    const codes = gardensOf({ find, get }, account.department)
     if (!codes.length || codes.includes(unit) || hasLeft(worker, today())) return account.department ?? ''
   }
   const same = names.flatMap((field) =>
