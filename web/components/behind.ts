@@ -1,7 +1,6 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
-// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest; on a phone, where that takes long, in
-// the next frames. `inParts` does so with the options of a long select (`longChoices`), or with all rows of a register that
-// has some hundred: `${inParts(all, (some) => rows(some))}`.
+// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
+// a long select (`longChoices`), or with all rows of a register that has some hundred: `${inParts(all, (some) => rows(some))}`.
 import { noChange, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { type ChildPart, directive } from 'lit-html/directive.js'
@@ -40,11 +39,14 @@ export function comesLater(one: { come: () => void }) {
 class Behind extends AsyncDirective {
   private stands = false
   private view: View = () => nothing
-  /** `atOnce`: it stood there before, and is drawn anew. The same call in both cases keeps its fields. */
-  render(view: View, atOnce = false) {
+  /**
+   * `atOnce`: it stood there before, and is drawn anew. The same call in both cases keeps its fields. `inTurn`: also what stands
+   * there waits for its frame where a phone has had enough in this one. That is for forms in which people type; the rows of a
+   * list that is being read would come later.
+   */
+  render(view: View, atOnce = false, inTurn = false) {
     this.view = view
-    // What stands there already is drawn in its turn, too, where a phone has had enough in this frame.
-    const stays = this.stands && isFull()
+    const stays = inTurn && this.stands && isFull()
     this.stands ||= atOnce || paper.matches
     if (this.stands && !stays) {
       waiting.delete(this)

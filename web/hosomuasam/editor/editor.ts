@@ -104,7 +104,7 @@ const veTab = (pack: Goi) => {
   return keyed(shownTab(), tabViews[shownTab()]!(pack))
 }
 /** A frame after what stands above it in a package that is opened; one that is read anew stays where it is. */
-const inTurn = (view: () => unknown) => behind(view, drawn === S.goiId)
+const inTurn = (view: () => unknown) => behind(view, drawn === S.goiId, true)
 
 const copyButton = html`<button
   type="button"
