@@ -26,7 +26,17 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, faceAt, hasLeftTeam, leadsUnit, personNow, unitOfFace, workerAt, worksOn } from './workplace'
+import {
+  accountAt,
+  departmentOf,
+  faceAt,
+  hasLeftTeam,
+  leadsUnit,
+  personNow,
+  unitOfFace,
+  workerAt,
+  worksOn,
+} from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
