@@ -125,7 +125,8 @@ export function renderAuditProgram() {
     rows.map(({ id }) => {
       const own = plans.filter(({ department }) => department === id)
       return html`<div class="border-bottom p-3 d-grid gap-2">
-        <b>${getDeptName(id)}</b>${own.length ? own.map(chip) : none}${add(id, +day.slice(5, 7), '+ Lập kế hoạch')}
+        <b>${getDeptName(id)}</b
+        >${own.length ? own.map(chip) : none}${add(id, shown.year > thisYear() ? 1 : +day.slice(5, 7), '+ Lập kế hoạch')}
       </div>`
     })
   const grid = () =>

@@ -35,6 +35,26 @@ test('the assignment of somebody who has left can be ended', async () => {
   )
 })
 
+test('who extends an assignment by its first day as well hears that the work stops until then', async () => {
+  const given = { userId: 'an', name: 'An', position: 'knvSVR', validFrom: '2026-01-01', validTo: addDays(today(), 2) }
+  const backend = await withBackend({ [`${LAB_ASSIGNMENTS}/a`]: given, 'categoryPersonnel/an': { hoTen: 'An' } })
+  setCurrentUser('tester', { role: 'admin' })
+  await loadStaff()
+  await openStaffModal('a')
+  for (const [id, day] of [
+    ['#staffFrom', addDays(today(), 3)] as const,
+    ['#staffTo', addDays(today(), 300)] as const,
+  ]) {
+    const field = document.querySelector<HTMLInputElement>(id)!
+    field.value = day
+    field.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  document.querySelector<HTMLElement>('#staffModal .btn-primary')!.click()
+  const question = await vi.waitUntil(() => document.querySelector('[role=alertdialog]'))
+  expect(question.textContent).toContain('An không nhập được kết quả')
+  expect(backend.documents.get(`${LAB_ASSIGNMENTS}/a`)).toEqual(given)
+})
+
 test('a table of jobs that is issued for the new year names who works then', async () => {
   const [last, next] = [addDays(today(), 5), addDays(today(), 6)]
   const backend = await withBackend({

@@ -4,13 +4,13 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/laboratory'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 import {
@@ -25,9 +25,10 @@ import {
   svrTests,
   type Task,
 } from '#chatluong/frame/core/levels'
+import { holdsOn } from '#chatluong/frame/core/assignments'
 import { mergeEntries } from '#chatluong/frame/core/merge'
 import { loadPersonnel, namesToChoose, presentPeople } from '#chatluong/frame/organisation'
-import { personnelList } from '#chatluong/frame/page'
+import { personnelList, staffAssignments } from '#chatluong/frame/page'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { assignments, loadStaff, mayAssign } from '#chatluong/people/staff'
 
@@ -182,6 +183,15 @@ const body = (draft: Draft, stored?: LabAssignment) =>
     </fieldset>
     <div class="row mt-3">${text('staffNote', 'Ghi chú', draft.note, (note) => (draft.note = note))}</div>`
 
+/** Who extends an assignment for the new year by moving its first day, too, takes the person's work away until then. */
+function pausedUntil(stored: LabAssignment, { userId, name, validFrom }: Draft) {
+  const day = today()
+  const others = staffAssignments.some((one) => one.id !== stored.id && one.userId === userId && holdsOn(day, one))
+  return others || !validFrom || validFrom <= day || !holdsOn(day, stored)
+    ? ''
+    : `${name} đang làm theo phân công này. Lưu "Từ ngày" ${showDay(validFrom)} thì từ hôm nay đến ngày đó ${name} không nhập được kết quả. Muốn gia hạn: giữ "Từ ngày", chỉ đổi "Đến ngày".`
+}
+
 async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefined) {
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
@@ -197,6 +207,8 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
     return stop('Không tự phân công cho mình: nhờ admin hoặc người khác có quyền Quản lý NS')
   const [fault] = faultsOf(ASSIGNMENTS_HELD, { validFrom: draft.validFrom, validTo: draft.validTo })
   if (fault) return stop(fault.text)
+  const pause = stored ? pausedUntil(stored, draft) : ''
+  if (pause && !(await askOnce([pause], draft))) return false
   const record = { ...draft, name, note: draft.note.trim(), validTo: draft.validTo || null }
   const updatedBy = modules.currentUser?.id ?? null
   if (!stored) await assignments.save({ ...record, updatedBy }, undefined, 'Phân công thành công!')
