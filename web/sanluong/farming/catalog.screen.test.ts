@@ -56,3 +56,19 @@ test('a felled lot that has left the catalog has no work any more, but what was 
   expect(['VA1', 'VA2', 'VA9'].map((code) => tasksOf(code).map(({ lan }) => lan))).toEqual([[1], [1, 2], [1, 2]])
   refill(LOS, [])
 })
+
+test('plans of a past year, made again, leave a lot with the team and the garden that it was then', async () => {
+  const nam = Number(today().slice(0, 4)) - 1
+  const task = { ma: 'ktcb', lan: 1, tu: `${nam}-03-01`, den: `${nam}-04-30`, kl: null }
+  const plan = { nam, loCode: 'VA1', loKey: 'VA1', idphongban: 'V', idbophan: 'V1', vc: 'KTCB', viec: [task] }
+  const { documents } = await withBackend({
+    [`${FARMING_PLANS}/${nam}__VA1`]: plan,
+    [`${FARMING_TEMPLATES}/ktcb`]: { ten: 'Tỉa chồi', apDung: 'KTCB', dot: [{ tu: 3, den: 4 }] },
+  })
+  const lot: Partial<Lot> = { idvc_danhmuc_lo: 'VA1', idphongban: 'S', idbophan: 'S1', loaiVuon: 'KD' }
+  refill(LOS, [{ ...(lot as Lot), id: 'VA1' }])
+  await load(nam)
+  await sinhKeHoach()
+  expect(documents.get(`${FARMING_PLANS}/${nam}__VA1`)).toEqual(plan)
+  refill(LOS, [])
+})

@@ -56,10 +56,14 @@ export async function sinhKeHoach() {
   const work = LOS.flatMap((lot) => {
     const loCode = String(lot.idvc_danhmuc_lo || lot.id)
     const lotKey = _loKeyOf(loCode)
-    const fresh = held.templates.flatMap((template) => tasksOf(template, lot, nam))
-    const { idphongban = '', idbophan = '' } = lot
-    const known = planned.get(lotKey) ?? { loCode, loKey: lotKey }
-    const head = { nam, loCode: known.loCode, loKey: known.loKey, idphongban, idbophan, vc: gardenOf(lot) }
+    const known = planned.get(lotKey)
+    // A lot that has gone to another team, or was opened for tapping since, stays in a past year what it was then.
+    const then = nam < thisYear() ? known : undefined
+    const garden = then ? { ...lot, loaiVuon: then.vc } : lot
+    const fresh = held.templates.flatMap((template) => tasksOf(template, garden, nam))
+    const { idphongban = '', idbophan = '' } = then ?? lot
+    const named = known ?? { loCode, loKey: lotKey }
+    const head = { nam, loCode: named.loCode, loKey: named.loKey, idphongban, idbophan, vc: gardenOf(garden) }
     return lotKey && (fresh.length || planned.has(lotKey)) ? [{ head, fresh }] : []
   })
   for (const { loCode, loKey, idphongban, idbophan, vc } of plansOfNoLot())
