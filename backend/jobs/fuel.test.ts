@@ -246,6 +246,13 @@ test('a station that no longer knows the days of a nozzle without a fuel takes n
   at('2026-04-30', '10:00')
   await syncStation(backend)
   expect(backend.documents.get<FuelWallet>('nhienLieuVi/an')?.soDu).toEqual({ 0: -30, 1: -7 })
+  // After the next ones it sends the newest fill first.
+  for (const [time, ngay] of Object.entries({ '09:00': '2026-05-10', '10:00': '2026-05-03' })) {
+    at('2026-05-10', time)
+    kept.push({ ...fill, ngay, cot: '2', lit: 10 })
+    await syncStation(backend)
+  }
+  expect(backend.documents.get<FuelWallet>('nhienLieuVi/an')?.soDu).toEqual({ 0: -30, 1: -27 })
 })
 
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {

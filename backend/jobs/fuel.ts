@@ -32,6 +32,8 @@ import { every, hourly, onWrite } from './index'
 
 /** Days that each run reads again, today included. */
 const AGAIN = 3
+/** Days after the station's line came back: it may send its newest fills first. */
+const CATCHING_UP = 7
 /** Days of the first run. */
 const FIRST = 92
 /** Days of the summary: two whole years, for the year in front and the one before it. */
@@ -159,7 +161,10 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   )
   let first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
   // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
-  const silentSince = before?.chuoi?.at(-1)?.d
+  const told = before?.chuoi?.map(({ d }) => d) ?? []
+  const isBack = (day: string, at: number) =>
+    day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, AGAIN) < day
+  const silentSince = told[told.findIndex(isBack) - 1] ?? told.at(-1)
   const earlier = from ? first : [first, (isNew && before?.chuaRo) || first, silentSince || first].sort()[0]!
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
