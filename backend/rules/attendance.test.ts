@@ -302,6 +302,11 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   await expect(ways.point()).rejects.toMatchObject(refused)
   backend.documents.set(`${records}/d`, choice('agree', ago(3 * 1440)))
   await ways.point(ago(2 * 1440))
+  // He is a driver since yesterday: what his telephone kept of the way before still arrives.
+  backend.live.set(`${LIVE_GUARDS}/an`, { ...place, isSecurity: true })
+  backend.documents.update(`${PERSONNEL}/an`, { assignments: [], updatedAt: ago(1440) })
+  await ways.point(ago(1.5 * 1440))
+  await expect(ways.point(ago(60))).rejects.toMatchObject(refused)
 })
 
 test('faces are read by whose device keeps them: their unit, the person, and who keeps the attendance', async () => {

@@ -97,10 +97,13 @@ export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGu
 /** A point of one's own way: with an agreement, and for guards while they are on duty. */
 function mayRecord(ask: Ask) {
   const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
-  const { trackingState, offDutyAt = 0 } = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
+  const guard = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
+  const { trackingState, offDutyAt = 0 } = guard
   const at = instantOf(timestamp) // packages of the way carry none
   if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
-  return (!isSecurity || isGuard(ask)) && agreed(ask, timestamp)
+  // Who got another position since may still have his last way on the telephone. Only guards have such a sign of life.
+  const wasGuard = () => !!at && !!guard.isSecurity && +at <= Number(instantOf(staff(ask)?.updatedAt))
+  return (!isSecurity || isGuard(ask) || wasGuard()) && agreed(ask, timestamp)
 }
 
 /** The same record sent once more, by a device that did not hear the answer. */
