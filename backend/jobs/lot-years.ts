@@ -8,6 +8,10 @@ import { today } from '#utils/dates'
 export const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
 export const catalog = ({ documents }: Backend) => documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
 
-export const isLately = ({ nam }: Data) => Number(nam) >= Number(today().slice(0, 4))
-export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string) =>
-  documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data }) => isLately(data))
+const thisYear = () => Number(today().slice(0, 4))
+export const isLately = ({ nam }: Data) => Number(nam) >= thisYear()
+/** `since`: the first of these years. */
+export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string, since = thisYear()) =>
+  documents
+    .list<Data>(name, { where: [['loKey', '==', lotKey]] })
+    .filter(({ data: { nam } }) => Number(nam) >= since)

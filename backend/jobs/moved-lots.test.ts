@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
@@ -44,4 +44,25 @@ test('a lot that goes to another team, or gets another code, takes its year alon
   await settled()
   for (const row of ['row', 'late']) expect(documents.get(`${FERTILISER_DIARY}/${row}`)).toMatchObject(named)
   expect(documents.get(`${FARMING_PLANS}/${year - 1}__VA1.12014`)).toMatchObject({ loKey: 'VA1.12014' })
+})
+
+test('a code that was mistyped in December and is taken back in January gives back the old year’s plan', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-30T03:00:00Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const lot = { idphongban: 'VA', idbophan: 'VA1' }
+  const code = (to: string, from: string) => [
+    { set: `${COL.lo}/${to}`, data: { ...lot, idvc_danhmuc_lo: to, maCu: [from] } },
+    { delete: `${COL.lo}/${from}` },
+  ]
+  const { documents, settled } = await withBackend({
+    [`${COL.lo}/VA1.12014`]: { ...lot, idvc_danhmuc_lo: 'VA1.12014' },
+    [`${FERTILISER_PLANS}/2026__VA1.12014`]: { nam: 2026, loCode: 'VA1.12014', loKey: 'VA1.12014' },
+  })
+  documents.commit(code('VA1.12041', 'VA1.12014'))
+  await settled()
+  expect(documents.list(FERTILISER_PLANS)).toMatchObject([{ id: '2026__VA1.12041' }])
+  vi.setSystemTime(new Date('2027-01-04T03:00:00Z'))
+  documents.commit(code('VA1.12014', 'VA1.12041'))
+  await settled()
+  expect(documents.list(FERTILISER_PLANS)).toMatchObject([{ id: '2026__VA1.12014' }])
 })

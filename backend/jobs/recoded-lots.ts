@@ -6,23 +6,31 @@ import type { Backend } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
-import type { Lot } from '#records/lots'
+import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
 import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { planId } from '#sanluong/fertiliser/calculations'
+import { addDays, today } from '#utils/dates'
 import { catalog, isLately, keyOf, yearsOf } from './lot-years'
 import { gathered, onWrite } from './index'
+
+/** A wrong code of December that is taken back in January gives back the year that it has taken. */
+function sinceOf(documents: Backend['documents'], code: string) {
+  const { den = '' } = documents.get<FormerPlaces>(`${FORMER_PLACES}/${lotId(code)}`)?.noi?.at(-1) ?? {}
+  return Number((den >= addDays(today(), -LATE) ? den : today()).slice(0, 4))
+}
 
 function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
   const loKey = keyOf(id, lot)
   const named = { loCode: lot.idvc_danhmuc_lo || id, loKey }
   const { idphongban, idbophan = '' } = lot
   const place = idphongban && { idphongban, idbophan }
-  const operations: Operation[] = yearsOf(documents, FERTILISER_DIARY, old).map((row) => ({
+  const since = sinceOf(documents, named.loCode)
+  const operations: Operation[] = yearsOf(documents, FERTILISER_DIARY, old, since).map((row) => ({
     update: `${FERTILISER_DIARY}/${row.id}`,
     data: named,
   }))
   for (const name of [FARMING_PLANS, FERTILISER_PLANS])
-    for (const plan of yearsOf(documents, name, old)) {
+    for (const plan of yearsOf(documents, name, old, since)) {
       const path = `${name}/${planId(Number(plan.data.nam), loKey)}`
       if (documents.get(path)) continue
       const data = { ...plan.data, ...named, ...(name === FARMING_PLANS && place) }
