@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabAssignment } from '#records/laboratory'
-import { jobRows, masteredTests, nextNumber, onePerPerson, shortfalls, testKeyOf } from './job-table'
+import type { IssuedJobTable } from '#records/laboratory-jobs'
+import { jobRows, masteredTests, nextNumber, onePerPerson, shortfalls, testKeyOf, versionOn } from './job-table'
 
 const personOf = ({ userId, id }: LabAssignment) => userId || id
 
@@ -17,6 +18,12 @@ test('one row for each person who has an assignment today, with the higher level
     { name: 'Ân', position: '', svr: { CB: 'chinh' }, ltx: {}, cv: { nhanMau: 'G' } },
     { name: 'Lan', position: '', svr: { CB: 'R' }, ltx: { PH: 'chinh' }, cv: {} },
   ])
+})
+
+test("next year's table, issued in December, is not in force yet", () => {
+  const issued = ['2027-01-01', '2026-07-01', '2026-01-01'].map((ngayApDung) => ({ ngayApDung }) as IssuedJobTable)
+  const on = (day: string) => versionOn(day, issued)?.ngayApDung
+  expect(['2025-12-31', '2026-12-30', '2027-01-01'].map(on)).toEqual([undefined, '2026-07-01', '2027-01-01'])
 })
 
 test.each([

@@ -51,6 +51,10 @@ export const byDay = (a: IssuedJobTable, b: IssuedJobTable) =>
   compare(b.ngayApDung, a.ngayApDung) || compare(b.id, a.id)
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
+/** Of the issued ones, `byDay`: next year's is issued in December, while this year's holds. */
+export const versionOn = (day: string, issued: readonly IssuedJobTable[]) =>
+  issued.find(({ ngayApDung }) => ngayApDung <= day)
+
 /** 09/26 → 10/26; '' where the number does not begin with digits alone. The year is the person's to change. */
 export function nextNumber(previous = '') {
   const [count = ''] = previous.split('/')

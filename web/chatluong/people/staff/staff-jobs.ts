@@ -40,6 +40,7 @@ import {
   type PersonOf,
   shortfalls,
   testKeyOf,
+  versionOn,
 } from '#chatluong/people/core/job-table'
 import {
   latexTests,
@@ -138,7 +139,10 @@ function history() {
     return html`<span class="text-warning-emphasis">⚠ Chưa ban hành bảng phân công nào từ app</span>
       ${mayChange() ? '— bấm “📜 Ban hành” để cấp số và lưu bản chính thức.' : nothing}`
   }
-  return html`<span>Đang áp dụng: <b>Số ${current.so}${SUFFIX}</b> từ ${showDay(current.ngayApDung)}</span>
+  const now = versionOn(today(), issued)
+  const named = (label: string, { so, ngayApDung }: IssuedJobTable) =>
+    html`<span>${label}: <b>Số ${so}${SUFFIX}</b> từ ${showDay(ngayApDung)}</span>`
+  return html`${now ? named('Đang áp dụng', now) : nothing} ${now === current ? nothing : named('Sắp áp dụng', current)}
     <select
       class="form-select form-select-sm w-auto mw-100"
       aria-label="In lại bản đã ban hành"
@@ -304,7 +308,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
   const isRead = () => JSON.stringify(jobRows(inForce(validFrom))) === JSON.stringify(rows)
   const unread = 'Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.'
   if (!isRead()) return stop(unread)
-  const [previous] = issued
+  const previous = versionOn(validFrom, issued)
   const open = lacks(validFrom).length
   const text = [
     `Ban hành Bảng phân công số ${number}${SUFFIX}, áp dụng từ ${showDay(validFrom)} cho ${rows.length} người?`,
