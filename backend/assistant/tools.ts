@@ -235,10 +235,19 @@ const lotsTool: Tool = {
     }
     const rows = [...groups.values()].sort(byText(({ factory, grade }) => `${factory} ${grade}`))
     const codes = [...new Set(rows.map(({ factory }) => factory))]
+    // Latex is weighed with its water: it never adds up with dry rubber.
+    const kinds = [
+      { ten: 'Mủ khô', own: rows.filter(({ grade }) => !/latex/i.test(grade)) },
+      { ten: 'Latex', own: rows.filter(({ grade }) => /latex/i.test(grade)) },
+    ].filter(({ own }) => own.length)
+    const weights = kinds.map(({ ten, own }) => {
+      const weight = `**${kg(sum(own.map((row) => row.kg)))}**`
+      return kinds.length > 1 ? `${weight} ${ten.toLowerCase()}` : weight
+    })
     return {
       title: `Lô thành phẩm ${nhaMay ? `nhà máy ${nhaMay} ` : ''}${span(first, last)}`,
       says: lots.length
-        ? `Có **${showNumber(lots.length, 0)} lô** thành phẩm sản xuất ${span(first, last)}, nặng **${kg(sum(rows.map((row) => row.kg)))}**.`
+        ? `Có **${showNumber(lots.length, 0)} lô** thành phẩm sản xuất ${span(first, last)}, nặng ${weights.join(' và ')}.`
         : `Không có lô thành phẩm nào sản xuất ${span(first, last)}.`,
       heads: ['Nhà máy', 'Hạng', 'Số lô', 'Khối lượng (kg)'],
       rows: rows.map(({ factory, grade, count, kg: weight }) => [factory, grade, count, round(weight)]),
@@ -249,12 +258,10 @@ const lotsTool: Tool = {
               tieuDe: 'Khối lượng theo nhà máy',
               donVi: 'kg',
               nhan: codes,
-              day: [
-                {
-                  ten: 'Thành phẩm',
-                  so: codes.map((code) => round(sum(rows.flatMap((row) => (row.factory === code ? [row.kg] : []))))),
-                },
-              ],
+              day: kinds.map(({ ten, own }) => ({
+                ten,
+                so: codes.map((code) => round(sum(own.flatMap((row) => (row.factory === code ? [row.kg] : []))))),
+              })),
             }
           : undefined,
       links: [{ url: 'app-sanxuat?tab=5', ten: 'Nhà máy' }],

@@ -167,6 +167,22 @@ test('an older entry that lacks something stops nobody', async () => {
   expect(await hoi({ xoaLichSu: true })).toEqual({ daXoa: 1 })
 })
 
+test('over all factories latex does not add up with dry rubber', async () => {
+  const lot = (factory: string, product: string, totalWeight: number) => ({
+    factory,
+    product,
+    totalWeight,
+    productionDate: today(),
+  })
+  await withBackend({
+    ...company,
+    'eudrFinishedLots/a': lot('A1', 'SVR10', 5000),
+    'eudrFinishedLots/b': lot('A2', 'LatexHA', 20_000),
+  })
+  const { traLoi } = await hoi<Answer>({ cauHoi: 'Lô thành phẩm hôm nay?', app: 'index' })
+  expect(traLoi).toContain('nặng **5.000 kg** mủ khô và **20.000 kg** latex.')
+})
+
 test('nobody hears of what his pages would refuse', async () => {
   const item = (maDonVi: string) => ({
     maDonVi,
