@@ -57,6 +57,13 @@ async function compare(res: ParsedWorkbook): Promise<Comparison> {
   return soSanhBoSung(res, year.plans, year.diary, deleted)
 }
 
+/** Doses that were entered for the year stay, unless somebody asks for those of the file: it may be last year's, copied. */
+export const offered = (
+  { nkMoi, loMoi }: Pick<Comparison, 'nkMoi' | 'loMoi'>,
+  { cfg }: Pick<ParsedWorkbook, 'cfg'>,
+  full: boolean,
+) => ({ nk: nkMoi.length > 0, lo: loMoi.length > 0, cfg: full && !year.cfg && Object.keys(cfg).length > 0 })
+
 async function choose(files: File[], full: boolean, dialog: Dialog) {
   const [file] = files
   if (!file) return
@@ -77,8 +84,7 @@ async function choose(files: File[], full: boolean, dialog: Dialog) {
       row.doi = codeOf(row.idphongban) || row.doi
       row.idphongban ||= idOf(row.doi)
     }
-    const take = { nk: ss.nkMoi.length > 0, lo: ss.loMoi.length > 0, cfg: full && Object.keys(res.cfg).length > 0 }
-    pending = { ss, res, file: file.name, take }
+    pending = { ss, res, file: file.name, take: offered(ss, res, full) }
     dialog.close()
     preview()
   } catch (error) {
@@ -95,7 +101,9 @@ function chooser(full: boolean) {
       html`<p>
           ${
             full
-              ? `Năm ${year.nam} chưa có dữ liệu: file sẽ nạp cả kế hoạch lô, nhật ký và định lượng.`
+              ? year.cfg
+                ? `Năm ${year.nam} chưa có kế hoạch lô: file sẽ nạp kế hoạch lô và nhật ký. Định lượng đã nhập trong app giữ nguyên, trừ khi bạn chọn lấy theo file.`
+                : `Năm ${year.nam} chưa có dữ liệu: file sẽ nạp cả kế hoạch lô, nhật ký và định lượng.`
               : 'Chỉ thêm những gì app chưa có: dòng nhật ký mới, lô mới. Kế hoạch và nhật ký đã có trong app giữ nguyên; dòng đã xoá trong app không trở lại.'
           }
         </p>
@@ -161,7 +169,11 @@ function preview() {
     body: () =>
       html`${tick('nk', `Thêm ${ss.nkMoi.length} dòng nhật ký mới`, ss.nkMoi.length > 0)}
         ${tick('lo', `Thêm ${ss.loMoi.length} lô mới vào kế hoạch`, ss.loMoi.length > 0)}
-        ${tick('cfg', 'Cập nhật định lượng, phân bổ, đơn giá theo file', Object.keys(res.cfg).length > 0)}
+        ${tick(
+          'cfg',
+          `Cập nhật định lượng, phân bổ, đơn giá theo file${year.cfg ? ' (thay số đang có trong app)' : ''}`,
+          Object.keys(res.cfg).length > 0,
+        )}
         <p class="text-secondary">
           Bỏ qua: ${ss.nkDaCo} dòng nhật ký đã nạp trước, ${ss.nkDaXoa} dòng và ${ss.loDaXoa} lô đã xoá trong app.
         </p>

@@ -5,7 +5,7 @@ import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/excel'
 import { emptyConfig } from './config'
 import { load, year } from './programme'
 import { COLUMNS, docWorkbook, giuCfg, SHEETS, soSanhBoSung } from './workbook'
-import { _daXoa } from './workbook-import'
+import { _daXoa, offered } from './workbook-import'
 import { templateSheets } from './workbook-template'
 
 const plan = { nam: 2026, loCode: 'VA1.2010', loKey: 'VA1.2010', doi: 'VA', vc: 'KD', cocau: 'VC', dt: 4.31 }
@@ -166,4 +166,14 @@ test('the configuration of a file: decisions made here stay, and so does what th
     moiThau: { a: 1, ktcb: { x: 'app', y: 'file' } },
   })
   expect(giuCfg(app, { donGia: [2, 2, 2, 2], dinhLuong: [] })).toMatchObject({ donGia: [2, 2, 2, 2], dinhLuong: [] })
+})
+
+test('a workbook with the lots of a new year leaves the doses that were entered for it', () => {
+  const before = year.cfg
+  const config = (cfg: YearConfig | null) => {
+    year.cfg = cfg
+    return offered({ nkMoi: [], loMoi: [] }, { cfg: { donGia: [1, 1, 1, 1] } }, true).cfg
+  }
+  expect([config(null), config(emptyConfig(2027))]).toEqual([true, false])
+  year.cfg = before
 })
