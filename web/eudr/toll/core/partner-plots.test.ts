@@ -1,7 +1,9 @@
 import type { Geometry } from 'geojson'
 import { expect, test } from 'vitest'
 import { shapesOf } from '#eudr/plots/core/screening'
+import type { GardenFeature } from '#records/garden-map'
 import { type PartnerFeature, plotsIn, plotsOf, withCodes } from './partner-plots'
+import { newPlaces, onCompanyLand } from './plot-places'
 
 /** A closed ring; `side` in thousandths of a degree. */
 const ring = (side = 1, lng = 106.7, lat = 11.75) =>
@@ -73,4 +75,23 @@ test('a new file gives no plot the code of another one', () => {
     'GC-005',
     'GC-004',
   ])
+})
+
+test('a plot with a border of thousands of corners, bent around its middle, keeps nobody waiting', () => {
+  const corners = 20_000
+  const at = (radius: number, part: number) => {
+    const angle = part * 1.9 * Math.PI
+    return [106 + radius * Math.cos(angle), 11 + radius * Math.sin(angle)]
+  }
+  const side = Array.from({ length: corners }, (_, n) => n / corners)
+  const border = [...side.map((part) => at(0.02, part)), ...side.map((part) => at(0.0199, 1 - part))]
+  const lot = [105, 107, 107, 105, 105].map((lng, n) => [lng, n < 2 || n === 4 ? 10 : 12])
+  const [bent, garden] = [border, lot].map((ring, n) => ({
+    type: 'Feature',
+    properties: { code: `L${n}` },
+    geometry: { type: 'Polygon', coordinates: [ring] },
+  })) as [PartnerFeature, GardenFeature]
+  const start = performance.now()
+  expect(onCompanyLand(newPlaces([bent], [], 'HT'), [garden])).toEqual([{ code: 'L0', lot: 'L1' }])
+  expect(performance.now() - start).toBeLessThan(10_000) // each corner against each other: minutes
 })

@@ -34,6 +34,8 @@ export function placeFault(places: readonly Place[]): string {
 }
 
 const MOST_CORNERS = 12
+/** Each is held against the whole border, which may have tens of thousands of corners. */
+const MOST_TIPS = 200
 /** Some points all over a field of one piece. */
 function pointsIn(field: Outline): Point[] {
   const corners = partsOf(field)[0]?.[0] ?? []
@@ -46,7 +48,9 @@ function pointsIn(field: Outline): Point[] {
   const inside = [middle, ...halfway].filter((point) => contains(field, point))
   if (inside.length) return inside
   // One that is bent around its middle has tips.
+  const apart = Math.ceil(corners.length / MOST_TIPS)
   const tips = corners.slice(2).flatMap((_, at) => {
+    if (at % apart) return []
     const tip = centroid({ type: 'Polygon', coordinates: [corners.slice(at, at + 3)] })
     return tip && contains(field, tip) ? tip : []
   })
