@@ -11,10 +11,14 @@ const MOST = 20_000
 
 const enrolmentAt = ({ documents }: Backend, id: string) => faceAt((path) => documents.get(path), id)
 
-callable('facesTakenBack', staffOnly, ({ data: { ids }, backend }) =>
-  (Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []).filter(
-    (id) => typeof id === 'string' && isDocumentId(id) && enrolmentAt(backend, id)?.status === 'deleted',
-  ),
+/** `marks`: the first number of each face as the device has it; another one has been enrolled since where it differs. */
+callable('facesTakenBack', staffOnly, ({ data: { ids, marks }, backend }) =>
+  (Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []).filter((id, at) => {
+    const face = typeof id === 'string' && isDocumentId(id) && enrolmentAt(backend, id)
+    if (!face) return false
+    const [mark, now] = [Array.isArray(marks) ? (marks as unknown[])[at] : undefined, face.faceDescriptor?.[0]]
+    return face.status === 'deleted' || (typeof mark === 'number' && now !== undefined && mark !== now)
+  }),
 )
 
 const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const

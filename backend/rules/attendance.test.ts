@@ -351,6 +351,8 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   expect(await seen({})).toBe('own')
   const kept = ['gone', 'nv_B', 'nobody', 'a/b', 7, 'nv_CN7']
   expect(await callFunction('facesTakenBack', { ids: kept })).toEqual(['gone', 'nv_CN7'])
+  // Somebody else had stood before the camera: the face has been enrolled anew since.
+  expect(await callFunction('facesTakenBack', { ids: ['nv_A', 'nv_B'], marks: [0.5, 1] })).toEqual(['nv_A'])
   expect(await seen({ employeeCode: 'low1' })).toBe('own')
   expect(await known('A')).toEqual(['nv_A1'])
   await expect(known('B')).rejects.toThrow('không được xem')

@@ -42,19 +42,28 @@ export function deviceUnit() {
   return one(deviceText(UNIT_KEY)) ?? one(own) ?? (units.length === 1 ? units[0]!.id : '')
 }
 
-/** Taken back by an administrator or by the person: no device goes on recognising the face. */
+/**
+ * Taken back by an administrator or by the person, or enrolled anew because it was somebody else's: no device goes on
+ * recognising the face. The new one comes at once.
+ */
 export async function dropTakenBack() {
   const faces = navigator.onLine ? await getAllRegisteredFaces().catch(() => []) : []
   if (!faces.length) return
-  const gone = await callFunction<string[]>('facesTakenBack', { ids: faces.map(({ employeeId }) => employeeId) })
+  const ids = faces.map(({ employeeId }) => employeeId)
+  const gone = await callFunction<string[]>('facesTakenBack', {
+    ids,
+    marks: faces.map(({ descriptor }) => descriptor[0]),
+  })
   for (const id of gone) await deleteFaceDescriptor(id)
+  if (gone.length) await sync(true)
 }
-/** At each contact with the server, and while the page stays open. */
+/** At each contact with the server, and while the page stays open: for days on some telephones. */
 export function watchTakenBack() {
-  const look = () => dropTakenBack().catch((error) => console.warn('[faces]', error))
+  const told = (work: Promise<unknown>) => work.catch((error) => console.warn('[faces]', error))
+  const look = () => told(dropTakenBack())
   void look()
   whenOnline(5, look)
-  setInterval(look, TAKEN_BACK_EVERY)
+  setInterval(() => look().then(() => told(sync())), TAKEN_BACK_EVERY)
 }
 
 /** Nothing where it did not run. */
