@@ -19,31 +19,37 @@ export interface DepartmentGroup {
 type Ordered = Partial<Pick<SupplyOrder, 'department' | 'departmentId' | 'requesterDeptId' | 'createdAt'>>
 const unitId = ({ departmentId, requesterDeptId }: Ordered) => departmentId || requesterDeptId || ''
 
-/** Its people have ordered before and after it was renamed: the name of the newest order is that of all. */
-export function namesOf<Order extends Ordered>(orders: readonly Order[]) {
+/** For `codeOf`: tells departments of one name apart. */
+export type CodeOf = (departmentId: string) => string
+
+/**
+ * The department of each order. Its people have ordered before and after it was renamed: the name of the newest order is that
+ * of all. With `codeOf` two departments of one name bear their codes.
+ */
+export function namesOf<Order extends Ordered>(orders: readonly Order[], codeOf?: CodeOf) {
   const newest = new Map<string, Order>()
   const time = ({ createdAt }: Order) => instantOf(createdAt ?? null)?.getTime() ?? 0
   for (const order of orders) {
     const known = newest.get(unitId(order))
     if (unitId(order) && order.department && !(known && time(known) >= time(order))) newest.set(unitId(order), order)
   }
-  return (order: Order) => newest.get(unitId(order))?.department ?? order.department ?? ''
-}
-
-/** By the departments' names. With `codeOf` two departments of one name are two groups, told apart by their codes. */
-export function groupByDepartment(
-  orders: readonly SupplyOrder[],
-  codeOf?: (departmentId: string) => string,
-): DepartmentGroup[] {
-  const nameOf = namesOf(orders)
-  const groups = new Map<string, SupplyOrder[]>()
+  const nameOf = (order: Order) => newest.get(unitId(order))?.department ?? order.department ?? ''
   const units = new Map<string, Set<string>>()
   for (const order of codeOf ? orders : [])
     if (unitId(order)) units.set(nameOf(order), (units.get(nameOf(order)) ?? new Set()).add(unitId(order)))
+  return (order: Order) => {
+    const name = nameOf(order)
+    const isShared = name && unitId(order) && (units.get(name)?.size ?? 0) > 1
+    return isShared ? `${name} (${codeOf!(unitId(order))})` : name
+  }
+}
+
+/** By the departments' names. */
+export function groupByDepartment(orders: readonly SupplyOrder[], codeOf?: CodeOf): DepartmentGroup[] {
+  const nameOf = namesOf(orders, codeOf)
+  const groups = new Map<string, SupplyOrder[]>()
   for (const order of orders) {
-    const name = nameOf(order) || NO_DEPARTMENT
-    const isShared = unitId(order) && (units.get(name)?.size ?? 0) > 1
-    const department = isShared ? `${name} (${codeOf!(unitId(order))})` : name
+    const department = nameOf(order) || NO_DEPARTMENT
     const group = groups.get(department)
     if (group) group.push(order)
     else groups.set(department, [order])

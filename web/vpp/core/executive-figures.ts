@@ -2,6 +2,7 @@
 import type { OrderStatus, SupplyOrder } from '#records/supplies'
 import { instantOf, thisMoment } from '#utils/dates'
 import { DEADLINE_HOURS, NEAR_HOURS } from '#vpp/constants'
+import { type CodeOf, namesOf } from './by-department'
 import { countOf } from './lines'
 
 export interface DepartmentSum {
@@ -24,16 +25,18 @@ const AFTER_APPROVAL = ['Chờ Xuất Kho', 'Đã Xuất Kho', 'Đã Phát']
 const largest = (a: { quantity: number }, b: { quantity: number }) => b.quantity - a.quantity
 
 /** `uid`: whose decisions are counted. */
-export function executiveFigures(orders: readonly Order[], uid: string) {
+export function executiveFigures(orders: readonly Order[], uid: string, codeOf?: CodeOf) {
   const figures = { pending: 0, approved: 0, rejected: 0, quantity: 0 }
   const departments = new Map<string, DepartmentSum>()
   const products = new Map<string, ProductCount>()
-  for (const { status = '', approvals, department: name, items = [] } of orders) {
+  const nameOf = namesOf(orders, codeOf)
+  for (const order of orders) {
+    const { status = '', approvals, items = [] } = order
     const isMine = !!uid && approvals?.ld?.userId === uid
     if (status === 'Chờ LĐ') figures.pending++
     else if (isMine && AFTER_APPROVAL.includes(status)) figures.approved++
     else if (isMine && status === 'Đã Từ Chối') figures.rejected++
-    const department = name || 'Khác'
+    const department = nameOf(order) || 'Khác'
     const sum = departments.get(department) ?? { department, orders: 0, products: 0, quantity: 0 }
     departments.set(department, sum)
     sum.orders++

@@ -67,6 +67,15 @@ test('departments above one and a half times the average stand out, the chart by
   expect(executiveFigures(decided, 'me')).toMatchObject({ pending: 1, approved: 1, rejected: 1 })
 })
 
+test('shifts of one name from two factories are compared as two', () => {
+  const shifts = ['a1', 'a2', 'a1'].map((departmentId) => order(10, { department: 'Ca 1', departmentId }))
+  const { departments } = executiveFigures(shifts, '', (id) => id.toUpperCase())
+  expect(departments.map((one) => [one.department, one.quantity])).toEqual([
+    ['Ca 1 (A1)', 20],
+    ['Ca 1 (A2)', 10],
+  ])
+})
+
 test('an approval has its own deadline from the one before', () => {
   const now = new Date('2026-03-10T08:00:00Z')
   const ago = (hours: number) => new Date(now.getTime() - hours * 3_600_000)

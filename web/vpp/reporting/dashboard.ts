@@ -20,7 +20,7 @@ import {
 } from '#vpp/core/executive-figures'
 import { allOrders, readOrders } from '#vpp/orders/steps'
 import { me } from '#vpp/page'
-import { loadPersonnelData } from '#vpp/people'
+import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { recentSessions } from '#vpp/sessions/sessions'
@@ -39,6 +39,7 @@ const dashboard = reading(
     return executiveFigures(
       orders.filter((order) => isInScope(order, scope)),
       me().id,
+      codeOfUnit,
     )
   },
   true,

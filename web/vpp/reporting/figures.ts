@@ -2,7 +2,7 @@
 import type { SupplyOrder } from '#records/supplies'
 import { compareText } from '#utils/text'
 import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
-import { namesOf } from '#vpp/core/by-department'
+import { type CodeOf, namesOf } from '#vpp/core/by-department'
 import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
 import { pieces } from '#vpp/orders/steps'
@@ -20,9 +20,13 @@ export interface DepartmentFigures {
 }
 
 /** `done`: the statuses that count as issued. By the departments' names. */
-export function byDepartment(orders: readonly Order[], done: readonly string[] = [ISSUED]): DepartmentFigures[] {
+export function byDepartment(
+  orders: readonly Order[],
+  codeOf: CodeOf,
+  done: readonly string[] = [ISSUED],
+): DepartmentFigures[] {
   const all = new Map<string, DepartmentFigures>()
-  const nameOf = namesOf(orders)
+  const nameOf = namesOf(orders, codeOf)
   for (const order of orders) {
     const department = nameOf(order) || 'Khác'
     const sum = all.get(department) ?? { department, orders: 0, pieces: 0, money: 0, issued: 0, others: 0 }

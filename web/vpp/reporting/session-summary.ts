@@ -9,6 +9,7 @@ import { breathe } from '#utils/slices'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { allOrders } from '#vpp/orders/steps'
+import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { byDepartment, byProduct, byStatus, type ProductFigures } from './figures'
 import { departmentTable, statusTiles } from './summary'
@@ -17,9 +18,9 @@ let chosen = ''
 const more = unroll()
 
 const summary = reading('Lỗi tải tổng hợp', async () => {
-  const orders = await allOrders(chosen)
+  const [orders] = await Promise.all([allOrders(chosen), loadPersonnelData()])
   await breathe()
-  return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders) }
+  return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders, codeOfUnit) }
 })
 
 const loadSummary = summary.load

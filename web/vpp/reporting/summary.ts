@@ -12,14 +12,15 @@ import { publish } from '#utils/modules'
 import { APPROVED, ISSUED } from '#vpp/constants'
 import { allOrders, codeOf, pieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
+import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
 
 const summary = reading(
   'Lỗi tải báo cáo',
   async () => {
-    const orders = await allOrders()
-    return { counts: byStatus(orders), departments: byDepartment(orders) }
+    const [orders] = await Promise.all([allOrders(), loadPersonnelData()])
+    return { counts: byStatus(orders), departments: byDepartment(orders, codeOfUnit) }
   },
   true,
 )
@@ -39,7 +40,7 @@ function reportSheets(every: readonly SupplyOrder[]) {
     'Trạng thái': order.status,
     'Ngày tạo': showDay(order.createdAt) || '-',
   }))
-  const sums = byDepartment(orders, [ISSUED, 'Đã Nhận']).map((one) => ({
+  const sums = byDepartment(orders, codeOfUnit, [ISSUED, 'Đã Nhận']).map((one) => ({
     'Đơn vị': one.department,
     'Số đơn': one.orders,
     'Số SP': one.pieces,
@@ -57,7 +58,8 @@ function reportSheets(every: readonly SupplyOrder[]) {
 export async function exportReport() {
   showToast('info', 'Đang xuất báo cáo...')
   try {
-    const trang = reportSheets(await allOrders())
+    const [orders] = await Promise.all([allOrders(), loadPersonnelData()])
+    const trang = reportSheets(orders)
     if (!trang.length) return showToast('warning', 'Không có đơn đã duyệt để xuất')
     const done = await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`BaoCao_VPP_${_vnDate()}.xlsx`), trang })
     if (done) showToast('success', 'Đã xuất báo cáo thành công!')
