@@ -14,7 +14,7 @@ import { inVain } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step, turnOf } from './core/workflow'
-import { revokeSignature, signerOf, takeStep } from './steps'
+import { revived, revokeSignature, signerOf, takeStep } from './steps'
 
 interface StepForm {
   title: string
@@ -58,6 +58,7 @@ export function openWfActionModal(id: string, step: Step) {
   if (signer) return openSignDocument(id, signer)
   const form = forms[step]
   const { next } = form
+  const warning = step === 'approve' && revived(document)
   const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value
   let to = before || (next && step !== 'hand_over' && lastPerson(next.kind, document.department)) || ''
   let comment = ''
@@ -66,6 +67,7 @@ export function openWfActionModal(id: string, step: Step) {
     title: form.title,
     body: () =>
       html`<p><b>${document.docCode}</b> — ${document.title}</p>
+        ${warning ? html`<div class="alert alert-warning p-2">${warning}</div>` : nothing}
         ${
           form.next
             ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({

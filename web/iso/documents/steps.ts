@@ -21,7 +21,7 @@ import {
   where,
 } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { me } from '#iso/page'
+import { docOf, me } from '#iso/page'
 import {
   type Signer,
   isAsShown,
@@ -82,6 +82,14 @@ async function merge(transaction: Transaction, revision: IsoDocument, approval: 
   const comment = `Ban hành lần soát xét ${currentVersion} (đã qua xem xét và phê duyệt)${note}`
   noteStep(transaction, { documentId: parent.id, step: 'revision_merged', revisionId: id, toUid: null, comment })
   return parent.id
+}
+
+/** What an administrator reads before he issues the revision of a document that was withdrawn meanwhile; else ''. */
+export function revived({ revisionOfDocId }: IsoDocument) {
+  const parent = docOf(revisionOfDocId)
+  return !parent || parent.status === 'active'
+    ? ''
+    : `Tài liệu gốc ${parent.docCode} không còn hiệu lực: ban hành bản soát xét này sẽ đưa tài liệu trở lại hiệu lực.`
 }
 
 /** For the signed approval, too. Answers the id of the document that was revised. */

@@ -23,7 +23,7 @@ import { isAsShown } from './core/signatures'
 import { mayTake } from './core/workflow'
 import { openCreateDocModal } from '#iso/editor/editor'
 import { renderWorkflowActions, renderWorkflowRoles } from './step-actions'
-import { signerOf, takeStep } from './steps'
+import { revived, signerOf, takeStep } from './steps'
 
 type Bulk = 'review_pass' | 'approve'
 const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
@@ -65,7 +65,8 @@ export async function wfBulkRun(step: Bulk) {
   const listed = new Set(rows())
   const hidden = documents.filter((doc) => !listed.has(doc)).map(({ docCode, title: name }) => `• ${docCode} — ${name}`)
   const also = hidden.length ? `Gồm cả tài liệu đã chọn mà danh sách không hiện:\n${hidden.join('\n')}\n\n` : ''
-  if (!(await ask({ title, text: `${also}Tiếp tục?` }))) return
+  const warnings = step === 'approve' ? documents.map(revived).filter(Boolean) : []
+  if (!(await ask({ title, text: `${also}${warnings.map((one) => `⚠️ ${one}\n\n`).join('')}Tiếp tục?` }))) return
   const failed: string[] = []
   for (const [at, document] of documents.entries()) {
     const { id } = document

@@ -7,7 +7,7 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import type { Signer } from '#iso/documents/core/signatures'
 import { mayTake } from '#iso/documents/core/workflow'
-import { signedSteps } from '#iso/documents/steps'
+import { revived, signedSteps } from '#iso/documents/steps'
 import { me } from '#iso/page'
 import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { fetchStored } from '#iso/viewers/stored-file'
@@ -107,8 +107,10 @@ function view(context: SignContext, dialog: Dialog) {
   }
   const turner = (label: string, by: number) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => turn(by)}>${label}</button>`
+  const warning = role === 'approver' && !signedResult && revived(document)
   dialog.changed = button.does !== 'close' && (!!button.busy || !!signedResult) // leaving would lose a signature
   return html`<p class="mb-2"><b>${document.docCode}</b> — ${document.title}</p>
+    ${warning ? html`<div class="alert alert-warning p-2 mb-2">${warning}</div>` : nothing}
     ${signedResult && role !== 'approver' && button.does !== 'close' ? next(context) : nothing}
     <div class="k-bar align-items-center mb-2">
       <button
