@@ -51,44 +51,36 @@ function tellUnfit({ backend: { documents }, path, before, after }: Written) {
 /** Certificates come some weeks after the calibration. */
 const COMES_WITHIN = 45
 
-/**
- * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
- * another device's. Nor had it failed then; or it had, and the paper says so a week later. What the sheets said before stays
- * in the log.
- */
-async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
-  const { documents } = backend
-  const [old, device] = [before, after] as unknown as (LabDevice | null)[]
-  const isSame =
-    old?.calibDate === device?.calibDate &&
-    old?.nextCalibDate === device?.nextCalibDate &&
-    !!old?.khongDat === !!device?.khongDat
-  if (!old || !device?.calibDate || isSame) return
-  const devices = devicesOf(documents)
+/** Under these names the lists of all years offer the device to testers. */
+function listedNames(documents: Documents, devices: readonly LabDevice[], deviceId: string) {
   const rows = documents.list<CalibrationItem>(CALIBRATION_LIST).map(({ data }) => data)
   const meantBy = listedAmong(devices)
-  const names = new Set(rows.flatMap((row) => (meantBy(row)[0]?.id === deviceId ? (row.tenThietBi ?? []) : [])))
-  if (!names.size) return
-  const items = listedAs(documents, [...names])
-  const records = documents.list<DeviceRecord>(EQUIPMENT_RECORDS, { where: [['equipId', '==', deviceId]] })
-  const failedBy = (day: string) => hasFailed(records.flatMap(({ data }) => (data.ngay <= day ? data : [])))
-  const isFitAgain = !!old.khongDat && !device.khongDat
-  const mayGo = (said: string | undefined, day: string) =>
-    !said || saysOverdue(said) || (isFitAgain && said === UNFIT && !failedBy(day))
-  // Where a fit one bears the same name, that was meant.
-  const hadFailed = (name: string, day: string) =>
-    !!device.khongDat && failedBy(day) && !!unfitness(name, day, items, devices)
-  const whyOn = (name: string, day: string) => (hadFailed(name, day) ? UNFIT : overdueOn(name, day, items, devices))
+  return new Set(rows.flatMap((row) => (meantBy(row)[0]?.id === deviceId ? (row.tenThietBi ?? []) : [])))
+}
+const recordsOf = (documents: Documents, deviceId: string) =>
+  documents
+    .list<DeviceRecord>(EQUIPMENT_RECORDS, { where: [['equipId', '==', deviceId]] })
+    .map(({ id, data }) => ({ ...data, id }))
+const failedOn = (records: readonly DeviceRecord[], day: string) => hasFailed(records.filter(({ ngay }) => ngay <= day))
+
+type Why = (name: string, day: string, said: string | undefined) => string | undefined
+/** What the sheets since then say of these instruments. What they said before stays in the log. */
+async function sayAnew({ backend, by }: Written, names: ReadonlySet<string>, day: string, why: Why) {
+  const { documents } = backend
   const since = addDays(today(), -COMES_WITHIN)
-  const from = device.calibDate > since ? device.calibDate : since
+  const from = day > since ? day : since
   for (const name of [TESTS_SVR, TESTS_LATEX]) {
     await breathe() // weeks of sheets: others get their answers in between
     for (const { id, path, data } of documents.list<TestSheet>(name, { where: [['testDate', '>=', from]] })) {
       const { testDate, equipAssignments: runs = [] } = data
       const told = runs.map((run) =>
         namesOf([run])
-          .filter((one) => names.has(one) && mayGo(run.warnings?.[one], testDate))
-          .reduce((now, one) => withWarning(now, one, whyOn(one, testDate)), run),
+          .filter((one) => names.has(one))
+          .reduce((now, one) => {
+            const said = run.warnings?.[one]
+            const next = why(one, testDate, said)
+            return next === said ? now : withWarning(now, one, next)
+          }, run),
       )
       if (isDeepStrictEqual(told, runs)) continue
       documents.update(path, { equipAssignments: told })
@@ -97,7 +89,57 @@ async function tellAnew({ backend, id: deviceId, before, after, by }: Written) {
     }
   }
 }
-function withWarning({ warnings: before, ...run }: EquipmentRun, name: string, why: string): EquipmentRun {
+
+/**
+ * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
+ * another device's. Nor had it failed then.
+ */
+async function tellAnew(written: Written) {
+  const { documents } = written.backend
+  const [old, device] = [written.before, written.after] as unknown as (LabDevice | null)[]
+  const isSame = old?.calibDate === device?.calibDate && old?.nextCalibDate === device?.nextCalibDate
+  if (!old || !device?.calibDate || isSame) return
+  const devices = devicesOf(documents)
+  const names = listedNames(documents, devices, written.id)
+  if (!names.size) return
+  const items = listedAs(documents, [...names])
+  const records = recordsOf(documents, written.id)
+  const isFitAgain = !!old.khongDat && !device.khongDat
+  await sayAnew(written, names, device.calibDate, (name, day, said) => {
+    const mayGo = !said || saysOverdue(said) || (isFitAgain && said === UNFIT && !failedOn(records, day))
+    return mayGo ? overdueOn(name, day, items, devices) : said
+  })
+}
+
+const JUDGED = ['equipId', 'loai', 'ngay', 'ketQua', 'unit'] as const
+/** The paper that says that an instrument failed comes after people have gone on working with it; its day may be corrected. */
+async function tellFailed(written: Written) {
+  const { documents } = written.backend
+  const [old, record] = [written.before, written.after] as unknown as (DeviceRecord | null)[]
+  if (JUDGED.every((field) => old?.[field] === record?.[field])) return
+  const days = [old, record].flatMap((one) => one?.ngay || []).sort()
+  for (const deviceId of new Set([old, record].flatMap((one) => one?.equipId || []))) {
+    const now = recordsOf(documents, deviceId)
+    const others = now.filter(({ id }) => id !== written.id)
+    const before = old?.equipId === deviceId ? [...others, old] : others
+    if (![...now, ...before].some(({ ketQua }) => ketQua === 'Không đạt')) continue
+    const devices = devicesOf(documents)
+    const names = listedNames(documents, devices, deviceId)
+    if (!names.size) continue
+    const items = listedAs(documents, [...names])
+    // It may have passed since. Where a fit one bears the same name, that was meant.
+    const asFailed = devices.map((one) => (one.id === deviceId ? { ...one, khongDat: true } : one))
+    await sayAnew(written, names, days[0] ?? '', (name, day, said) => {
+      const [had, has] = [before, now].map((records) => failedOn(records, day))
+      if (had === has) return said
+      if (!has) return said === UNFIT ? '' : said
+      const isFree = !said || saysOverdue(said)
+      return isFree && unfitness(name, day, items, asFailed) ? UNFIT : said
+    })
+  }
+}
+
+function withWarning({ warnings: before, ...run }: EquipmentRun, name: string, why: string | undefined): EquipmentRun {
   const { [name]: _said, ...others } = before ?? {}
   const warnings = why ? { ...others, [name]: why } : others
   return Object.keys(warnings).length ? { ...run, warnings } : run
@@ -108,3 +150,4 @@ for (const name of [TESTS_SVR, TESTS_LATEX])
     if (written.judged) tellUnfit(written)
   })
 onWrite(LAB_EQUIPMENT, tellAnew)
+onWrite(EQUIPMENT_RECORDS, tellFailed)

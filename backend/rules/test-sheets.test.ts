@@ -173,32 +173,27 @@ test('a certificate that comes after the test takes back what its sheet said; on
 
 test('sheets of the days since an instrument failed say so, though the paper came a week later', async () => {
   const backend = await start()
-  const [device, found] = [`${LAB_EQUIPMENT}/can`, addDays(today(), -3)]
-  const before = { code: 'CB-03', calibDate: addDays(found, -300), nextCalibDate: addDays(found, 65) }
-  const sheets = [-1, 1].map((days) => `${TESTS_SVR}/${days}`)
+  const day = addDays(today(), -3)
+  const sheet = (days: number) => `${TESTS_SVR}/${days}`
   backend.documents.commit([
     { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03' } },
-    { set: device, data: before },
-    ...[-1, 1].map((days, nth) => ({
-      set: sheets[nth]!,
-      data: { testDate: addDays(found, days), equipAssignments: [{ lots: ['92'], equipNames: ['Cân 03'] }] },
+    { set: `${LAB_EQUIPMENT}/can`, data: { code: 'CB-03' } },
+    ...[-1, 1].map((days) => ({
+      set: sheet(days),
+      data: { testDate: addDays(day, days), equipAssignments: [{ lots: ['92'], equipNames: ['Cân 03'] }] },
     })),
   ])
-  const said = () => sheets.map((one) => backend.documents.get<TestSheet>(one)!.equipAssignments![0]!.warnings)
-  const paper = `${EQUIPMENT_RECORDS}/paper`
-  for (const loai of ['hieuchuan', 'kiemtra']) {
-    const calibDate = loai === 'hieuchuan' ? found : before.calibDate
-    backend.documents.commit([
-      { set: paper, data: { equipId: 'can', loai, ngay: found, ketQua: 'Không đạt' } },
-      { update: device, data: { khongDat: true, calibDate } },
-    ])
+  const unfit = { 'Cân 03': 'không phù hợp' }
+  const said = async (ngay: string, more = {}) => {
+    const record = { equipId: 'can', loai: 'hieuchuan', ngay, ketQua: 'Không đạt', ...more }
+    backend.documents.set(`${EQUIPMENT_RECORDS}/paper`, record)
     await backend.settled()
-    expect(said()).toEqual([undefined, { 'Cân 03': 'không phù hợp' }])
-    // It was another balance's.
-    backend.documents.commit([{ delete: paper }, { set: device, data: before }])
-    await backend.settled()
-    expect(said()).toEqual([undefined, undefined])
+    return [-1, 1].map((days) => backend.documents.get<TestSheet>(sheet(days))!.equipAssignments![0]!.warnings)
   }
+  expect(await said(addDays(day, -2))).toEqual([unfit, unfit]) // a slip
+  expect(await said(day)).toEqual([undefined, unfit])
+  expect(await said(day, { equipId: 'other' })).toEqual([undefined, undefined])
+  expect(await said(day, { loai: 'kiemtra' })).toEqual([undefined, unfit])
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {
