@@ -90,7 +90,7 @@ test('a plot with a border of thousands of corners, bent around its middle, keep
     type: 'Feature',
     properties: { code: `L${n}` },
     geometry: { type: 'Polygon', coordinates: [ring] },
-  })) as [PartnerFeature, GardenFeature]
+  })) as unknown as [PartnerFeature, GardenFeature]
   const start = performance.now()
   expect(onCompanyLand(newPlaces([bent], [], 'HT'), [garden])).toEqual([{ code: 'L0', lot: 'L1' }])
   expect(performance.now() - start).toBeLessThan(10_000) // each corner against each other: minutes
