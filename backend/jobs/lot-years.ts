@@ -12,6 +12,4 @@ const thisYear = () => Number(today().slice(0, 4))
 export const isLately = ({ nam }: Data) => Number(nam) >= thisYear()
 /** `since`: the first of these years. */
 export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string, since = thisYear()) =>
-  documents
-    .list<Data>(name, { where: [['loKey', '==', lotKey]] })
-    .filter(({ data: { nam } }) => Number(nam) >= since)
+  documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data: { nam } }) => Number(nam) >= since)
