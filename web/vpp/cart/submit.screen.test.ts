@@ -5,7 +5,7 @@ import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { addToCart } from '#vpp/cart/cart'
-import { editMyOrder } from '#vpp/orders/editor'
+import { addProductToEditOrder, editMyOrder } from '#vpp/orders/editor'
 import { copyOrderToCart, loadMyOrders } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
 import { cart } from '#vpp/page'
@@ -96,14 +96,20 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   })
 
   await vi.waitFor(() => expect(document.getElementById('editOrderModal')).toBeNull())
+  documents.update('vpp_products/giay', { unit: 'Thùng' })
+  await loadProducts()
   await editMyOrder(order!.id)
+  const [choice] = document.querySelectorAll<HTMLSelectElement>('#editOrderProduct')
+  choice!.value = 'giay'
+  addProductToEditOrder() // nine reams and a box are no ten reams
+  expect(said()).toContain('nay tính theo Thùng')
+  choice!.value = ''
   documents.update(path, { status: 'Chờ Xuất Kho', vanBanKy: {} })
   await press('💾 Lưu đơn')
   await vi.waitFor(() => expect(said()).toContain('Chỉ có thể sửa đơn đang chờ duyệt'))
   expect(documents.get<SupplyOrder>(path)!.history).toHaveLength(1)
 
   documents.delete('vpp_products/but')
-  documents.update('vpp_products/giay', { unit: 'Thùng' })
   await loadProducts()
   await copyOrderToCart(order!.id)
   expect(said()).toContain('Đã sao chép 1 SP. 1 SP không còn tồn tại.')

@@ -9,6 +9,10 @@ export const outsideId = (name: string) => `ngoai:${fold(name)}`
 const nameOf = ({ productName, name }: Partial<OrderLine>) => productName || name || ''
 export const lineKey = (line: Partial<OrderLine>) => line.productId || nameOf(line)
 
+/** The catalogue may count a product by boxes since. */
+export const hasSameUnit = (one: { unit?: string }, other: { unit?: string }) =>
+  fold(one.unit || 'Cái') === fold(other.unit || 'Cái')
+
 /** The sum of the quantities. */
 export const countOf = (items: readonly Partial<OrderLine>[] = []) =>
   items.reduce((sum, { quantity }) => sum + (Number(quantity) || 0), 0)
@@ -20,7 +24,7 @@ export function calculateItemChanges(before: readonly OrderLine[], after: readon
   for (const [key, line] of now!) {
     const was = old!.get(key)
     if (!was) changes.added.push(short(line))
-    else if (was.quantity !== line.quantity)
+    else if (was.quantity !== line.quantity || !hasSameUnit(was, line))
       changes.modified.push({
         name: line.name,
         oldQuantity: was.quantity,

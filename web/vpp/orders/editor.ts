@@ -16,7 +16,7 @@ import { wholeQuantity } from '#vpp/cart/cart'
 import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
-import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
+import { calculateItemChanges, countOf, hasSameUnit, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
 import { loadProducts } from '#vpp/products/products'
 import { historyEntry } from './history'
@@ -111,6 +111,11 @@ export function addProductToEditOrder() {
   if (refusalOf(field)) return goTo(field)
   const quantity = wholeQuantity(field.value)
   const line = editingOrderItems.find((one) => one.productId === productId)
+  if (line && !hasSameUnit(line, product))
+    return showToast(
+      'error',
+      `${product.name} nay tính theo ${product.unit || 'Cái'}, dòng trong đơn còn theo ${line.unit || 'Cái'}: xóa dòng đó rồi thêm lại đủ số lượng.`,
+    )
   if (line) line.quantity += quantity
   else editingOrderItems.push({ productId, name: product.name, unit: product.unit, quantity })
   ;(document.getElementById('editOrderProduct') as HTMLSelectElement).value = ''
