@@ -130,9 +130,7 @@ async function tellFailed(written: Written) {
     // It may have passed since. Where a fit one bears the same name, that was meant.
     const asFailed = devices.map((one) => (one.id === deviceId ? { ...one, khongDat: true } : one))
     await sayAnew(written, names, days[0] ?? '', (name, day, said) => {
-      const [had, has] = [before, now].map((records) => failedOn(records, day))
-      if (had === has) return said
-      if (!has) return said === UNFIT ? '' : said
+      if (!failedOn(now, day)) return said === UNFIT && failedOn(before, day) ? '' : said
       const isFree = !said || saysOverdue(said)
       return isFree && unfitness(name, day, items, asFailed) ? UNFIT : said
     })
