@@ -6,7 +6,7 @@ import { onChanged } from '#utils/news'
 import { loadSamples, lots } from '#chatluong/samples/samples'
 import { openEquipment } from './sheet-equipment'
 import { loadTestsSVR } from './sheets'
-import { day, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
+import { addRow, day, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
 
 const testDate = '2026-05-12'
 const sample = (batchPKN: string, grade = 'SVR 3L') => ({
@@ -81,8 +81,14 @@ test('readings that waited for the network while their sample got another day sh
   await loadSVRIndicatorSheet()
   const shown = () => day.sheets.CB!.rows.map(({ lot, m0 }) => [lot, m0])
   expect(shown()).toEqual([['57', null]])
+  addRow() // for a second test, which he has not begun when a colleague's come
   backend.documents.set(`${TESTS_SVR}/svr_CB_20260512`, sheet(10))
-  await vi.waitFor(() => expect(shown()).toEqual([['57', 10]]))
+  await vi.waitFor(() =>
+    expect(shown()).toEqual([
+      ['57', 10],
+      ['', null],
+    ]),
+  )
 })
 
 test('what is typed stays with its sample when somebody numbers the day anew', async () => {

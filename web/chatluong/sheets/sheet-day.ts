@@ -67,6 +67,8 @@ export function sheetDay(
   /** What the server had, by day. */
   const known = new Map<string, TestSheet[]>()
   const parked = new Map<string, Record<string, Typed>>()
+  /** Rows that somebody has added by a button: one too many, or with another's lot, goes again. */
+  const added = new WeakSet<TestRow>()
   const samplesHere = () => samplesOf(kind, samplesFor(kind), by, date)
   const typing = sheetTyping(kind, { sheets, day: () => date, samples: samplesHere, fixed })
   const { stored, shownRuns, disputes, placeOf, typedCells, isTyped, runsChanged, typedNow, lockedOut } = typing
@@ -81,6 +83,11 @@ export function sheetDay(
 
   function take(read: readonly TestSheet[], typed: Record<string, Typed>) {
     refused(lockedOut())
+    const isBlank = (indicator: string, row: TestRow) =>
+      added.has(row) && !stored.has(row) && !isTyped(indicator, row) && !fixed(row)
+    const blank = new Map(
+      Object.entries(sheets).map(([indicator, { rows }]) => [indicator, rows.filter((row) => isBlank(indicator, row))]),
+    )
     Object.assign(sheets, gatherDay(kind, by, date, read))
     for (const [indicator, state] of Object.entries(sheets)) {
       typing.layWaiting(indicator)
@@ -88,6 +95,8 @@ export function sheetDay(
       shownRuns.set(indicator, copy(state.equipAssignments ?? []))
       fill?.(indicator)
       if (typed[indicator]) typing.layOver(indicator, typed[indicator])
+      const there = new Set(state.rows.map(rowKey))
+      for (const row of blank.get(indicator) ?? []) if (!row.lot || !there.has(rowKey(row))) state.rows.push(row)
     }
     typing.own()
     turn++
@@ -172,6 +181,7 @@ export function sheetDay(
   const day = {
     kind,
     sheets,
+    added,
     get date() {
       return date
     },

@@ -90,8 +90,6 @@ export function sheetGrid(options: GridOptions) {
   /** How often a row has changed: only then it is drawn again. */
   const versions = new WeakMap<TestRow, number>()
   let all = 0
-  /** Rows that somebody has added by a button: one too many, or with another's lot, goes again. */
-  const added = new WeakSet<TestRow>()
   /** By these the table knows its rows again, also after their number was changed. */
   const names = new WeakMap<TestRow, string>()
   /** Typed texts that are no number, or none that can be, by row. They stay in their cells until they are mended. */
@@ -265,7 +263,7 @@ export function sheetGrid(options: GridOptions) {
     at: number,
   ) => {
     const typed = new Set(day.typedCells(indicator, row))
-    const loose = !day.isStored(row) && (added.has(row) || !isKnown(row))
+    const loose = !day.isStored(row) && (day.added.has(row) || !isKnown(row))
     const testers = Object.values(row.testers ?? {}).join(', ')
     return html`<th scope="row" class="text-secondary fw-normal" title=${testers ? `Người nhập: ${testers}` : nothing}>
         ${
@@ -402,7 +400,7 @@ export function sheetGrid(options: GridOptions) {
     },
     add(indicator: string, values: Partial<TestRow> = {}) {
       const row = { ...newRow(definitionOf(kind, indicator)!), ...values }
-      added.add(row)
+      day.added.add(row)
       sheets[indicator]!.rows.push(row)
       options.filled?.(indicator)
       grid.renew()
