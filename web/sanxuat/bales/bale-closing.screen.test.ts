@@ -8,6 +8,7 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { addDays, today } from '#utils/dates'
+import { hook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import './bale-closing'
 import { open } from './balance-cards'
@@ -77,4 +78,54 @@ test('a past day closes with its last count, and later changes stand in its hist
   await vi.waitFor(() =>
     expect(stored().banhChot!.muNuoc![1]!.lichSu).toMatchObject([{ hanh: 'du' }, { hanh: 'sua_sau_du', khoa: key }]),
   )
+})
+
+test('a list that lacks the campaigns closes no shift', async () => {
+  const day = addDays(today(), -1)
+  const trolley = { trolleyNo: 1, date: day, timeIn: '07:00:00', timeOut: '11:00:00' }
+  const { documents } = await withBackend({
+    'productionLineRecords/c': {
+      factory: 'A4',
+      productionLine: 'MT1',
+      lineGroup: 'muTap',
+      date: addDays(day, -1),
+      taodongDate: addDays(day, -1),
+      storageCompartment: 'n1',
+      storageBinLabel: 'Ngăn 1',
+      stageData: { say: { trolleyDrying: [trolley] } },
+    },
+    [`shiftSchedules/A4_${day}`]: {
+      lineSchedules: { muTap: [{ code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '18:00' }] },
+    },
+  })
+  // As a second tab may be told it: the server has answered, with nothing.
+  const removeHook = hook({
+    around(call, next) {
+      const { deliver } = call
+      if (call.kind === 'listen')
+        call.deliver = (found) =>
+          deliver!('docs' in found ? Object.assign(Object.create(found), { docChanges: () => [] }) : found)
+      return next()
+    },
+  })
+  try {
+    publish({ currentFactory: 'A4', currentUser: { id: 'tester', hoTen: 'Ca', role: 'admin' } })
+    modules._invalidateSchedDoc?.()
+    document.body.innerHTML = '<div id="closing"></div>'
+    show('closing', () => html`<div id="banhChotStrip"></div>`)
+    Object.assign(mes, { workspace: '', date: day })
+    TabMES.initWorkspaceTabs()
+    await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords()])
+    await open()
+    await vi.waitFor(() => {
+      drawNow()
+      expect(documents.get<ShiftSchedule>(`shiftSchedules/A4_${day}`)!.banhChotNgay?.muTap).toBeDefined()
+    })
+  } finally {
+    removeHook()
+  }
+  expect(documents.get<ShiftSchedule>(`shiftSchedules/A4_${day}`)).toMatchObject({
+    banhChotNgay: { muTap: { du: false, caCanChot: ['SX-1'], caDaChot: [] } },
+  })
+  expect(document.getElementById('closing')!.textContent).toContain('thiếu: Ngăn 1')
 })

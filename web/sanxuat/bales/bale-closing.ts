@@ -29,7 +29,7 @@ import { forgetPlans, productionShiftsNow, shiftPlan, shiftsNow } from '#sanxuat
 import { SanxuatStages } from '#sanxuat/stages'
 import { countedNow } from '#sanxuat/timeline'
 import { campaignsHere, shiftsOfDay } from '#sanxuat/compartments/compartment-counts'
-import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { sheetsRead, takeStored } from '#sanxuat/processing/day-sheets'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { batches, mes, workspace } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -178,8 +178,7 @@ const isBehind = () => [lists.batches, lists.records, lists.batchSheets].some((l
 async function _bcSync(day: string, closing: ClosingOfDay) {
   const [id, group] = [idOf(day), groupHere()]
   if (!states.has(id) || !group || writing.has(id) || isBehind() || !SxPerm.can('mes', 'edit', 'epbanh')) return
-  const changes = closingChanges(storedOf(day), closing, countedNow())
-  if (!changes) return
+  if (!closingChanges(storedOf(day), closing, countedNow())) return
   const wait = (written.get(id) ?? 0) + APART - Date.now()
   if (wait > 0) {
     later ??= setTimeout(() => {
@@ -190,8 +189,12 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
   }
   written.set(id, Date.now())
   writing.add(id) // without a network the write waits: no second one meanwhile
-  const shifts = Object.entries(changes.shifts)
   try {
+    const isSame = (await takeStored()) && idOf(day) === id && groupHere() === group
+    const sure = isSame && _bcEval(day)
+    const changes = sure && closingChanges(storedOf(day), sure, countedNow())
+    if (!changes) return redraw()
+    const shifts = Object.entries(changes.shifts)
     await setDoc(
       doc(db, SHIFT_SCHEDULES, id),
       {

@@ -6,6 +6,7 @@
 //   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
 //   sheetsWhole()                      // also where the line is away and the device has read all of them before
 //   sheetsKept()                       // also where it knows only some: these may be changed, but none begun
+//   await takeStored()                 // before something is stored by itself: the lists as the server has them now
 //   daySheets()                        // the day's records, then the sheets of the batches, each once
 //   sheetsOfBatch('MN1', coagulated)   // those of one line and day of coagulation
 //
@@ -17,12 +18,13 @@ import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { lineRecords, lists, mes } from './processing-state'
 import { busyWithRecords } from '#sanxuat/lines/day-records'
 import { collection, db, doc, query, where } from '#utils/db'
-import { addDays } from '#utils/dates'
+import { addDays, instantOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { doubtLine, lineIsAway } from '#utils/line'
 import { liveList, withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
+import { readWhole, type Where } from '#utils/whole-collection'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
@@ -31,8 +33,8 @@ const CAMPAIGN_DAYS = 60
 const PATIENCE = 4000
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
-const ofDay = (day: string) =>
-  worksCoagulum() ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS)) : where('taodongDate', 'in', spillDays(day))
+const ofDay = (day: string): Where[number] =>
+  worksCoagulum() ? ['date', '>=', addDays(day, -CAMPAIGN_DAYS)] : ['taodongDate', 'in', spillDays(day)]
 
 const isOfDay = (day: string, { date = '', taodongDate = '' }: LineRecord) =>
   worksCoagulum() ? date >= addDays(day, -CAMPAIGN_DAYS) : spillDays(day).includes(taodongDate)
@@ -72,7 +74,7 @@ export async function openSheets(): Promise<void> {
   read = false
   problem = ''
   const list = liveList<LineRecord>(
-    query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), ofDay(mes.date)),
+    query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where(...ofDay(mes.date))),
     {
       rows: batchSheets,
       keep: ({ deletedAt }) => !deletedAt,
@@ -133,6 +135,30 @@ export function putSheets(stored: readonly (readonly [id: string, sheet: LineRec
       )
     if (live && !holders.length) batchSheets.push(live)
   }
+}
+
+/**
+ * Takes in what the server has and the lists lack: the tabs of a device share one line to it, and one of them may hold a list for
+ * whole while sheets are missing. What is stored by itself, with nobody looking, asks here first. Fails without a line; false
+ * where the lists may not change now, since somebody types in them, or are those of another day by now.
+ */
+export async function takeStored(): Promise<boolean> {
+  const place = here()
+  const all = collection(db, LINE_RECORDS)
+  const own = ['factory', '==', modules.currentFactory ?? ''] as const
+  const parts = [ofDay(mes.date), ['date', '==', mes.date] as const]
+  const found = (await Promise.all(parts.map((part) => readWhole(all, [own, part])))).flat()
+  if (place !== here()) return false
+  const stored = withWaiting(
+    found.map(({ id, data }) => [`${all.path}/${id}`, { ...data, id } as LineRecord] as const),
+    () => false,
+  )
+  const versionOf = ({ updatedAt }: LineRecord) => instantOf(updatedAt)?.getTime() ?? 0
+  const shown = new Map(daySheets().map((sheet) => [sheet.id, versionOf(sheet)]))
+  const others = stored.filter((sheet) => shown.get(sheet.id) !== (sheet.deletedAt ? undefined : versionOf(sheet)))
+  if (others.length && busyWithRecords()) return false
+  putSheets(others.map((sheet) => [sheet.id, sheet]))
+  return true
 }
 
 const once = (records: readonly LineRecord[]) => {
