@@ -57,7 +57,10 @@ const few = (lots: readonly LotPlan[]) =>
     .map(({ loCode }) => loCode)
     .join(', ')}${lots.length > 5 ? '…' : ''}`
 
-function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
+export function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
+  const own = plans.filter(({ doi }) => doi === team)
+  // Approved like this, it would be locked before the first lot is in it.
+  if (!own.length) return ['Kế hoạch chưa có lô nào — bấm "+ Thêm lô từ danh mục" trước']
   const found: string[] = []
   const areas = duyetDT(config, plans)[team] ?? {}
   for (const group of ['KD', 'KTCB'] as const) {
@@ -73,7 +76,6 @@ function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: 
           `Phân bổ ${pp.toLowerCase()} ${name}: công ty ${kilos(cty[kind]!)} kg ≠ đội xếp ${kilos(doi[kind]!)} kg`,
         )
   }
-  const own = plans.filter(({ doi }) => doi === team)
   const undosed = own.filter((plan) => isFertilised(plan) && !dlRow(config, plan))
   if (undosed.length) found.push(`${undosed.length} lô có cơ cấu nhưng thiếu dòng định lượng (${few(undosed)})`)
   const unsaid = own.filter((plan) => dtBon(plan) > 0 && !plan.pp)

@@ -20,7 +20,7 @@ import { addDays, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
-import { newsOf } from './approval'
+import { _kiemGui, newsOf } from './approval'
 import { chinhThuc, dtBon, duyetDT, merged4, plannedLot, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
@@ -341,4 +341,9 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   const received = (more: object) => setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, ...more })
   await expect(received({ doi: 'JV' })).rejects.toThrow()
   await expect(received({ doi: 'JV', idphongban: 'DV.JV', idbophan: 'SV.1' })).rejects.toThrow()
+})
+
+test('a plan without lots cannot be approved: it would be locked, and the lots shut out', () => {
+  expect(_kiemGui('SV', [plan()], config)[0]).toContain('chưa có lô nào')
+  expect(_kiemGui('VA', [plan()], config).join()).not.toContain('chưa có lô nào')
 })

@@ -454,6 +454,8 @@ export async function taoTuDanhMuc() {
       .map((lot) => [_loKeyOf(lotCodeOf(lot)), lot] as const)
       .filter(([key]) => key && !known.has(key)),
   )
+  if (!lots.size && !isAdmin() && _khoa(shown.doi))
+    return showAlert(`Kế hoạch${ofTeam} đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi thêm lô.`)
   if (!lots.size)
     return showAlert(`Mọi lô trong danh mục${ofTeam} (thuộc phạm vi của bạn) đã có trong kế hoạch ${nam}.`)
   const question = `Thêm ${lots.size} lô${ofTeam} vào kế hoạch bón phân ${nam}?
