@@ -26,6 +26,7 @@ import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './c
 import { tienDo, tienDoTheoNgay } from './progress'
 import { xuatExcel } from './progress-report'
 import { placeFor, viTriSoVoiLo } from './diary'
+import { planOf } from './plan-form'
 import { load, year } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, codeOfGroup, machineSettings, moiThau, renameCode } from './mechanised'
@@ -346,4 +347,11 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
 test('a plan without lots cannot be approved: it would be locked, and the lots shut out', () => {
   expect(_kiemGui('SV', [plan()], config)[0]).toContain('chưa có lô nào')
   expect(_kiemGui('VA', [plan()], config).join()).not.toContain('chưa có lô nào')
+})
+
+test("a lot that was opened for tapping stands in the company's plan as its team has chosen", () => {
+  const lot = { id: 'VA1.2010', idvc_danhmuc_lo: 'VA1.2010', loaiVuon: 'KD', dienTich: 4 }
+  const made = planOf(lot, plan({ vc: 'KTCB', cocau: 'KTCB', cocauKH: 'KTCB' }))
+  expect(khCongTy(config, [{ ...made, cocau: 'VC' }]).map(({ cocau, dt }) => [cocau, dt])).toEqual([['VC', 4]])
+  expect(planOf(lot, plan({ cocauKH: 'VC+HCVS' })).cocauKH).toBe('VC+HCVS')
 })

@@ -399,7 +399,8 @@ async function xoaKH(id: string): Promise<boolean> {
 
 const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc_danhmuc_lo || id)
 
-function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
+/** The plan of the shown year for a lot, from its last one. */
+export function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const loCode = lotCodeOf(lot)
   const loKey = _loKeyOf(loCode)
   const own = classInCatalog(lot)
@@ -421,7 +422,7 @@ function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
     vc: isStill ? last.vc : own,
     bienThe: last?.bienThe ?? '',
     cocau: last?.cocau ?? '',
-    cocauKH: cocauCongTy(last),
+    cocauKH: isStill ? cocauCongTy(last) : '', // a young garden's would stay in the company's plan, whatever the team chooses
     pp: last?.pp ?? '',
     tkHang: last?.tkHang ?? '', // rows do not move
     ghiChu: '',
