@@ -2,6 +2,7 @@
 import { getPlots } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { SanluongDossier } from '#sanluong/dossier'
+import { readGone } from '#sanluong/dossier/garden'
 import { frame } from '#sanluong/frame'
 import { stillComing } from '#sanluong/when-read'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
@@ -22,6 +23,8 @@ export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
       () => {},
     )
   SanluongDossier.open(codeOrPlot, tab)
+  const { code = '', loDocId } = SanluongDossier.record() ?? {}
+  if (code && !loDocId) void readGone(code).then((isGone) => isGone && SanluongDossier.refresh())
 }
 
 /** A name that others call; nothing is left to set up. */

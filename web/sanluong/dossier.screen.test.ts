@@ -1,8 +1,10 @@
 import { html } from 'lit-html'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
 import { openDialog } from '#components/dialog'
 import { drawNow } from '#components/screens'
 import { SanluongDossier } from './dossier'
+import { openLoDossier } from './dossier-opening'
 
 const press = (key: string) =>
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
@@ -67,4 +69,14 @@ test('buttons of a tab run its actions; Esc belongs to an open dialog first', as
   expect(SanluongDossier.isOpen()).toBe(true)
   press('Escape')
   expect(SanluongDossier.isOpen()).toBe(false)
+})
+
+test('a felled lot that has left the catalog keeps its team and year', async () => {
+  const lo = { idvc_danhmuc_lo: 'VA1.11998', idphongban: 'DV.VA', namTrong: 1998, dienTich: 12 }
+  await withBackend({ 'cansanluong_lo_cu/VA1.11998': { noi: [], lo } })
+  openLoDossier('VA1.11998')
+  await vi.waitFor(() => {
+    drawNow()
+    expect(document.getElementById('sldChips')!.textContent).toMatch(/DV\.VA.*12,00 ha.*1998/s)
+  })
 })

@@ -80,7 +80,7 @@ const view = () => {
     <aside class="k-drawer sld-panel" id="sldPanel" role="dialog" aria-modal="true" aria-label="Hồ sơ lô" tabindex="-1">
       <header class="sld-head">
         <h2 class="h4 m-0" id="sldTitle">Lô <b>${lot.name}</b> <small class="text-secondary">${lot.code}</small></h2>
-        <div class="sld-acts" id="sldActs">${buttons()}</div>
+        <div class="sld-acts" id="sldActs">${buttons(lot)}</div>
       </header>
       <dl class="sld-chips" id="sldChips">${chips(lot)}</dl>
       <nav class="k-groups nav" id="sldTabs" aria-label="Mục của hồ sơ" ${inSight()}>
@@ -106,11 +106,11 @@ const button = (act: string, icon: string, title: string, tab?: string) =>
     ${icon}
   </button>`
 
-const buttons = () => {
+const buttons = (lot: DossierRecord) => {
   const mayWrite = !modules.__RO_ACTIVE__
   return [
     button('map', '🗺️', 'Xem trên bản đồ'),
-    mayWrite ? button('edit', '✎', 'Sửa danh mục lô') : nothing,
+    mayWrite && (lot.loDocId || !lot.lo.idvc_danhmuc_lo) ? button('edit', '✎', 'Sửa danh mục lô') : nothing,
     button('tab', '👷', 'Danh sách công nhân theo từng phần cây (phần 1, phần 2…)', 'phancao'),
     button('pc', '✂️', 'Mở danh sách phần cạo'),
     mayWrite ? button('alert-new', '⚠️', 'Báo cảnh báo cho lô này') : nothing,

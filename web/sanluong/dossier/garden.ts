@@ -1,7 +1,9 @@
 // What the garden page answers the dossier: its lists, names and rights, and the ways back into the page.
 import { showToast } from '#components/toast'
+import type { Lot } from '#records/lots'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { callTab, switchTab } from '#sanluong/frame'
+import { goneLot } from '#sanluong/lots/former-places'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { plotAlerts } from '#sanluong/map/plot-alerts'
 import { getPlots, LOS, PCS } from '#sanluong/page'
@@ -54,9 +56,18 @@ const actions: DossierActions = {
   },
 }
 
+const gone = new Map<string, Lot>()
+/** Answers whether it has left the catalog. */
+export async function readGone(code: string) {
+  const lot = await goneLot(code)
+  if (lot) gone.set(lotKeyNow(code), lot)
+  return !!lot
+}
+
 export const garden: DossierContext = {
   getPlots,
   getLos: () => LOS,
+  getGone: () => gone,
   getPcs: () => PCS,
   loKey: lotKeyNow,
   doiName,

@@ -24,6 +24,8 @@ export interface LotYieldSummary extends Partial<LotYieldRecord> {
 export interface DossierContext {
   getPlots: () => readonly Plot[]
   getLos: () => readonly Row<Lot>[]
+  /** By lot key: felled lots that have left the catalog, as they were. */
+  getGone: () => ReadonlyMap<string, Lot>
   getPcs: () => readonly Row<Panel>[]
   loKey: (code: unknown) => string
   doiName: (id?: string | null) => string
@@ -58,8 +60,9 @@ export interface DossierRecord {
   key: string
   code: string
   name: string
-  /** Empty for a lot that only the map has, and so is `loDocId`. */
+  /** Empty for a lot that only the map has. */
   lo: Partial<Row<Lot>>
+  /** Empty for what the catalog does not have, or no longer. */
   loDocId: string
   /** Its pieces on the map. */
   plots: Plot[]
@@ -104,14 +107,15 @@ export function resolveLot(lot: string | Plot, context: Partial<DossierContext>)
   const key = loKey(asked)
   const plots = plotsOf(getPlots?.() ?? [], loKey, key).filter(({ geometry }) => geometry)
   const [piece] = plots
-  const [garden] = losOf(getLos?.() ?? [], loKey, key)
-  const code = garden ? garden.idvc_danhmuc_lo || garden.id : piece?.loCode || piece?.code || asked || ''
+  const [listed] = losOf(getLos?.() ?? [], loKey, key)
+  const garden: Partial<Row<Lot>> | undefined = listed ?? context.getGone?.().get(key)
+  const code = garden ? garden.idvc_danhmuc_lo || garden.id || '' : piece?.loCode || piece?.code || asked || ''
   return {
     key,
     code,
     name: garden?.ten_lo || piece?.name || code,
     lo: garden ?? {},
-    loDocId: garden?.id ?? '',
+    loDocId: listed?.id ?? '',
     plots,
     mapArea: SLArea.ofPieces(plots.map(({ area }) => area)),
     center: centroidOf(plots),

@@ -1,6 +1,7 @@
 // Who had a lot on a day, where it has gone to another team or reception point since.
 import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
 import { collection, db, doc } from '#utils/db'
+import { lotId } from '#sanluong/core/lot-key'
 import { lineIsAway } from '#utils/line'
 import { readDocuments, readMany } from '#utils/whole-collection'
 import { type Coded, formerIds, formerPlaces, placeOn } from './core/place-on'
@@ -27,3 +28,7 @@ export async function placeThen(lot: Coded, day: string) {
     day,
   )
 }
+
+/** What a lot was that has left the catalog; undefined for all others, and without a line. */
+export const goneLot = async (code: string) =>
+  (await readDocuments<FormerPlaces>([doc(db, FORMER_PLACES, lotId(code))]).catch(() => []))[0]?.lo

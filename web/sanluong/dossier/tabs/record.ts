@@ -29,7 +29,7 @@ addTab({
 })
 
 function render({ lo, loDocId, code }: DossierRecord) {
-  if (!loDocId)
+  if (!lo.idvc_danhmuc_lo && !loDocId)
     return empty(
       `Lô ${code} chỉ có trên bản đồ, chưa có trong danh mục lô.`,
       mayWrite()
@@ -37,7 +37,8 @@ function render({ lo, loDocId, code }: DossierRecord) {
         : nothing,
       '🗺️',
     )
-  return html`${SchemaRender.groups('lo', { ...lo, namTrong: plantingYear(lo) }).map(
+  return html`${loDocId ? nothing : html`<p>Lô đã ra khỏi danh mục. Thông tin lúc còn trong danh mục:</p>`}
+  ${SchemaRender.groups('lo', { ...lo, namTrong: plantingYear(lo) }).map(
     ({ name, fields }) =>
       html`<h3 class="h6 mt-3">${name}</h3>
         <dl class="k-facts">
@@ -49,7 +50,7 @@ function render({ lo, loDocId, code }: DossierRecord) {
         </dl>`,
   )}
   ${
-    mayWrite()
+    loDocId && mayWrite()
       ? html`<p class="mt-3">
           <button type="button" class="btn btn-outline-secondary" data-act="edit">✎ Sửa danh mục lô</button>
         </p>`
