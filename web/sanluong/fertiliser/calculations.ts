@@ -111,6 +111,13 @@ export const planId = (year: number, lotKey: string) => `${year}__${documentId(l
 export const cocauCongTy = (plan: Pick<LotPlan, 'cocau' | 'cocauKH'> | null | undefined) =>
   plan?.cocauKH || plan?.cocau || ''
 
+/**
+ * Under which a tapped lot counts for the company. What was planned for it as a young garden says nothing any more; its team
+ * cannot take that out.
+ */
+export const tappedStructure = ({ cocau = '', cocauKH }: Pick<LotPlan, 'cocau' | 'cocauKH'>) =>
+  cocauKH && cocauKH !== 'KTCB' ? cocauKH : cocau
+
 /** Gardens to be cut down are still tapped ones. */
 const groupInCatalog = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): GardenGroup | undefined =>
   /^(KD|TL)/i.test(loaiVuon ?? '') ? 'KD' : /^(KTCB|TM|TC)/i.test(loaiVuon ?? '') ? 'KTCB' : undefined

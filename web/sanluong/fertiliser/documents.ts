@@ -18,6 +18,7 @@ import {
   isFertilised,
   plus,
   some,
+  tappedStructure,
   times,
 } from './calculations'
 import { BAO, TEN } from './constants'
@@ -39,7 +40,7 @@ const doseOf = (config: YearConfig | null, cocau: string) =>
 export function khCongTy(config: YearConfig | null, plans: readonly LotPlan[]): CompanyRow[] {
   const areas = new Map<string, number>()
   for (const plan of plans) {
-    const cocau = plan.cocauKH || plan.cocau || ''
+    const cocau = tappedStructure(plan)
     if (plan.vc !== 'KD' || !isFertilised({ cocau })) continue
     const key = `${plan.doi}|${cocau}`
     areas.set(key, (areas.get(key) ?? 0) + (Number(plan.dt) || 0))

@@ -352,6 +352,11 @@ test('a plan without lots cannot be approved: it would be locked, and the lots s
 test("a lot that was opened for tapping stands in the company's plan as its team has chosen", () => {
   const lot = { id: 'VA1.2010', idvc_danhmuc_lo: 'VA1.2010', loaiVuon: 'KD', dienTich: 4 }
   const made = planOf(lot, plan({ vc: 'KTCB', cocau: 'KTCB', cocauKH: 'KTCB' }))
-  expect(khCongTy(config, [{ ...made, cocau: 'VC' }]).map(({ cocau, dt }) => [cocau, dt])).toEqual([['VC', 4]])
+  const opened = { cocau: 'VC', cocauKH: 'KTCB' } // after the plan was made
+  for (const one of [
+    { ...made, cocau: 'VC' },
+    { ...made, ...opened },
+  ])
+    expect(khCongTy(config, [one]).map(({ cocau, dt }) => [cocau, dt])).toEqual([['VC', 4]])
   expect(planOf(lot, plan({ cocauKH: 'VC+HCVS' })).cocauKH).toBe('VC+HCVS')
 })

@@ -5,7 +5,7 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { round, showNumber } from '#utils/numbers'
-import { _arr4, _donGia, chiPhi, isFertilised, plus, times } from './calculations'
+import { _arr4, _donGia, chiPhi, isFertilised, plus, tappedStructure, times } from './calculations'
 import { QTKT_MD, TEN_NGAN } from './constants'
 import { SanluongBonPhan, teamCodes, year } from './programme'
 
@@ -31,7 +31,7 @@ export function tinhPA(config: YearConfig | null, plans: readonly LotPlan[], sce
   let [dtKD, dtHC, dtTN] = [0, 0, 0]
   let trial = [0, 0, 0, 0]
   for (const plan of plans) {
-    const cocau = plan.cocauKH || plan.cocau || ''
+    const cocau = tappedStructure(plan)
     if (plan.vc !== 'KD' || !isFertilised({ cocau })) continue
     const area = Number(plan.dt) || 0
     dtKD += area
