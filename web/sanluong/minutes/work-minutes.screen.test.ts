@@ -100,10 +100,14 @@ test('the last work on a lot counts for the team that had it then, also when the
 
   // And after the lot was felled.
   documents.delete('cansanluong_lo/VA1.12011')
+  const slip = { idvc_danhmuc_lo: 'VA1.12110', idphongban: 'DV.SV', createdAt: new Date().toISOString() }
+  documents.set('cansanluong_lo/VA1.12110', slip)
+  documents.delete('cansanluong_lo/VA1.12110')
   await settled()
   await CatalogCache.forget('cansanluong_lo')
   await load()
   SanluongNVGS.xoaForm()
   choose('nvgsDoi', 'DV.SV')
   expect(field('nvgsLo').textContent).toContain('VA1.12011 · 10,00 ha · đã ra khỏi danh mục')
+  expect(field('nvgsLo').textContent).not.toContain('VA1.12110') // typed wrongly, and deleted at once
 })

@@ -11,7 +11,7 @@ import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { formerPlaces } from '#sanluong/lots/core/place-on'
 import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
-import { addDays, thisMonth, today } from '#utils/dates'
+import { addDays, dayOf, thisMonth, today } from '#utils/dates'
 import { collection, doc, getDocFromServer } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
@@ -81,7 +81,8 @@ function withFormer(lots: readonly Lot[], former: readonly Former[]) {
   const first = addDays(today(), -LATE)
   const gone = goneLots(lots as (Lot & { id: string })[], former).flatMap((lot): WorkLot[] => {
     const { den = '' } = placesOf.get(lot.id)?.at(-1) ?? {}
-    return den >= first ? [{ ...lotOf(lot), den, left: true }] : []
+    // Deleted on its first day it was never a lot, but a slip of the hand.
+    return den >= first && den > dayOf(lot.createdAt) ? [{ ...lotOf(lot), den, left: true }] : []
   })
   const here = lots.flatMap((lot: Lot & { id?: string }) => {
     const now = lotOf({ ...lot, id: lot.id ?? '' })
