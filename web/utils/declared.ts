@@ -155,14 +155,17 @@ export function withoutOld(
   before: (field: string) => unknown,
   same: (one: unknown, other: unknown) => boolean = Object.is,
 ): Values {
-  const isNew = (rows: Values[], name: string, value: unknown) => !rows.some((one) => same(one?.[name], value))
   const entries = Object.entries(changes).map(([field, value]) => {
-    const old = (holds as Helds)[field]?.is === 'rows' ? before(field) : undefined
+    const old = (holds as Helds)[field]?.is === 'rows' ? (before(field) as Values[]) : undefined
     if (!Array.isArray(old) || !Array.isArray(value)) return [field, value]
-    const rows = (value as Values[]).map(
-      (row) =>
-        row && Object.fromEntries(Object.entries(row).filter(([name, one]) => isNew(old as Values[], name, one))),
-    )
+    // Of thousands of rows each is not held against each.
+    const known = new Map<string, Set<unknown>>()
+    const isNew = ([name, one]: [string, unknown]) => {
+      const values = known.get(name) ?? new Set(old.map((row) => row?.[name]))
+      known.set(name, values)
+      return !values.has(one) && !(one && typeof one === 'object' && old.some((row) => same(row?.[name], one)))
+    }
+    const rows = (value as Values[]).map((row) => row && Object.fromEntries(Object.entries(row).filter(isNew)))
     return [field, rows]
   })
   return Object.fromEntries(entries) as Values
