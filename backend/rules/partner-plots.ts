@@ -11,6 +11,7 @@ import { gardenOf } from './garden-gate'
 import type { Ask } from './index'
 import { lotOf } from './lot-records'
 import { partnerOf } from './people'
+import { perCommit } from './per-commit'
 import { insist } from './refusal'
 
 function featuresOf(map: Data | null): PartnerFeature[] {
@@ -31,6 +32,14 @@ function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<stri
     return new Set() // the same
   }
 }
+const stored = perCommit<ReadonlySet<string>>()
+/** The same by the stored map. Hundreds of receipts of one commit ask for it, and a large map takes long to read. */
+function storedPlots(ask: Ask, owner: string) {
+  const known = stored(ask)
+  const plots = known.get(owner) ?? locatedIn(ask, ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`), owner)
+  known.set(owner, plots)
+  return plots
+}
 /** Whoever looks for this code finds a plot of the company, or of another partner. */
 const isForeign = (ask: Ask, code: string, owner: string) => {
   const pieces = gardenOf(ask)(code)
@@ -43,7 +52,7 @@ export function ownPlots(ask: Ask) {
   const fresh = ((ask.next?.plotCodes ?? []) as string[]).filter((code) => !known.includes(code))
   if (!fresh.length) return true
   const owner = String(ask.next!.tollPartnerId || '')
-  const own = locatedIn(ask, ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`), owner)
+  const own = storedPlots(ask, owner)
   const foreign = fresh.find((code) => !own.has(normCode(code)) && (lotOf(ask, code) || isForeign(ask, code, owner)))
   return insist(
     !foreign,
