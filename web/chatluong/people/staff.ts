@@ -3,9 +3,11 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
+import { showDay, today } from '#utils/dates'
 import { later, modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { compareText } from '#utils/text'
+import { holdsOn } from '#chatluong/frame/core/assignments'
 import { labList } from '#chatluong/frame/lists'
 import { staffAssignments } from '#chatluong/frame/page'
 import { _canManageStaffAssignments, _isAdminUser } from '#chatluong/frame/rights'
@@ -33,6 +35,13 @@ export async function staffKnown() {
 export function isOwnAssignment({ userId }: Pick<LabAssignment, 'userId'>) {
   const { id, email } = modules.currentUser ?? {}
   return !!userId && [id, email, email?.split('@')[0]].includes(userId)
+}
+/** Most assignments end with the year: since when the person's has not held, and what to do; '' while one does. */
+export function endedText() {
+  const own = staffAssignments.filter(isOwnAssignment)
+  if (own.some((one) => holdsOn(today(), one))) return ''
+  const last = own.flatMap(({ validTo }) => (validTo && validTo < today() ? validTo : [])).sort().at(-1) // prettier-ignore
+  return last ? `đã hết hạn ngày ${showDay(last)}. Nhờ quản lý nhân sự của phòng gia hạn.` : ''
 }
 export const mayAssign = (one: Pick<LabAssignment, 'userId'>) =>
   _canManageStaffAssignments() && (_isAdminUser() || !isOwnAssignment(one))

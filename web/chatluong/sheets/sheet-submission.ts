@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { TESTS_SVR } from '#records/laboratory'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { logAuditAction } from '#chatluong/trash/action-log'
-import { assignments } from '#chatluong/people/staff'
+import { assignments, endedText } from '#chatluong/people/staff'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { changeSheet } from './sheet-changes'
@@ -112,8 +112,10 @@ export function permissionBanner() {
   const isKnown = assignments.fresh || assignments.rows.length > 0
   const state = mayEdit(key) ? 'fill' : !isKnown ? 'unread' : maySee(key) ? 'read' : 'closed'
   const [look, sign, what, more] = states[state]
+  // Who has no other task there is told below the page.
+  const ended = (state === 'read' || state === 'closed') && !modules.__RO_ACTIVE__ && endedText()
   return html`<div class="${look} py-1 px-2 m-0">
-    <span aria-hidden="true">${sign}</span> <b>${what}</b> ${more}
+    <span aria-hidden="true">${sign}</span> <b>${what}</b> ${more} ${ended ? `Phân công của bạn ${ended}` : nothing}
     <button type="button" id="btnSubmitSVRIndicator" hidden @click=${submitSVRIndicator}>Hoàn tất CT</button>
     <button type="button" id="btnRestoreSVRIndicator" hidden @click=${restoreSVRIndicator}>Mở khoá</button>
   </div>`

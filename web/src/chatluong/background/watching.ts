@@ -3,21 +3,16 @@
 import { syncLocalToFirestore } from '#chatluong/frame/lists'
 import { staffAssignments } from '#chatluong/frame/page'
 import { watchOnly } from '#chatluong/frame/watch-only'
-import { isOwnAssignment, loadStaff } from '#chatluong/people/staff'
-import { showDay, today } from '#utils/dates'
+import { endedText, loadStaff } from '#chatluong/people/staff'
 import { onChanged } from '#utils/news'
 import { Permissions } from '#utils/permissions'
 import { onNewDay } from '#utils/present'
 
 let isSaid = false
 
-/** Most assignments end with the year. */
 function reason() {
-  const ends = staffAssignments.flatMap((one) => (isOwnAssignment(one) && one.validTo ? one.validTo : []))
-  const last = ends.filter((day) => day < today()).sort().at(-1) // prettier-ignore
-  return last
-    ? `phân công của bạn đã hết hạn ngày ${showDay(last)}. Nhờ quản lý nhân sự của phòng gia hạn.`
-    : 'bạn chưa được phân công việc ở phòng kiểm nghiệm.'
+  const ended = endedText()
+  return ended ? `phân công của bạn ${ended}` : 'bạn chưa được phân công việc ở phòng kiểm nghiệm.'
 }
 
 export function watch() {
