@@ -121,7 +121,9 @@ class BusyButton extends AsyncDirective {
       clearTimeout(long)
       if (waiting() > before || (isUnsent && waiting())) unsent.add(this)
       working.delete(this)
-      setTimeout(() => (this.told = undefined), JUST_SAVED)
+      const { told } = this
+      // By then it may say what came of the next press.
+      setTimeout(() => this.told === told && (this.told = undefined), JUST_SAVED)
       if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
       this.turn(false)
       // A button that takes no press loses the focus: whoever works by keyboard goes on from here.
