@@ -5,6 +5,7 @@ import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { VISITS } from '#records/lot-visits'
+import type { Lot } from '#records/lots'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
@@ -45,6 +46,7 @@ function isReckoned({ next, get, find }: Ask) {
     returned: find(RETURNED, 'year', '==', Number(thang.slice(0, 4))) as unknown as ReturnedRubber[],
     plan: (get(`${PLANS}/${thang.slice(0, 4)}`) ?? undefined) as Partial<YearPlan> | undefined,
     minutes: since<WorkMinutes>(VISITS).filter(({ loai }) => loai === 'nongvu'),
+    lots: find(COL.lo, 'idvc_danhmuc_lo', '>', '') as unknown as Lot[],
     entries: since<SupervisionEntry>(SUPERVISION_ENTRIES),
     trips,
     weighings: weighingsFor(trips, (day) => find(WEIGHINGS, 'ngay', '==', day) as unknown as Weighing[]),

@@ -6,6 +6,7 @@ import type { WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { VISITS } from '#records/lot-visits'
+import type { Lot } from '#records/lots'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
@@ -14,6 +15,7 @@ import { weighedAt } from '#sanluong/handovers/weighed'
 import { formerTeams, withFormer } from '#sanluong/core/unit-team'
 import { host, isOwnWork, mayWrite } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
+import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
 import { dayOf, lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
@@ -88,11 +90,12 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     ['ngay', '>=', `${month}-01`],
     ['ngay', '<=', lastDay(month)],
   ]
-  const [harvest, returned, plan, minutes, entries, trips, stored] = await Promise.all([
+  const [harvest, returned, plan, minutes, lots, entries, trips, stored] = await Promise.all([
     or('nghiệm thu WEX', harvestYear(year, number, force)),
     or('qui trả bổ sung', rows<ReturnedRubber>(RETURNED, [['year', '==', year]])),
     or('kế hoạch sản lượng', getDoc(doc(host.db, PLANS, String(year)))),
     or('biên bản nông vụ', rows<WorkMinutes>(VISITS, [['loai', '==', 'nongvu'], ...days])),
+    or('danh mục lô', CatalogCache.list<Lot>(host.db, COL.lo)),
     or('phiếu chấm tay nghề', rows<SupervisionEntry>(SUPERVISION_ENTRIES, days)),
     or('chuyến xe', rows<Handover>(HANDOVERS, days)),
     or('báo cáo đã lưu', getDoc(placeOf(month, team))),
@@ -103,6 +106,7 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     returned: returned ?? [],
     plan: plan?.data() as YearPlan | undefined,
     minutes: minutes ?? [],
+    lots: lots ?? [],
     entries: entries ?? [],
     trips: trips ?? [],
     weighings: await weighedAt(trips ?? []),

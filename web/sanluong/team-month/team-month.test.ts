@@ -100,6 +100,10 @@ test('other work by its minutes', () => {
     'Tỉa chồi: 9 Cây',
     'Gãy đổ: 3 Cây',
   ])
+  // Its code was corrected in mid-month: it is the same five hectares.
+  const twice = [minutes('kkmo', {}, 'VA1.12041', 5), minutes('kkmo', {}, 'VA1.12014', 5)]
+  const lots = [{ idvc_danhmuc_lo: 'VA1.12014', maCu: ['VA1.12041'] }]
+  expect(workLines(twice, lots)).toMatchObject([{ kl: 5 }])
 })
 
 test('a tapper counts by the last inspection of the month', () => {

@@ -5,8 +5,10 @@ import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
 import type { Weighing } from '#records/weighings'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { newestHandovers, vehicleTripKey } from '#sanluong/handovers/core/newest-handovers'
+import type { Coded } from '#sanluong/lots/core/place-on'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
@@ -97,7 +99,8 @@ const GUARDS: Record<string, string> = {
   mangPhu: 'Màng phủ chén',
 }
 
-type Lines = (minutes: WorkMinutes[]) => DetailedLine[]
+/** `keyNow`: the key of a lot by the code that it has today; minutes keep those of their days. */
+type Lines = (minutes: WorkMinutes[], keyNow: (key: string) => string) => DetailedLine[]
 const byKind: Partial<Record<WorkKind, Lines>> = {
   benh: (minutes) =>
     groups(minutes, 'benh').map(([name, ct]) => ({
@@ -118,8 +121,8 @@ const byKind: Partial<Record<WorkKind, Lines>> = {
     const gc = `${showNumber(good)}/${showNumber(seen)} cây đạt · ${lotsOf(ct)}`
     return [{ nd: 'Kiểm tra chất lượng máng chắn mưa', dvt: '%', kl, gc, ct }]
   },
-  kkmo(ct) {
-    const areas = new Map(ct.map(({ loKey, dtLo }) => [loKey, Number(dtLo) || 0]))
+  kkmo(ct, keyNow) {
+    const areas = new Map(ct.map(({ loKey, dtLo }) => [keyNow(loKey), Number(dtLo) || 0]))
     const kl = round(
       [...areas.values()].reduce((sum, area) => sum + area, 0),
       4,
@@ -159,11 +162,13 @@ const byKind: Partial<Record<WorkKind, Lines>> = {
 }
 
 /** Of the month's minutes of one team, in the order of the kinds. */
-export function workLines(minutes: readonly WorkMinutes[]): DetailedLine[] {
+export function workLines(minutes: readonly WorkMinutes[], lots: readonly Coded[] = []): DetailedLine[] {
+  const known = lotsByKey(lots)
+  const keyNow = (key: string) => _loKeyOf(known.get(key)?.idvc_danhmuc_lo) || key
   const inOrder = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
   return Object.entries(byKind).flatMap(([kind, lines]) => {
     const own = inOrder.filter(({ loaiNV }) => loaiNV === kind)
-    return own.length ? lines(own) : []
+    return own.length ? lines(own, keyNow) : []
   })
 }
 
@@ -191,6 +196,8 @@ export interface MonthRecords {
   returned: readonly ReturnedRubber[]
   plan: Partial<YearPlan> | undefined
   minutes: readonly WorkMinutes[]
+  /** The catalog. */
+  lots?: readonly Coded[]
   entries: readonly SupervisionEntry[]
   trips: readonly Handover[]
   /** Of the points where a hand-over may have been corrected. */
@@ -206,7 +213,7 @@ export interface Figures extends Omit<TeamFigures, 'nguon'> {
 }
 
 export function figuresOf(records: MonthRecords, month: string, team: string, teams: readonly Team[]): Figures {
-  const { days, returned, plan, minutes, entries, trips, weighings } = records
+  const { days, returned, plan, minutes, lots, entries, trips, weighings } = records
   const [year, number] = month.split('-').map(Number)
   const plans = plan?.doi ?? {}
   // One record without its day stops no month.
@@ -226,7 +233,10 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
       .filter((one) => one.idphongban === team && one.year === year && Number(one.month) === number)
       .reduce((sum, { amount }) => sum + (Number(amount) || 0), 0),
     khNam: Number(own?.khNam) || null,
-    cv: workLines(minutes.filter((one) => one.idphongban === team && isInMonth(one))),
+    cv: workLines(
+      minutes.filter((one) => one.idphongban === team && isInMonth(one)),
+      lots,
+    ),
     tn: gradesOf(kiemtra),
     soChuyen: new Set(ownTrips.map(vehicleTripKey)).size,
     kiemtra,
