@@ -15,10 +15,10 @@ import { BaoCaoExcel } from '#utils/excel-report'
 import { round } from '#utils/numbers'
 import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
-import { ofDays } from '#giamsatmu/yield/tables'
+import { ofDays, reckonedAt } from '#giamsatmu/yield/tables'
 import { monthRows, type MonthRow, together } from './core/month'
 
-const state = { month: '', loading: false, error: '', rows: undefined as MonthRow[] | undefined }
+const state = { month: '', loading: false, error: '', reckoned: '', rows: undefined as MonthRow[] | undefined }
 const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội', day: () => `${dates.bcThang}-01` })
 const more = unroll(undefined, false)
 
@@ -32,16 +32,17 @@ export async function loadBaoCao() {
   redraw()
   try {
     const range = [`${month}-01`, _bcCuoiThang(month)] as const
-    const [days, entries] = await Promise.all([
+    const [days, entries, reckoned] = await Promise.all([
       ofDays<PointDay>(POINT_DAYS, ...range),
       ofDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),
+      reckonedAt(),
     ])
     if (mine !== asked) return
     const rows = monthRows(
       days.map(({ data }) => data),
       entries.map(({ data }) => data),
     )
-    Object.assign(state, { month, rows })
+    Object.assign(state, { month, rows, reckoned })
   } catch (error) {
     if (mine === asked) state.error = reasonOf(error)
   }
@@ -151,6 +152,7 @@ export const month = () => {
     <section class="card">
       <h2 class="card-header h5 m-0">
         ${showMonth(state.month || dates.bcThang)}
+        ${state.rows && state.reckoned ? html`<small class="text-secondary">tính lúc ${state.reckoned}</small>` : nothing}
         ${state.loading && state.rows ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
       </h2>
       ${

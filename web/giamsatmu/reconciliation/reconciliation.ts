@@ -13,7 +13,7 @@ import { DOIS, doiName, fmt, kpi, kpis, toast, toNameHT, TOS } from '#giamsatmu/
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
 import { teamsByName } from '#giamsatmu/who-was-where'
-import { ofDays } from '#giamsatmu/yield/tables'
+import { ofDays, reckonedAt } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS } from '#records/field-diary'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { WEATHER, type WeatherDeclaration } from '#records/weather'
@@ -33,6 +33,7 @@ interface Result {
   found: Statistics
   causes: Causes[]
   vehicles: VehicleDay[]
+  reckoned: string
 }
 
 const ask = { from: '', to: '', team: '', point: '', tolerance: 10 as number | null }
@@ -65,12 +66,13 @@ export async function loadDoiChieu() {
     // A truck of the night has the next day's date at the factory.
     const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
     const data = async <Row>(rows: Promise<{ data: Row }[]>) => (await rows).map((row) => row.data)
-    const [points, weather, stimulants, handovers, harvest] = await Promise.all([
+    const [points, weather, stimulants, handovers, harvest, reckoned] = await Promise.all([
       data(ofDays<PointDay>(POINT_DAYS, from, to)),
       data(ofDays<WeatherDeclaration>(WEATHER, from, to)),
       data(ofDays<StimulantApplication>(STIMULANTS, from, to)),
       data(ofDays<Handover>(HANDOVERS, before, after)),
       data(readHarvest(before, after)),
+      reckonedAt(),
     ])
     const weighings = await weighedAt(handovers)
     if (mine !== asked) return // something else was asked for meanwhile
@@ -81,6 +83,7 @@ export async function loadDoiChieu() {
       point ? id === point : TOS.some(({ idbophan, idphongban }) => idbophan === id && idphongban === team)
     const vehicles = vehicleDays(harvest, handovers, { team, point, teams: DOIS, weighings })
     state.result = {
+      reckoned,
       team,
       point,
       days,
@@ -246,6 +249,7 @@ export function reconciliation() {
         ? html`<h2 class="h5">
             ${doiName[drawn.team]}${drawn.point ? ` · ${toNameHT(drawn.point)}` : ''},
             ${showShortDay(drawn.days[0]!.ngay)} – ${showDay(drawn.days.at(-1)!.ngay)}
+            ${drawn.reckoned ? html`<small class="text-secondary">tính lúc ${drawn.reckoned}</small>` : nothing}
           </h2>`
         : nothing
     }

@@ -12,7 +12,7 @@ import {
 } from '#records/yield-tables'
 import { cutoff, doiId2ma } from '#giamsatmu/page'
 import { yieldByLot } from '#sanluong/yield/yield-server'
-import { today } from '#utils/dates'
+import { showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { readMany } from '#utils/whole-collection'
 import { cumulative, type Cumulative, type Plans, plansOf } from './core/cumulative'
@@ -39,6 +39,13 @@ export const ofDays = <Row>(table: string, from: string, to: string) =>
     ['ngay', '>=', from],
     ['ngay', '<=', to],
   ])
+
+/** When the server reckoned its tables: until the next night later corrections are missing there. '' where nobody can tell. */
+export const reckonedAt = () =>
+  getDoc(doc(db, YIELD_STATE)).then(
+    (state) => showDayTime((state.data() as YieldState | undefined)?.computedAt),
+    () => '',
+  )
 
 async function dayTotal(day: string) {
   try {
