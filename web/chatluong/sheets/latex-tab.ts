@@ -5,6 +5,7 @@ import { dayInAddress, partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#chatluong/terms/core/indicators'
+import { endedText } from '#chatluong/people/staff'
 import { latexIndicators } from '#chatluong/sheets/core/latex'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { renderLatexSummary } from '#chatluong/verdicts/latex-summary'
@@ -40,6 +41,7 @@ import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 import { goesFirst } from '#utils/idle'
+import { modules } from '#utils/modules'
 
 const figures = () => {
   const year = yearNow()
@@ -148,6 +150,8 @@ function sheet(key: LatexIndicator) {
   const { testMethod, appendix } = LATEX_INDICATORS_CONFIG[key]
   const { rows } = day.sheets[key]!
   const lots = samplesOfDay().length
+  // Who has no other task there is told below the page.
+  const ended = isLocked() && !modules.__RO_ACTIVE__ && endedText()
   return html`<div class="k-bar align-items-center">
       ${dates()}
       <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>
@@ -171,6 +175,13 @@ function sheet(key: LatexIndicator) {
           : nothing
       }
     </div>
+    ${
+      ended
+        ? html`<div class="alert alert-warning py-1 px-2 m-0">
+            <span aria-hidden="true">👁</span> <b>Chế độ chỉ xem.</b> Phân công của bạn ${ended}
+          </div>`
+        : nothing
+    }
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
     <div class="card">
       ${
