@@ -184,6 +184,19 @@ test('a map that was corrected elsewhere comes to devices that have an older cop
   await vi.waitFor(() => expect(outline()).toContain('[106.8,11.2]'), 5000)
 })
 
+test('a felled lot is found among those that have left their team', async () => {
+  const noi = [{ idphongban: 'DV.VA', idbophan: 'T1', den: '2026-12-31' }]
+  await withBackend({
+    'app_settings/gardenGeoJson': mapDocuments(mapOf(feature('VA-7-2027', '7', 2027)), new Date()).document,
+    'cansanluong_doi/DV.VA': units[0]!,
+    'cansanluong_lo/VA72027': lot('VA72027', '7'),
+    'cansanluong_lo_cu/VA72005': { noi, lo: lot('VA72005', '7') },
+    'cansanluong_lo_cu/VA72027': { noi },
+  })
+  await EudrPlots.ensureLoaded(true)
+  expect(EudrPlots.findPlot('VA72005')).toMatchObject({ id: 'VA-7-2027', year: 2005 })
+})
+
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
   await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })
   const getPlots = vi

@@ -85,10 +85,11 @@ async function readVerdicts() {
   }
 }
 
-/** Undefined where they cannot be read: only goods of felled lots ask for them. */
+/** Without the many that only went to another team. Undefined where they cannot be read: only goods of felled lots ask for them. */
 async function readFormerLots() {
+  const where = [['lo.idvc_danhmuc_lo', '>', '']] as const
   try {
-    return (await FirestoreService.getDocs(FORMER_PLACES)) as (FormerPlaces & { id: string })[]
+    return (await FirestoreService.getDocs(FORMER_PLACES, { where })) as (FormerPlaces & { id: string })[]
   } catch (error) {
     console.warn('[EUDR] lô đã ra khỏi danh mục:', (error as Error).message)
     return undefined
