@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { publish } from '#utils/modules'
 import { thisMonth } from '#utils/dates'
-import { DOIS, refill } from '#sanluong/page'
+import { DOIS, DOIS_ENDED, refill } from '#sanluong/page'
 import { initKhSl, initKhTm, khTmChiaDeu, saveKhSl, saveKhTm, splitEvenly } from './yield-plans'
 
 test('a plan of a year takes what was changed in the form, and leaves the other plan and other people’s figures alone', async () => {
@@ -16,6 +16,7 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   })
   publish({ currentUser: { id: 'tester', role: 'admin' } })
   refill(DOIS, [{ id: 'J', idphongban: 'J', ten_doi: 'Jalvo' }])
+  refill(DOIS_ENDED, [{ idphongban: 'K', ten_doi: 'Kirva' }])
   document.body.innerHTML = '<div id="khSlCard"></div>'
   await Promise.all([initKhSl(), initKhTm()])
   drawNow()
@@ -51,12 +52,13 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   expect(splitEvenly(1.2)).toEqual(Array.from({ length: 12 }, () => 0.1))
 
   drawNow()
-  type('[aria-label^="Kế hoạch năm của K "]', '') // the team was closed since
-  type('[aria-label^="Kế hoạch tháng của K "]', '')
+  type('[aria-label="Kế hoạch năm của Kirva (đã xóa)"]', '')
+  type('[aria-label="Kế hoạch tháng của Kirva (đã xóa)"]', '')
   await saveKhSl()
   expect(documents.get(`sanluong_kehoach_sl/${year}`)).toHaveProperty('doi', {})
 
   await settled()
   refill(DOIS, [])
+  refill(DOIS_ENDED, [])
   publish({ currentUser: undefined })
 })

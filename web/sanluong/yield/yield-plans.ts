@@ -14,6 +14,7 @@ import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
+import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
 import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
@@ -92,7 +93,7 @@ const plannedTeams = (): { idphongban: string; ten_doi?: string }[] => [
   ...[...DOIS].sort(byText((team) => team.ten_doi)),
   ...Object.keys(yieldPlan.shown.doi ?? {})
     .filter((team) => !DOIS.some(({ idphongban }) => idphongban === team))
-    .map((idphongban) => ({ idphongban, ten_doi: `${idphongban} (không còn trong danh mục)` })),
+    .map((idphongban) => ({ idphongban, ten_doi: `${doiName(idphongban) || idphongban} (đã xóa)` })),
 ]
 
 function yieldForm() {
