@@ -167,9 +167,9 @@ type Tell = (part: TablePart) => Promise<void>
 const MOST = 2000
 
 /** The first day of a year that has rows: that year's cycle began there, whatever the setting says by now. */
-function firstKept(documents: Reader, newYear: string) {
-  const [first] = documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '>=', newYear]], orderBy: 'ngay', limit: 1 })
-  const december = `${newYear.slice(0, 4)}-12-01`
+function firstKept(documents: Reader, begin: string) {
+  const [first] = documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '>=', begin]], orderBy: 'ngay', limit: 1 })
+  const december = `${begin.slice(0, 4)}-12-01`
   return first && first.data.ngay < december ? first.data.ngay : december
 }
 
