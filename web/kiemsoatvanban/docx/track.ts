@@ -4,6 +4,7 @@ import type { Choices } from '#kiemsoatvanban/corrections/core/edits'
 import { _phanChung } from '#kiemsoatvanban/corrections/core/locate'
 import type { Edit } from '#records/document-revisions'
 import type { WordOptions } from './build'
+import { fieldSign, inField, resultCut, spellOut, withFields } from './fields'
 import { _mau, _runMoi, continuesList, formatOf, mainFormat, paragraphLike } from './formatting'
 import {
   _cacRun,
@@ -15,7 +16,6 @@ import {
   type Paragraph,
   readMainPart,
   runsIn,
-  setText,
   type WordModel,
 } from './model'
 import { AUTHOR, childOf, elements, isWord, KHAI_BAO, markTime, W, type XmlTools } from './xml'
@@ -66,71 +66,6 @@ function danhDauDoan(p: Element, mark: Element) {
   home.insertBefore(mark, inserted ? inserted.nextSibling : home.firstChild)
 }
 
-interface Field {
-  code: string
-  /** All but its result. */
-  controls: Atom[]
-  result: Atom[]
-}
-
-/** The fields (cross-references, dates …) that end in a paragraph, inner ones first. */
-function fieldsOf(atoms: Atom[]): Field[] {
-  const open: (Field & { inResult: boolean })[] = []
-  const found: Field[] = []
-  for (const atom of atoms) {
-    const kind = fieldSign(atom)
-    if (kind === 'begin') open.push({ code: '', controls: [], result: [], inResult: false })
-    const field = open.at(-1)
-    if (!field) continue
-    if (kind === 'separate') field.inResult = true
-    if (!field.inResult) field.code += atom.r.textContent ?? ''
-    if (kind || !field.inResult) field.controls.push(atom)
-    else if (atom.t) for (const each of open) each.result.push(atom)
-    if (kind === 'end') found.push(open.pop()!)
-  }
-  return found
-}
-
-/** The short form of a field has no room for tracked changes of the field itself. */
-function spellOut(field: Element) {
-  const doc = field.ownerDocument
-  const add = (name: string, fill: (node: Element) => void) => {
-    const run = field.parentNode!.insertBefore(doc.createElementNS(W, 'w:r'), field)
-    fill(run.appendChild(doc.createElementNS(W, name)))
-  }
-  const sign = (type: string) => add('w:fldChar', (node) => node.setAttributeNS(W, 'w:fldCharType', type))
-  sign('begin')
-  add('w:instrText', (node) => setText(node, field.getAttributeNS(W, 'instr') ?? ''))
-  sign('separate')
-  for (const node of elements(field)) if (!isWord(node, 'fldData')) field.parentNode!.insertBefore(node, field)
-  sign('end')
-  field.parentNode!.removeChild(field)
-}
-
-/** A field whose whole result goes, goes too: it would write its result again. */
-function withFields(atoms: Atom[], removed: Set<Atom>) {
-  for (const { controls, result } of fieldsOf(atoms))
-    if (result.length && result.every((each) => removed.has(each))) for (const each of controls) removed.add(each)
-  return atoms.filter((atom) => removed.has(atom))
-}
-
-/** The text of links and of forms is people's own. */
-const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM)/
-
-/** The result of a field of which a span takes only a part: what is put there would go when the field is brought up to date. */
-function resultCut(atoms: Atom[], from: number, to: number) {
-  for (const { code, result } of fieldsOf(atoms)) {
-    const [s, e] = [result[0]?.s ?? 0, result.at(-1)?.e ?? 0]
-    if (from < e && to > s && (from > s || to < e) && !KEEPS_TEXT.test(code)) return { s, e }
-  }
-  return undefined
-}
-
-const fieldSign = ({ r }: Atom) => {
-  const [content] = contentOf(r)
-  return content && isWord(content, 'fldChar') ? content.getAttributeNS(W, 'fldCharType') : ''
-}
-
 const isNote = ({ r }: Atom) => contentOf(r).some((node) => isWord(node, 'footnoteReference', 'endnoteReference'))
 
 /**
@@ -143,9 +78,6 @@ function before({ atoms }: Paragraph, offset: number) {
   while (count && atoms[count] && (fieldSign(atoms[count]!) === 'end' || isNote(atoms[count]!))) count++
   return atoms.slice(0, count)
 }
-
-const inField = (runs: Atom[]) =>
-  runs.filter((atom) => fieldSign(atom) === 'begin').length > runs.filter((atom) => fieldSign(atom) === 'end').length
 
 /** One pass over a document. Edits come from the last to the first, so that earlier places stay true. */
 class Tracker {
