@@ -9,6 +9,7 @@ import {
   collection,
   db,
   doc,
+  type DocumentReference,
   getDocs,
   getDocsFromServer,
   query,
@@ -201,19 +202,35 @@ export function takeFromAll<Result>(wanted: readonly (Series & Numbers)[], work:
   return mine
 }
 
+/** Of the same grade in the same store: whoever takes a number there at the same moment lets this begin again. */
+const countersBeside = (series: Series) =>
+  factoriesOfStore(series.factory)
+    .filter((factory) => series.product && factory !== series.factory)
+    .map((factory) => doc(db, LOT_COUNTERS, counterId({ ...series, factory })))
+
 async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: FromAll<Result>): Promise<Result> {
   const counters = wanted.map((series) => doc(db, LOT_COUNTERS, counterId(series)))
   for (let attempt = 0; ; attempt++) {
     const run = async (transaction: Transaction) => {
       // The lots that another machine writes with its numbers come after this; then the counter has changed.
-      const stored = await Promise.all(counters.map(async (one) => (await transaction.get(one)).data()))
-      const held = stored.map((counter) =>
-        ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > rightNow()),
-      )
+      const heldBy = async (counter: DocumentReference) => {
+        const stored = (await transaction.get(counter)).data() as LotCounter | undefined
+        return (stored?.held ?? []).filter(({ until }) => until > rightNow())
+      }
+      const [held, heldBeside] = await Promise.all([
+        Promise.all(counters.map(heldBy)),
+        Promise.all(wanted.map(async (series) => (await Promise.all(countersBeside(series).map(heldBy))).flat())),
+      ])
       const numbers = Promise.all(wanted.map(storedLots)).then((known) =>
         wanted.map((series, at) => {
           const highest = Math.max(highestNumber(known[at]!, series), ...held[at]!.map(({ to }) => to))
-          return firstFree(beside(known[at]!, series), Math.max(highest + 1, series.start ?? 0), series.count)
+          const others = heldBeside[at]!.map(({ from, to }) => ({
+            id: '',
+            batchNM: String(from),
+            toBatchNM: String(to),
+          }))
+          const taken = [...beside(known[at]!, series), ...others]
+          return firstFree(taken, Math.max(highest + 1, series.start ?? 0), series.count)
         }),
       )
       numbers.catch(() => {}) // heard below, unless `work` has failed before

@@ -144,6 +144,13 @@ test('lots made at the same moment share no number and hold no bale too many', a
   expect(Math.max(...stored.map(({ totalBales = 0 }) => totalBales))).toBeLessThanOrEqual(144)
 })
 
+test('so do factories that share a store, for lots of one grade', async () => {
+  await withBackend()
+  const reserve = (factory: string) => _reserveLotNumbers(factory, 2026, 2, 0, '', 'SVR10', 'cty')
+  const numbers = (await Promise.all(['A3', 'A4'].map(reserve))).flat()
+  expect(new Set(numbers).size).toBe(4)
+})
+
 test('two machines that pack the bales of a tank at the same moment do not both get them', async () => {
   const counted = { ...tanks['productionBatches/m1'], batchNo: 'H1', soBanhByCa: { '2026-03-02|1': 100 } }
   const backend = await withBackend({ ...tanks, 'productionBatches/m1': counted })
