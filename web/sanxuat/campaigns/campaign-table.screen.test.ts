@@ -1,3 +1,4 @@
+import { nothing } from 'lit-html'
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
@@ -12,6 +13,7 @@ import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { chip } from './campaign-oven-card'
 import { campaignLines, draft, trolleyRows } from './campaign-block'
 import { saveCampaigns, troubles } from './campaign-save'
 import { addTrolley } from './campaign-steps'
@@ -93,6 +95,7 @@ test('trolleys of all compartments push each other; what another machine enters 
   Object.assign(mes, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
   document.body.innerHTML = '<div id="sayTabRec"></div>'
   await TabMES.loadLineRecords()
+  expect(chip('MT1', 0, mes.date, 'vào')).toBe(nothing) // its plans are not read yet
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('sayTabRec', view)
