@@ -219,11 +219,11 @@ export async function importHoso(file: File) {
     const unknown = people.filter(({ worker, file }) => !worker && !file)
     const fresh = unknown.map(({ record }) => record)
     // Under two codes a person stands on each list twice, and his latex is split.
-    const twice = unknown.filter(({ record, place: { idphongban = '' } }) => {
-      const { hoTen = '', ngaySinh = '', ngayChinhThuc, tvTu = '' } = record
-      const row = { ten: hoTen, gt: '', que: '', ngaySinh, ngayVao: ngayChinhThuc || tvTu }
-      return !!hoTen && alreadyHere([row], idphongban, WORKERS, today()).length > 0
+    const named = unknown.flatMap(({ record, place: { idphongban = '' } }) => {
+      const { maNV, hoTen: ten = '', ngaySinh = '', ngayChinhThuc, tvTu = '' } = record
+      return ten ? [{ maNV, ten, ngaySinh, ngayVao: ngayChinhThuc || tvTu, idphongban }] : []
     })
+    const twice = alreadyHere(named, '', WORKERS, today())
     if (fresh.length && fresh.length < people.length)
       notes.unshift(
         `${fresh.length} mã chưa có trong danh mục, sẽ thành người mới:`,
@@ -232,7 +232,7 @@ export async function importHoso(file: File) {
     if (twice.length)
       notes.unshift(
         `${twice.length} mã mới trùng họ tên, ngày sinh với người đang làm dưới mã khác, kiểm lại kẻo một người có hai mã:`,
-        ...twice.slice(0, 3).map(({ record: { maNV, hoTen } }) => `${maNV}: ${hoTen}`),
+        ...twice.slice(0, 3).map(({ maNV, ten }) => `${maNV}: ${ten}`),
       )
     if (_hrCanPii()) notes.unshift(...emptied(read))
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))

@@ -104,6 +104,9 @@ test('lists of people are read as offices make them, and what could not be read 
   const here = { idnhanvien: 'CN7', ten_nhanvien: 'Tống Văn An', ngay_sinh: '1990-05-07' }
   expect(alreadyHere(workers, 'V', [here], '2026-03-01')).toEqual([workers[0]])
   expect(alreadyHere(workers, 'V', [{ ...here, ngay_nghi_viec: '2026-02-01' }], '2026-03-01')).toEqual([])
+  const ofOther = { ten: 'Lê Bình', ngaySinh: '', ngayVao: '', idphongban: 'J' }
+  const there = { idnhanvien: 'CN8', ten_nhanvien: 'Lê Bình', idphongban: 'J' }
+  expect(alreadyHere([ofOther], 'V', [there], '2026-03-01')).toEqual([ofOther])
 
   const unread: string[] = []
   const files = readFiles(rows, unread)!

@@ -4,21 +4,28 @@ import { faultsOf } from '#utils/declared'
 import { plainCode } from '#utils/text'
 import type { ImportRow } from './worker-sheet'
 
+type Newcomer = Pick<ImportRow, 'ten' | 'ngaySinh' | 'ngayVao'> & { idphongban?: string }
 /**
- * Who of the workbook works here already, by name and birthday; without a birthday by name and unit. Seasonal workers who
- * have left come back under a new code.
+ * Who of the workbook works here already, by name and birthday; without a birthday by name and unit: his own, where the rows
+ * say one. Seasonal workers who have left come back under a new code.
  */
-export function alreadyHere(rows: readonly ImportRow[], unit: string, register: readonly Worker[], day: string) {
+export function alreadyHere<Row extends Newcomer>(
+  rows: readonly Row[],
+  unit: string,
+  register: readonly Worker[],
+  day: string,
+) {
   const nameOf = (name: string | undefined) => plainCode(name).toLowerCase()
-  const names = new Set(rows.map(({ ten }) => nameOf(ten)))
-  const alike = register.filter(({ ten_nhanvien }) => names.has(nameOf(ten_nhanvien)))
-  return rows.filter(({ ten, ngaySinh, ngayVao }) =>
-    alike.some(
-      (one) =>
-        nameOf(one.ten_nhanvien) === nameOf(ten) &&
-        !hasLeft(one, ngayVao || day) &&
-        (ngaySinh && one.ngay_sinh ? ngaySinh === one.ngay_sinh.slice(0, 10) : one.idphongban === unit),
-    ),
+  const namesakes = new Map(rows.map(({ ten }): [string, Worker[]] => [nameOf(ten), []]))
+  for (const one of register) namesakes.get(nameOf(one.ten_nhanvien))?.push(one)
+  return rows.filter(({ ten, ngaySinh, ngayVao, idphongban = unit }) =>
+    namesakes
+      .get(nameOf(ten))!
+      .some(
+        (one) =>
+          !hasLeft(one, ngayVao || day) &&
+          (ngaySinh && one.ngay_sinh ? ngaySinh === one.ngay_sinh.slice(0, 10) : one.idphongban === idphongban),
+      ),
   )
 }
 
