@@ -18,6 +18,7 @@ import {
   splitKey,
   type TroughRow,
   troughRows,
+  weighedOn,
 } from '#sanxuat/bales/core/tank-balance'
 import { expectedTrolleys, homeLine, type TankTrolley, type TankTrolleys } from '#sanxuat/bales/core/tank-trolleys'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
@@ -276,10 +277,11 @@ function extraLines(card: Card) {
 
 // ---- dry rubber
 
-function weights({ batch }: Card, rows: readonly TroughRow[]) {
-  const done = rows.filter(isTroughOut).map(({ muong }) => [muong, true])
-  const { A, missing, warn, dev, hoDry } = _hoQuyKhoInfo(batch, Object.fromEntries(done) as Record<number, boolean>)
-  const pressed = pressedWeight(batch)
+function weights({ batch, tank, groups }: Card) {
+  const { troughs: done, batch: counted } = weighedOn(mes.date, batch, tank, groups)
+  const chosen = Object.fromEntries(done.map((trough) => [trough, true]))
+  const { A, missing, warn, dev, hoDry } = _hoQuyKhoInfo(batch, chosen)
+  const pressed = pressedWeight(counted)
   if (!A || !pressed) return nothing
   const [kg, percent] = [pressed - A, ((pressed - A) / A) * 100]
   const within = Math.abs(percent) <= _hoBalCfg.haoHutMax
@@ -353,7 +355,7 @@ function cardView(card: Card) {
             >`
           : nothing
       }
-      ${extraLines(card)} ${weights(card, rows)}
+      ${extraLines(card)} ${weights(card)}
       <div class="d-flex flex-wrap gap-2 align-items-center">
         ${select(
           'Loại bành của hồ',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { baleCells, dryShare, hasLeft, type ShiftGroup, shiftsEndingOn, troughRows } from './tank-balance'
+import { baleCells, dryShare, hasLeft, type ShiftGroup, shiftsEndingOn, troughRows, weighedOn } from './tank-balance'
+import type { ProductionBatch } from '#records/production-batches'
 import type { TankTrolley } from './tank-trolleys'
 
 const group = (day: string, code: string): ShiftGroup => ({
@@ -57,4 +58,19 @@ test('a night shift counts for the day on which it ends', () => {
   })
   const plan = [shift('1', '06:00', '14:00'), shift('2', '14:00', '', true), shift('3', '22:00', '06:00')]
   expect(shiftsEndingOn(plan, plan).map(({ code }) => code)).toEqual(['3', '1', '2'])
+})
+
+test('what leaves in the night is weighed on the next day, like its bales', () => {
+  const trolley = (trough: number, timeOut: string) =>
+    ({ trolleyNo: trough, muongs: [trough], raLo: true, dateOut: '2026-03-04', timeOut }) as TankTrolley
+  const [noon, night] = [trolley(1, '11:00'), trolley(2, '23:30')]
+  const groups = [
+    { ...group('2026-03-04', '1'), trolleys: [noon] },
+    { ...group('2026-03-05', '3'), trolleys: [night] },
+  ]
+  const batch = { id: 'h', soBanhByCa: { '2026-03-04|1': 30, '2026-03-05|3': 20 } } as unknown as ProductionBatch
+  const on = (day: string) => weighedOn(day, batch, { thungs: { noon, night }, muongThung: {} }, groups)
+  expect(on('2026-03-04').troughs).toEqual([1])
+  expect(on('2026-03-04').batch.soBanhByCa).toEqual({ '2026-03-04|1': 30 })
+  expect(on('2026-03-05')).toMatchObject({ troughs: [1, 2], batch: { soBanhByCa: batch.soBanhByCa } })
 })

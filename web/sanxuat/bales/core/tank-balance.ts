@@ -165,6 +165,31 @@ export const isTroughOut = ({ expected, out }: TroughRow) => expected > 0 && out
 
 // ---- dry rubber
 
+/**
+ * What may be weighed against each other on a production day: the troughs that are out by its last shift, and the bales of the
+ * shifts up to it. What leaves in the night after it is pressed for the next day.
+ */
+export function weighedOn(
+  viewed: string,
+  batch: ProductionBatch,
+  tank: TankTrolleys,
+  groups: readonly ShiftGroup[],
+): { troughs: number[]; batch: ProductionBatch } {
+  const later = new Set(groups.filter(({ day }) => day > viewed).flatMap(({ trolleys }) => trolleys))
+  const rows = troughRows(batch, tank, (trolley) => hasLeft(trolley, viewed) && !later.has(trolley))
+  const isCounted = (key = '') => splitKey(key).day <= viewed
+  const counts = Object.entries(batch.soBanhByCa ?? {})
+  return {
+    troughs: rows.filter(isTroughOut).map(({ muong }) => muong),
+    batch: {
+      ...batch,
+      soBanhByCa: Object.fromEntries(counts.filter(([key]) => isCounted(key))),
+      soBanhThucTe: counts.length ? undefined : batch.soBanhThucTe,
+      hoBanhExtra: batch.hoBanhExtra?.filter(({ key }) => isCounted(key)),
+    },
+  }
+}
+
 export interface DryShare {
   /** Estimate for the chosen troughs, kg; their own sum, and that of all. */
   A: number
