@@ -11,7 +11,7 @@ import { filterSelect } from '#components/select-field'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { bookOrder, type Fill, lotBales, lotCode, lotDay, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
-import { bookRead } from './lot-book'
+import { bookRead, catalogs } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import {
   book,
@@ -120,7 +120,9 @@ const actions = (lot: FinishedLot) => (event: Event) =>
   ])
 
 const state = (lot: FinishedLot) => {
-  const [label, look] = fills[fillState(lot)]
+  const fill = fillState(lot)
+  if (fill === 'unknown' && !catalogs.baleTypes.length) return nothing // how much a lot holds is still being read
+  const [label, look] = fills[fill]
   return html`<span class=${look}>${label}</span>`
 }
 
