@@ -55,6 +55,11 @@ const policy = Object.entries({
 })
   .map((rule) => rule.join(' '))
   .join('; ')
+/** What the build has written into a page runs as well, letter by letter. */
+const ownScripts = (markup: string) =>
+  [...markup.matchAll(/<script>([^]*?)<\/script>/g)]
+    .map(([, script]) => ` 'sha256-${createHash('sha256').update(script!).digest('base64')}'`)
+    .join('')
 /** These browsers know no word for compiled programs alone, as those that recognise faces. */
 const OLDER = /Chrome\/9[56]\./
 
@@ -65,6 +70,7 @@ const squeeze = {
 
 interface Page {
   type: string
+  policy: string
   etag: string
   bytes: Buffer
   packed: Partial<Record<'br' | 'gzip', Promise<Buffer>>>
@@ -96,8 +102,13 @@ export function servePages(folder: string): Service {
       if (known?.etag === etag) return known
       const type = types[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream'
       let bytes = await readFile(name)
-      if (name.endsWith('.html')) bytes = Buffer.from(bytes.toString().replace('<head>', () => `<head>${head}`))
-      const page = { type, etag, bytes, packed: {} }
+      let allowed = ''
+      if (name.endsWith('.html')) {
+        const markup = bytes.toString()
+        allowed = policy.replace("script-src 'self'", (own) => own + ownScripts(markup))
+        bytes = Buffer.from(markup.replace('<head>', () => `<head>${head}`))
+      }
+      const page = { type, policy: allowed, etag, bytes, packed: {} }
       pages.set(name, page)
       return page
     }
@@ -112,7 +123,7 @@ export function servePages(folder: string): Service {
       // Who typed a wrong address gets a page that leads on, as at the hosting service.
       const page = found ?? (request.headers.accept?.includes('text/html') ? await find('/404') : null)
       if (!page) return false
-      const { type, etag, packed } = page
+      const { type, policy, etag, packed } = page
       response.setHeader('content-type', type)
       response.setHeader('x-content-type-options', 'nosniff')
       if (type.startsWith('text/html'))

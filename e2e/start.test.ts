@@ -18,6 +18,13 @@ test('an unread record is no missing right; with the line the page opens by itse
   expect(await unread.count()).toBe(0)
 })
 
+test('a page whose files did not come, as while the server is started anew, opens by itself', async () => {
+  const page = await suite.open('/chinh-sach-bao-mat', { as: 'sanxuat' })
+  await page.route('**/assets/app-sanxuat-*.js', (route) => route.abort(), { times: 1 })
+  await page.goto('/app-sanxuat')
+  await page.getByRole('button', { name: 'Giao nhận' }).waitFor()
+})
+
 test('a page whose connection to the documents broke for good asks to be loaded again', async () => {
   const page = await suite.open('/app-sanxuat', { as: 'sanxuat' })
   await page.getByRole('button', { name: '+ Tạo Phiếu' }).waitFor()

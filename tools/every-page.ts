@@ -5,6 +5,18 @@ import type { Plugin } from 'vite'
 const opening = (title: string) =>
   `<header class="k-top"><a class="btn btn-sm" href="/" aria-label="Trang chủ">←</a><h1 class="k-title">${title}</h1></header><p class="k-state">Đang mở…</p>`
 
+/**
+ * A page's start is one script with all that it imports. Where a file of it does not come, as while the server is started anew,
+ * nothing of the page runs, and it would stand at "Đang mở…" for good. This loads it again once the server answers. It lies in the
+ * page itself, or it would be missing as well.
+ */
+function comeBack() {
+  const soon = () => setTimeout(look, 3000)
+  const look = () =>
+    fetch('/version.json', { cache: 'no-store' }).then(({ ok }) => (ok ? location.reload() : soon()), soon)
+  addEventListener('error', ({ target }) => target instanceof HTMLScriptElement && soon(), true)
+}
+
 /** These begin without documents, and without their SDK. */
 const LIGHT = /^\/(index|app-danduong|app-legacy)\.html$/
 
@@ -28,6 +40,7 @@ export const everyPage = (): Plugin => ({
               (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
             ),
             tags: [
+              { tag: 'script', children: `(${comeBack})()`, injectTo: 'head-prepend' },
               ...(path === '/index.html' ? [] : [script(firstOf(path), 'head-prepend')]),
               script('/components/every-page.ts', 'head'),
             ],
