@@ -1,6 +1,6 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
 import { setImmediate as breathe } from 'node:timers/promises'
-import type { ListOptions, Operation } from '#backend/documents/admin'
+import type { Operation } from '#backend/documents/admin'
 import { payFault } from '#backend/rules/garden'
 import { gainedBy } from '#backend/rules/kept-rights'
 import type { Ask } from '#backend/rules/index'
@@ -17,6 +17,7 @@ import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
+import type { Weighing } from '#records/weighings'
 import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
 import {
   _CN_DAIDIEN,
@@ -255,11 +256,9 @@ callable('recodeWorker', writersOnly, (call) => {
 function returned({ backend: { documents } }: Call, keep: Worker, drop: Worker): Partial<Worker> | undefined {
   const left = dayOf(keep.ngay_nghi_viec)
   if (!hasLeft(keep, today()) || drop.la_archived) return undefined
-  const after: ListOptions['where'] = [
-    ['idnhanvien', '==', drop.idnhanvien],
-    ['ngay', '>', left],
-  ]
-  const isBack = dayOf(drop.ngay_vao_lam) > left || documents.count(COL.weighings, { where: after, limit: 1 }) > 0
+  // By day, too, would be an index of its own over all weighings, and everybody would wait for it.
+  const weighed = () => documents.list<Weighing>(COL.weighings, { where: [['idnhanvien', '==', drop.idnhanvien]] })
+  const isBack = dayOf(drop.ngay_vao_lam) > left || weighed().some(({ data }) => data.ngay > left)
   const { idphongban = '', idbophan = '', ngay_nghi_viec = '' } = drop
   return isBack ? { idphongban, idbophan, ngay_nghi_viec } : undefined
 }
