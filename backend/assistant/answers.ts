@@ -105,6 +105,10 @@ const words: [RegExp, string][] = [
  */
 const UNKNOWN =
   /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|điểm danh|chấm công|có mặt|vắng|đi làm|mủ (nước|tạp|chén|đông|dây)|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
+/** Nor what is kept of single people. */
+const PERSONAL = /thưởng|điện thoại|sđt|sdt|e-?mail|địa chỉ|sinh nhật|ngày sinh|cccd|căn cước|số tài khoản/i
+/** "anh Nam", "Trần Thị Bình": the figures of the whole team would pass for this person's. */
+const ONE_PERSON = /(^|\s)([Aa]nh|[Cc]hị|ông|bà|[Cc]ô|[Cc]hú)\s+\p{Lu}\p{Ll}|\p{Lu}\p{Ll}+\s+(Văn|Thị)\s+\p{Lu}\p{Ll}/u
 /** Nor a single lot: the figures of its team or factory would pass for its own. */
 const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 
@@ -116,7 +120,7 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   if (asked.startsWith('phan tich'))
     return JSON.stringify({ can: 'Phân tích một việc: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const others = text.normalize('NFC').replace(GUARDS.test(asked) ? /trực/gi : '', '')
-  const question = UNKNOWN.test(others) ? '' : asked
+  const question = [UNKNOWN, PERSONAL, ONE_PERSON].some((one) => one.test(others)) ? '' : asked
   const known = (name: string) => system.includes(`\n- ${name}: `)
   // Else yesterday's figures would answer for the 31st of February.
   const days = withDays(text).matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)

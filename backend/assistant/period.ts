@@ -21,7 +21,7 @@ const WORD = `(${[...NUMBERS].reverse().join('|')}|tư)`
 const figure = (word: string) => (word === 'tư' ? 4 : NUMBERS.indexOf(word) + 1)
 /** "tháng mười một", "mùng ba", "bảy ngày qua"; "tháng năm nay" names no month. */
 const behind = new RegExp(String.raw`(tháng|quý|mùng|mồng) ${WORD}(?!\p{L})(?! (?:nay|ngoái|trước|20\d\d))`, 'gu')
-const before = new RegExp(String.raw`(?<!\p{L})${WORD} (?=(?:ngày|tuần|tháng) (?:qua|gần|vừa|nay))`, 'gu')
+const before = new RegExp(String.raw`(?<!\p{L})${WORD} (?=(?:ngày|tuần|tháng) (?:qua|gần|vừa|nay|đầu|cuối))`, 'gu')
 
 const MONTH = String.raw`(?: thang |/)(\d{1,2}|nay|truoc)\b(?:(?: nam |[/-])(\d{4}))?`
 const fromTo = new RegExp(
@@ -49,14 +49,25 @@ export function withDays(question: string, now = today()): string {
     .replace(single, (_, word: string, number: string, month: string, year?: string) => word + day(number, month, year))
 }
 
+/** The same month or quarter, a year ago. */
+const yearAgo = /\b(thang|quy) nay (?:cua )?nam (?:ngoai|truoc|roi)\b/g
+/** "năm vừa rồi", but not "ba năm qua". */
+const LAST_YEAR =
+  /(?<!(so voi|cung ky) )\bnam (ngoai|truoc|roi)\b|(?<!(\d|hai|ba|bon|muoi|may|cac|nhung|nhieu) )\bnam (qua|vua (roi|qua))\b/
+
 /** "quý trước", "đầu quý": in January the last one is of the old year. */
 const quarter = /\b(?:dau quy(?! \d)|quy (?:nay|(truoc|roi|qua|vua)))\b/g
 
 export function periodIn(question: string, now = today()): Period | undefined {
-  const text = withDays(question, now).replace(quarter, (_, back?: string) => {
-    const [year, month] = addMonths(now.slice(0, 7), back ? -3 : 0).split('-')
+  const quarterOf = (back: number) => {
+    const [year, month] = addMonths(now.slice(0, 7), -back).split('-')
     return `quy ${Math.ceil(Number(month) / 3)} nam ${year}`
-  })
+  }
+  const text = withDays(question, now)
+    .replace(yearAgo, (_, unit: string) =>
+      unit === 'quy' ? quarterOf(12) : `thang ${now.slice(5, 7)} nam ${Number(now.slice(0, 4)) - 1}`,
+    )
+    .replace(quarter, (_, back?: string) => quarterOf(back ? 3 : 0))
   // "từ 1/12 đến nay", "từ đầu tháng đến hôm qua"
   const until = /\bden (?:het )?(?:(hom qua)|nay|hom nay|gio|bay gio)\b/.exec(text)
   const begun = until && namedIn(text.replace(until[0], ''), now)
@@ -97,8 +108,7 @@ function namedIn(text: string, now: string): Period | undefined {
   if (/thang (truoc|roi|qua|vua)/.test(text)) return whole(addMonths(now.slice(0, 7), -1))
   const months = [...text.matchAll(/thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/g)]
   const thisYear = Number(now.slice(0, 4))
-  const lastYear = /(?<!(so voi|cung ky) )nam (ngoai|truoc|roi)/.test(text)
-  const named = /\bnam (20\d\d)\b/.exec(text)?.[1] ?? (lastYear ? String(thisYear - 1) : undefined)
+  const named = /\bnam (20\d\d)\b/.exec(text)?.[1] ?? (LAST_YEAR.test(text) ? String(thisYear - 1) : undefined)
   const found = months.flatMap(([, month = '', written = named]) => {
     if (Number(month) < 1 || Number(month) > 12) return []
     const one = `${written ?? thisYear}-${month.padStart(2, '0')}`
@@ -107,6 +117,13 @@ function namedIn(text: string, now: string): Period | undefined {
   found.sort()
   if (found.length) return { tu: whole(found[0]!).tu, den: whole(found.at(-1)!).den }
   if (/(thang nay|dau thang)/.test(text)) return whole(now.slice(0, 7))
+  const [, part, side] = /\b(\d{1,2}) thang (dau|cuoi) (?:cua )?nam\b/.exec(text) ?? []
+  if (Number(part) >= 1 && Number(part) <= 12) {
+    const [first, last] = side === 'dau' ? [0, Number(part) - 1] : [12 - Number(part), 11]
+    const begins = addMonths(`${named ?? thisYear}-01`, first)
+    const back = !named && begins > now.slice(0, 7) ? -12 : 0
+    return { tu: `${addMonths(begins, back)}-01`, den: whole(addMonths(begins, last - first + back)).den }
+  }
   const [, quarter] = /\bquy ([1-4])\b/.exec(text) ?? []
   if (!quarter && !named && !/nam nay|(ca|dau) nam/.test(text)) return undefined
   const [first, last] = quarter ? [Number(quarter) * 3 - 2, Number(quarter) * 3] : [1, 12]

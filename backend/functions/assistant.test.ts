@@ -221,6 +221,9 @@ test('nobody hears of what his pages would refuse', async () => {
       'Hôm nay bao nhiêu người điểm danh?',
       'Ai trực ca đêm nay ở nhà máy A1?',
       'Lương ca trực của bảo vệ?',
+      'Điện thoại của nhân viên phòng Kỹ thuật?',
+      'Nhiên liệu của anh Nam còn bao nhiêu lít?',
+      'Sản lượng của Trần Thị Bình tháng này?',
       'Phân tích giúp việc cần xử lý: "Lô thiếu diện tích" — Đội Veloa (3, phát hiện 01/12).',
     ])
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
@@ -251,6 +254,12 @@ test.each([
   ['từ tháng 11 đến tháng 1', '2026-11-01', '2027-01-02'],
   ['từ đầu năm', '2027-01-01', '2027-01-02'],
   ['hai tuần qua', '2026-12-19', '2027-01-01'],
+  ['năm vừa rồi', '2026-01-01', '2026-12-31'],
+  ['ba năm qua', undefined, undefined],
+  ['tháng này năm ngoái', '2026-01-01', '2026-01-31'],
+  ['quý này năm ngoái', '2026-01-01', '2026-03-31'],
+  ['sáu tháng cuối năm', '2026-07-01', '2026-12-31'],
+  ['6 tháng đầu năm ngoái', '2026-01-01', '2026-06-30'],
 ])('"%s" on the second of January', (question, tu, den) => {
   expect(periodIn(question, '2027-01-02')).toEqual(tu && { tu, den })
 })
