@@ -11,10 +11,9 @@ import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { fold } from '#utils/text'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
-import { countOf } from '#vpp/core/lines'
+import { countOf, hasSameUnit } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
 import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
@@ -84,7 +83,7 @@ export async function copyOrderToCart(id: string) {
     copied++
     const { name } = product
     const now = product.unit || 'Cái'
-    if (unit && fold(unit) !== fold(now)) recounted.push(`${name} (${unit} → ${now})`)
+    if (unit && !hasSameUnit({ unit }, product)) recounted.push(`${name} (${unit} → ${now})`)
     const there = cart.find((one) => one.productId === productId)
     if (there) there.quantity += quantity
     else {

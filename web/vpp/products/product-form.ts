@@ -13,8 +13,9 @@ import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { safeUrl } from '#utils/html'
 import { updateAfterOthers } from '#utils/met-fields'
 import { publish } from '#utils/modules'
-import { fileName, fold } from '#utils/text'
+import { fileName } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
+import { hasSameUnit } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 import { adminProducts, reloadProducts } from './products'
 import { suggestedCategory, suggestProductUnit } from './suggestions'
@@ -197,7 +198,7 @@ async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduc
   if (!(await mayBeNamed(name, names, dialog, product?.name))) return false
   // Sums count the pieces of all orders together.
   const recounted =
-    product?.unit && fold(unit) !== fold(product.unit)
+    product?.unit && !hasSameUnit({ unit }, product)
       ? [`Đơn đã gửi vẫn đếm theo “${product.unit}”, đơn mới theo “${unit}”, mà danh sách mua cộng chung.`]
       : []
   if (!(await askOnce(recounted, dialog))) return false
