@@ -7,10 +7,12 @@ import { BLENDING } from '#records/blending'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SUPPLY_NOTICES } from '#records/supplies'
 import { WEIGHINGS } from '#records/weighings'
 import { daily } from './index'
 
@@ -29,8 +31,17 @@ const asked = {
   [FARMING_PLANS]: ['loKey'],
   [FERTILISER_PLANS]: ['loKey'],
 }
+/** By corrections of shift plans and hand-overs, and by decisions on orders. */
+const followed = {
+  [LINE_RECORDS]: ['shiftStartDate'],
+  [BLENDING]: ['lastInputDate'],
+  [HANDOVERS]: ['ngay'],
+  [SUPPLY_NOTICES]: ['orderId'],
+}
 
 type Question = readonly [collection: string, field: string]
+const questionsIn = (fields: Record<string, string[]>) =>
+  Object.entries(fields).flatMap(([collection, own]) => own.map((field): Question => [collection, field]))
 const prepare = async ({ documents }: Backend, questions: readonly Question[]) => {
   for (const [collection, field] of questions) {
     const operator: Operator = lists.includes(field) ? 'array-contains' : '=='
@@ -38,11 +49,7 @@ const prepare = async ({ documents }: Backend, questions: readonly Question[]) =
   }
 }
 
-daily('indexes', '00:05', (backend) =>
-  prepare(
-    backend,
-    Object.entries(asked).flatMap(([collection, fields]) => fields.map((field): Question => [collection, field])),
-  ),
-)
+daily('indexes', '00:05', (backend) => prepare(backend, questionsIn(asked)))
 // A job that is new runs right after the update that brings it; a further question of an old one waits for the night.
 daily('indexes of workers', '00:05', (backend) => prepare(backend, OF_WORKERS))
+daily('indexes of corrections', '00:05', (backend) => prepare(backend, questionsIn(followed)))

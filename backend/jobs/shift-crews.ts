@@ -12,12 +12,10 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
 onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
   const [was, is] = [before, after] as unknown as (ShiftSchedule | null)[]
   if (!is || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
-  const where: [string, '==', string][] = [
-    ['factory', '==', is.factory],
-    ['shiftStartDate', '==', is.date],
-  ]
-  for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, { where })) {
-    const crew = crewOf(is, data)
+  for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, {
+    where: [['shiftStartDate', '==', is.date]],
+  })) {
+    const crew = data.factory === is.factory && crewOf(is, data)
     // A campaign of several days names none.
     if (crew && data.crew !== undefined && crew !== data.crew) documents.update(path, { crew })
   }
