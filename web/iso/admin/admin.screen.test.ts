@@ -97,7 +97,7 @@ test('a document that comes back in an earlier state has no approval or signatur
   const disposed = { status: 'disposed', fileUrl: null, filePath: null, disposedAt: '2026-12-01' }
   documents.update('isoRecords/gone', { ...disposed, title: 'Phiểu' })
   await restore(data)
-  expect(documents.get('isoRecords/r')).toEqual(record)
+  expect(documents.get('isoRecords/r')).toEqual({ ...record, versionCount: 3 })
   expect(documents.get('isoDocuments/d')).toEqual({ ...before, folderId: 'f' })
   const told = documents.list('isoApprovalSteps').map(({ data: step }) => step)
   expect(told).toMatchObject([{ documentId: 'd', step: 'restore', fromUid: 'tester' }])
@@ -116,7 +116,8 @@ test('a record that comes back keeps its newer file among the versions, and late
   const newer = { fileUrl: '/2', filePath: 'iso/records/r/v2.pdf', versionCount: 2 }
   documents.update('isoRecords/r', { ...newer, signatures: [signed('an'), signed('binh')] })
   for (let time = 0; time < 2; time++) await restore(data)
-  expect(documents.get('isoRecords/r')).toEqual({ ...record, signatures: [signed('an'), signed('binh')] })
+  const both = [signed('an'), signed('binh')]
+  expect(documents.get('isoRecords/r')).toEqual({ ...record, signatures: both, versionCount: 3 }) // 2 is the newer one's
   expect(documents.list('isoRecordVersions').map(({ data: version }) => version)).toMatchObject([
     { parentRecordId: 'r', version: 2, pdfUrl: '/2', pdfPath: newer.filePath, replacedBy: record.filePath },
   ])

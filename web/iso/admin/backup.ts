@@ -7,7 +7,7 @@ import { codeOf } from '#iso/documents/core/codes'
 import { ROUND_FIELDS } from '#iso/documents/core/signatures'
 import { VERSION_FILES } from '#iso/documents/core/workflow'
 import { noteStep } from '#iso/documents/history'
-import { keepFile } from '#iso/records/versions/replace'
+import { fileNumber, keepFile } from '#iso/records/versions/replace'
 import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
@@ -93,12 +93,21 @@ const OF_DISPOSAL = ['status', 'fileUrl', 'filePath', ...DISPOSITION]
 const without = (fields: object, names: readonly string[]) =>
   Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)))
 
-/** A newer file and confirmations that came since are nowhere else: the file stays among the versions, they stay. */
+/**
+ * A newer file and confirmations that came since are nowhere else: the file stays among the versions, they stay. The file that
+ * comes back is the next one by its number: each number is one file's.
+ */
 function keepNewer(write: WriteBatch, stored: IsoRecord, back: Partial<IsoRecord>, reason: string) {
-  if (back.filePath && back.filePath !== stored.filePath) keepFile(write, stored, back.filePath, reason)
-  const { signatures = [] } = stored
+  const { signatures = [], filePath, versionCount } = stored
+  const isOther = !!filePath && !!back.filePath && back.filePath !== filePath
+  if (isOther) keepFile(write, stored, back.filePath!, reason)
+  const number = isOther ? fileNumber(stored) + 1 : versionCount
   const earlier = back.signatures?.filter((one) => !signatures.some(({ uid, at }) => uid === one.uid && at === one.at))
-  return earlier ? { ...back, signatures: [...signatures, ...earlier] } : back
+  return {
+    ...back,
+    ...(filePath && number && { versionCount: number }),
+    ...(earlier && { signatures: [...signatures, ...earlier] }),
+  }
 }
 
 type Entry = Record<string, unknown> & { _id: string }
