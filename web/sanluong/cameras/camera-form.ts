@@ -290,6 +290,13 @@ async function save(mine: Form) {
   }
   const ref = mine.id ? doc(db, CAMERAS, mine.id) : doc(collection(db, CAMERAS))
   const changes = changesOf(mine, record)
+  // Else the one place would show the picture of the other.
+  const same = cameras.find(
+    ({ id, serial, kenh }) =>
+      id !== mine.id && !!record.serial && serial.toUpperCase() === record.serial && (kenh || '0') === record.kenh,
+  )
+  if (same && ('serial' in changes || 'kenh' in changes))
+    return stop(`Số sê-ri ${record.serial} đã có trên bản đồ (${same.ten}): sửa hoặc gỡ camera đó trước`)
   try {
     if (mine.id) await store(ref, changes, mine.before!)
     else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })

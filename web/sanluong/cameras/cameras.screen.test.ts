@@ -65,6 +65,18 @@ test('the form saves what it changed: somebody else moved the camera meanwhile',
   expect(documents.get<Camera>('sanluong_cameras/a')).toMatchObject({ ghiChu: 'Cột sắt', lat: 11.5 })
 })
 
+test('a typed serial number that another place has is refused: it would show the picture of that one', async () => {
+  const { documents, said } = await start()
+  SanluongCameras.moForm('b')
+  const serial = await vi.waitFor(() => document.querySelector<HTMLInputElement>('#cam_serial')!)
+  serial.value = ' khac '
+  serial.dispatchEvent(new Event('input', { bubbles: true }))
+  void SanluongCameras.luu()
+  await vi.waitFor(() => expect(said.mock.lastCall?.[0]).toContain('đã có trên bản đồ (Kho C)'))
+  expect(documents.get<Camera>('sanluong_cameras/b')!.serial).toBe('')
+  SanluongCameras.dongForm()
+})
+
 test('pictures: none without a serial number, and only the newest one counts', async () => {
   const { said } = await start()
   await SanluongCameras.chupAnh('b')
