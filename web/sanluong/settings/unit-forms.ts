@@ -357,10 +357,8 @@ async function stationsOf(point: string) {
 }
 
 /** Drivers would be led there. */
-async function placeOf(point: string) {
-  const place = await getDocFromServer(doc(db, RECEPTION_PLACES, point))
-  return place.exists() ? 'Dẫn đường vẫn đưa tài xế đến điểm này: gỡ toạ độ ở Bản đồ vườn cây.' : ''
-}
+const hasPlace = async (point: string) => (await getDocFromServer(doc(db, RECEPTION_PLACES, point))).exists()
+const placesLeft = (where: string) => `Dẫn đường vẫn đưa tài xế đến ${where}: gỡ toạ độ ở Bản đồ vườn cây.`
 
 export async function deleteDoi(code: string) {
   if (!guardEdit() || !unitOf(code) || !(await knowsWhoIsThere())) return
@@ -376,10 +374,15 @@ export async function deleteDoi(code: string) {
     )
   const panels = _isSXDoi(gone) ? PCS.filter(({ idphongban }) => idphongban === code).length : 0
   if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
-  const left = await leftBehind('idphongban', code)
+  const [left, ...placed] = await Promise.all([
+    leftBehind('idphongban', code),
+    ...points.map(({ idbophan }) => hasPlace(idbophan)),
+  ])
+  const led = points.flatMap(({ idbophan, ten_to }, at) => (placed[at] ? [tenDiemTN(ten_to) || idbophan] : []))
   const withPoints = `Đơn vị "${name}" có ${points.length} điểm tiếp nhận${left ? '' : ' (rỗng)'}. Xóa đơn vị sẽ xóa luôn các điểm tiếp nhận này. Tiếp tục?`
   if (points.length && !(await ask({ title: 'Xác nhận', text: withPoints, yes: 'Tiếp tục' }))) return
-  if (!(await sure(`đơn vị "${name}"`, 'đơn vị', left))) return
+  const stays = [left, led.length && placesLeft(led.join(', '))].filter(Boolean).join('\n')
+  if (!(await sure(`đơn vị "${name}"`, 'đơn vị', stays))) return
   try {
     const all = [...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)]
     await deleteAll(all, _isSXDoi(gone) ? gone : undefined)
@@ -413,7 +416,11 @@ export async function deleteTo(code: string) {
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.${order}`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
-  const left = await Promise.all([leftBehind('idbophan', code), stationsOf(code), placeOf(code)])
+  const left = await Promise.all([
+    leftBehind('idbophan', code),
+    stationsOf(code),
+    hasPlace(code).then((is) => is && placesLeft('điểm này')),
+  ])
   if (!(await sure(`"${name}"`, 'điểm tiếp nhận', left.filter(Boolean).join('\n')))) return
   try {
     await deleteAll([doc(db, COL.to, gone.id)])

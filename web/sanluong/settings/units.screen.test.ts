@@ -49,6 +49,7 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
     'cansanluong_workers/1': { idphongban: 'J', idbophan: 'J.BP.3', la_archived: true },
     'cansanluong_phancao/a': { idphongban: 'J', idbophan: 'J.BP.7.2' },
     'cansanluong_phancao/b': { idphongban: 'J', idbophan: 'J.BP.3', ngay_hethieuluc: '2020-01-01' },
+    'sanluong_diemtiepnhan/J.BP.3': { idbophan: 'J.BP.3', diem: [{ lat: 11.2, lng: 106.7, ten: '' }] },
   })
   await Promise.all([loadMaster(), loadPc()])
   expect(_genToCode('J')).toBe('J.BP.8')
@@ -131,6 +132,7 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   const done = deleteDoi('J')
   await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain('có 2 điểm tiếp nhận (rỗng)')
   await press('Tiếp tục')
+  expect(document.getElementById('dialogs')!.textContent).toContain('đưa tài xế đến Điểm tiếp nhận 3_Jalvo')
   await press('Xóa đơn vị')
   await done
   expect(documents.list('cansanluong_to')).toEqual([])
