@@ -7,15 +7,17 @@ const opening = (title: string) =>
 
 /**
  * A page's start is one script with all that it imports. Where a file of it does not come, as while the server is started anew,
- * nothing of the page runs, and it would stand at "Đang mở…" for good. This loads it again once the server answers. It lies in the
- * page itself, or it would be missing as well.
+ * nothing of the page runs, and it would stay blank or at "Đang mở…" for good. This loads it again once the server answers. It lies
+ * in the page itself, or it would be missing as well. Only the start is a module: what a page puts in while somebody works may fail.
  */
 function comeBack() {
   const soon = () => setTimeout(look, 3000)
   const look = () =>
     fetch('/version.json', { cache: 'no-store' }).then(({ ok }) => (ok ? location.reload() : soon()), soon)
-  addEventListener('error', ({ target }) => target instanceof HTMLScriptElement && soon(), true)
+  addEventListener('error', ({ target }) => (target as HTMLScriptElement).type === 'module' && soon(), true)
 }
+
+const opensAgain = { tag: 'script', children: `(${comeBack})()`, injectTo: 'head-prepend' as const }
 
 /** These begin without documents, and without their SDK. */
 const LIGHT = /^\/(index|app-danduong|app-legacy)\.html$/
@@ -40,11 +42,11 @@ export const everyPage = (): Plugin => ({
               (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
             ),
             tags: [
-              { tag: 'script', children: `(${comeBack})()`, injectTo: 'head-prepend' },
+              opensAgain,
               ...(path === '/index.html' ? [] : [script(firstOf(path), 'head-prepend')]),
               script('/components/every-page.ts', 'head'),
             ],
           }
-        : page,
+        : [opensAgain],
   },
 })
