@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { ExpressionSpecification } from 'maplibre-gl'
 import { redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
-import { _mauCuaDoi, DOI_TEN } from '#danduong/map/lots'
+import { _mauCuaDoi } from '#danduong/map/lots'
 import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
 import { menuActions, menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
@@ -13,7 +13,7 @@ import { KIEU } from '#utils/known-sites'
 import { publish } from '#utils/modules'
 import { diTuDay, putPin } from './destination'
 import { places, placesChanged } from './place-store'
-import { _nhanDiemGiao } from './places'
+import { _nhanDiemGiao, pointLot, siteLot } from './places'
 import { openPopup } from './popups'
 import { hideList } from './found'
 
@@ -184,17 +184,11 @@ function goTo(lot: Lot, colour: Parameters<typeof putPin>[1]) {
 }
 export function diToiTruSo(id: string) {
   const site = places._truSo.find((one) => one.id === id)
-  if (!site) return
-  const { ten: name, lat, lng, loai } = site
-  const farm = KIEU[loai]?.ten ?? 'Trụ sở'
-  goTo({ name, farm, center: [lat, lng], lotId: `truso-${id}`, kind: 'truso', _navTarget: [lng, lat] }, SITE)
+  if (site) goTo(siteLot(site), SITE)
 }
 export function diToiDiemGiao(id: string) {
   const point = places._diemGiao.find((one) => one.id === id)
-  if (!point) return
-  const { lat, lng, doi } = point
-  const [name, farm] = [_nhanDiemGiao(point), DOI_TEN[doi] ?? '']
-  goTo({ name, farm, center: [lat, lng], lotId: `diemgiao-${id}`, kind: 'diemgiao', _navTarget: [lng, lat] }, '#EA4335')
+  if (point) goTo(pointLot(point), '#EA4335')
 }
 
 export function startPlaceLayers() {

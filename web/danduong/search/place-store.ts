@@ -2,6 +2,7 @@
 import { page } from '#danduong/page'
 import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
 import type { Unit } from '#records/units'
+import type { Lot } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { listMay, type Site } from '#utils/known-sites'
 import { publish } from '#utils/modules'
@@ -19,6 +20,8 @@ import {
   laCauTruSo,
   namedSites,
   namesPoint,
+  pointLot,
+  siteLot,
 } from './places'
 
 const _DG_KEY = 'ddDiemGiao'
@@ -88,6 +91,12 @@ async function napTruSo() {
   } catch (error) {
     console.warn('[Trụ sở]', error)
   }
+}
+
+/** A site or reception point that was kept, as it lies there now; null: it is closed, as far as this device knows. */
+export function placeNow({ kind, lotId }: Pick<Lot, 'kind' | 'lotId'>): Lot | null | undefined {
+  const all = kind === 'truso' ? places._truSo.map(siteLot) : kind ? places._diemGiao.map(pointLot) : []
+  return all.length ? (all.find((one) => one.lotId === lotId) ?? null) : undefined
 }
 
 // ---- what the search field, the voice and "từ … đến …" ask

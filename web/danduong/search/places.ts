@@ -37,6 +37,25 @@ export function _nhanDiemGiao({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
   return `${label}${team}${nhieu ? ` – ${ten || `điểm ${Number(id.split('#').at(-1)) + 1}`}` : ''}`
 }
 
+// ---- as destinations
+
+export const siteLot = ({ id, ten: name, lat, lng, loai }: Site): Lot => ({
+  name,
+  farm: KIEU[loai]?.ten ?? 'Trụ sở',
+  center: [lat, lng],
+  lotId: `truso-${id}`,
+  kind: 'truso',
+  _navTarget: [lng, lat],
+})
+export const pointLot = (point: PlaceEntry): Lot => ({
+  name: _nhanDiemGiao(point),
+  farm: DOI_TEN[point.doi] ?? '',
+  center: [point.lat, point.lng],
+  lotId: `diemgiao-${point.id}`,
+  kind: 'diemgiao',
+  _navTarget: [point.lng, point.lat],
+})
+
 // ---- queries
 
 export const laCauTruSo = (query: string) =>

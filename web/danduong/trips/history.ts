@@ -5,7 +5,9 @@ import { empty, redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import { page } from '#danduong/page'
 import { flip, putPin } from '#danduong/search/destination'
+import { placeNow } from '#danduong/search/place-store'
 import { formatTimeAgo } from '#danduong/search/words'
+import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
 import {
   favourites,
@@ -25,6 +27,8 @@ const MOST = 30
 export function goToPlace(place: Place) {
   const lot = (page.selectedLot = lotOf(place))
   putPin(lot._navTarget ?? flip(lot.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
+  if (place.kind && placeNow(place) === null)
+    showToast(`${place.name} không còn trên bản đồ: có thể đã đóng hoặc dời đi. Hỏi lại trước khi đi.`, 6000)
   void startNavigation()
 }
 

@@ -1,8 +1,10 @@
 // The trips of this device, and the destinations that its driver wants to find again.
 import type { Driven } from '#danduong/guidance/guidance'
 import { _lotCenter, getLotId, getLotName } from '#danduong/map/lots'
+import { keysOfLot } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
+import { placeNow } from '#danduong/search/place-store'
 import { addDays, dayOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { rightNow } from '#utils/server-clock'
@@ -40,9 +42,11 @@ export const placeOf = ({ name, farm, center, lotId, kind, _navTarget }: Lot): P
 /** Tapped places share one id: their coordinates tell them apart. */
 export const keyOf = ({ lotId, name }: Place) => (lotId && lotId !== 'custom' ? lotId : name)
 
-/** A lot of the map as it lies there now, with its outline: it may have been drawn anew since. */
+/** As it lies on the map now, a lot with its outline: it may have been moved, drawn anew or got another code since. */
 export function lotOf(place: Place): Lot {
-  const lot = place.kind ? undefined : page.geoJsonData?.features.find((one) => getLotId(one) === place.lotId)
+  if (place.kind) return placeNow(place) ?? { ...place }
+  const keys = place.lotId ? keysOfLot(place.lotId) : []
+  const lot = page.geoJsonData?.features.find((one) => keys.includes(getLotId(one)))
   const centre = lot && _lotCenter(lot)
   return centre ? { ...place, name: getLotName(lot), center: [centre[1], centre[0]], _feature: lot } : { ...place }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Lot } from '#danduong/routing/route'
-import { latestPlaces, metresByDay, sumsOf, type TripRecord } from './log'
+import { places } from '#danduong/search/place-store'
+import { latestPlaces, lotOf, metresByDay, sumsOf, type TripRecord } from './log'
 import { nearestFirst } from './stop-order'
 
 const trip = (name: string, at: string, metres: number, lotId = name): TripRecord => ({
@@ -28,4 +29,14 @@ test('stops are put in order from one to the nearest next', () => {
   const stop = (name: string, lat: number) => ({ name, center: [lat, 106] }) as Lot
   const order = nearestFirst([stop('far', 11.9), stop('near', 11.1), stop('middle', 11.4)], [106, 11])
   expect(order.map(({ name }) => name)).toEqual(['near', 'middle', 'far'])
+})
+
+test('a favourite reception point leads to where it lies now', () => {
+  const kept = { name: 'Điểm tiếp nhận 3', center: [11, 106], lotId: 'diemgiao-V.3#0', kind: 'diemgiao' } as const
+  const place = { ...kept, center: [11, 106] as [number, number], _navTarget: [106, 11] as [number, number] }
+  expect(lotOf(place).center).toEqual([11, 106]) // as long as nothing is known
+  const now = { id: 'V.3#0', idbophan: 'V.3', ten: '', tenTo: 'Tổ SX 3_Veloa', doi: 'VA', nhieu: false }
+  places._diemGiao = [{ ...now, lat: 11.2, lng: 106.7 }]
+  expect(lotOf(place)).toMatchObject({ center: [11.2, 106.7], _navTarget: [106.7, 11.2] })
+  places._diemGiao = []
 })
