@@ -9,6 +9,7 @@ import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { shapesOf } from './core/screening'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
+import { goesFirst } from '#utils/idle'
 
 const square = (lng: number) => ({
   type: 'Polygon' as const,
@@ -179,9 +180,15 @@ test('a map that was corrected elsewhere comes to devices that have an older cop
   await withBackend({ 'app_settings/gardenGeoJson': newer.document, 'app_settings/gardenGeoJsonMeta': newer.version })
   device.set('rubberLotGeoJson', older.document.data).set('rubberLotGeoJsonStamp', older.document.updatedAt)
   const outline = () => JSON.stringify(EudrPlots.findPlot('VA-7-2019')?.geometry)
+  let rest = () => {}
+  goesFirst(new Promise<void>((done) => (rest = done)))
   await EudrPlots.ensureLoaded(true)
   expect(outline()).toContain('[106.7,11.2]') // nobody waits for the other
-  await vi.waitFor(() => expect(outline()).toContain('[106.8,11.2]'), 5000)
+  rest()
+  await vi.waitFor(async () => {
+    await EudrPlots.ensureLoaded(true) // an earlier question may still have been under way
+    expect(outline()).toContain('[106.8,11.2]')
+  })
 })
 
 test('a felled lot is found among those that have left their team', async () => {

@@ -101,10 +101,11 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
     .toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
 
   // The factory goes on writing the old name for J.
+  await expect.poll(() => ALLDOIS.find(({ idphongban }) => idphongban === 'J')?.tenCu).toEqual(['Jalvo'])
   openDoiForm('V')
   fill({ doi_ten: 'JALVO' })
   await press('💾 Lưu đơn vị')
-  expect(document.getElementById('dialogs')!.textContent).toContain('là tên cũ của Jalvo 1')
+  await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain('là tên cũ của Jalvo 1')
   await press('Đặt tên khác')
   expect(documents.get('cansanluong_doi/V')?.ten_doi).toBe('Veloa')
   await press('Hủy')
