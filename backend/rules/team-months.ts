@@ -56,9 +56,10 @@ function isReckoned({ next, get, find }: Ask) {
     .map(({ id, idphongban = id, ...team }) => ({ ...team, idphongban, docId: String(id) }) as Team & { docId: string })
     .sort((a, b) => (a.docId < b.docId ? -1 : 1))
   const former = formerTeams((get(`${COL.config}/${FORMER_UNITS}`) ?? undefined) as FormerUnits | undefined)
+  // A page from before an update goes on reckoning as it did: only reloaded it agrees.
   return insist(
     sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, withFormer<Team>(teams, former))),
-    'Số liệu của tháng vừa thay đổi: tải lại báo cáo rồi chốt.',
+    'Số liệu của tháng vừa thay đổi: lưu, tải lại trang rồi chốt.',
   )
 }
 
