@@ -36,7 +36,9 @@ export function causes(
       .map(({ toId = '', dk_qk = 0, qt_qk = 0 }) => ({ point: toId, kg: qt_qk - dk_qk }))
       .sort((a, b) => Math.abs(b.kg) - Math.abs(a.kg))
       .slice(0, 3)
-    const declared = told.filter(({ ngay }) => ngay === day.ngay)
+    // A point may have declared twice: the last one counts, as on the garden map.
+    const ofDay = told.filter(({ ngay }) => ngay === day.ngay)
+    const declared = [...new Map(ofDay.map((one) => [one.idbophan, one])).values()]
     const kinds = declared.flatMap(({ tinh_trang = '' }) => kindOf(tinh_trang) ?? [])
     const heaviest = [...kinds].sort((a, b) => b.ord - a.ord)[0]
     const impacts = declared.flatMap(({ anh_huong = '' }) =>
