@@ -366,8 +366,10 @@ export class Listen implements Stream {
     this.late.add(target)
     const again = () => {
       this.late.delete(target)
-      if (this.closed || this.targets.get(target.id) !== target) return
-      this.snapshot([target], (_, judge, note) => this.renew(target as LimitedTarget, judge, note))
+      if (!this.closed && this.targets.get(target.id) === target)
+        this.snapshot([target], (_, judge, note) => this.renew(target as LimitedTarget, judge, note))
+      // Since news came without a token, the other tabs of this browser take all their lists for old ones.
+      if (!this.closed && !this.late.size) this.send({ targetChange: this.stamp() })
     }
     this.host.searches
       .find(query, this.uid)

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Caller } from '#backend/contract'
 import type { Judge } from '#backend/rules/index'
 import { forgetBusy, spendTime } from '#backend/turns'
 import { Admin } from './admin'
 import { StoreError } from './contract'
+import { NotYet } from './searches'
 import { openStore } from './store'
 import type { Message } from './answers'
 import { Documents } from './streams'
@@ -71,6 +72,31 @@ test('who comes back to a list with a limit gets what changed since, and no more
     expect([...page.held].sort(), what).toEqual(now.map(({ path }) => path).sort())
     expect(sent, what).toBeLessThanOrEqual(6)
   }
+  documents.close()
+  store.close()
+})
+
+test('a page whose list took long to look up knows at the end that it has all: its other tabs wait for that', async () => {
+  const store = openStore(':memory:')
+  const judge = { ...open, mayRead: () => true } as unknown as Judge
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
+  const admin = new Admin(store)
+  admin.commit([{ set: 'notes/1', data: {} }])
+  const stamps: Message[] = []
+  const stream = documents.listen(null, ({ targetChange }: Message) => {
+    if (targetChange) stamps.push(targetChange as Message)
+  })
+  const structuredQuery = { from: [{ collectionId: 'notes' }], limit: 1 }
+  stream.receive({ addTarget: { targetId: 2, query: { parent: root.slice(0, -1), structuredQuery } } })
+  stream.receive({ addTarget: { targetId: 4, documents: { documents: [`${root}notes/2`] } } })
+  const { searches } = documents
+  vi.spyOn(searches, 'run').mockImplementationOnce((query) => {
+    throw new NotYet(query)
+  })
+  admin.commit([{ set: 'notes/2', data: {} }]) // the list stays as it was
+  documents.flush()
+  expect(stamps.at(-1)).not.toHaveProperty('resumeToken')
+  await vi.waitFor(() => expect(stamps.at(-1)).toHaveProperty('resumeToken'))
   documents.close()
   store.close()
 })
