@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import { type TransferRecord, TRANSFERS } from '#records/assignments'
 import { hasLeft } from '#records/workers'
-import { withFormer } from '#sanluong/core/unit-team'
+import { teamsSince } from '#sanluong/core/unit-team'
 import { addDays, dayOf, monthOf, today } from '#utils/dates'
 import { collection, db, getDocs, query, where } from '#utils/db'
 import { byText } from '#utils/text'
@@ -23,6 +23,8 @@ export async function readMoves() {
   redraw()
 }
 
+type Team = Pick<(typeof DOIS)[number], 'idphongban' | 'ten_doi' | 'prefix'>
+
 const wasOpen =
   (day = '') =>
   ({ deletedAt }: { deletedAt: string }) =>
@@ -30,9 +32,7 @@ const wasOpen =
 
 /** The teams in the order of their names, also those that were closed since the day. */
 export const teamsByName = (day?: string) =>
-  withFormer<(typeof DOIS)[number] | (typeof closedTeams)[number]>(DOIS, closedTeams.filter(wasOpen(day))).sort(
-    byText(({ ten_doi }) => ten_doi),
-  )
+  teamsSince<Team>(day || today(), DOIS, closedTeams).sort(byText(({ ten_doi }) => ten_doi))
 
 /** Reception points of a team, or of all, also those that were closed since the day. */
 export const pointsOf = (team: string, day?: string) =>

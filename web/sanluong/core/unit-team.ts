@@ -1,6 +1,7 @@
 // The production team behind the name of a delivering unit, as the weighbridge system writes it: "NT Veloa",
 // "Đội SX Veloa" and "Đội sản xuất Veloa" are one team.
 import type { FormerUnits, Unit } from '#records/units'
+import { dayOf } from '#utils/dates'
 import { normCode } from '#utils/text'
 
 const bare = (name: unknown) => normCode(name).replace(/^(NONGTRUONG|DOISANXUAT|DOISX|DOI|NT)/, '')
@@ -47,3 +48,14 @@ export const withFormer = <Team extends { idphongban?: string }>(live: readonly 
   ...live,
   ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban)),
 ]
+
+/** The teams that there were on a day or later: also those that were deleted since. */
+export const teamsSince = <Team extends { idphongban?: string }>(
+  day: string,
+  live: readonly Team[],
+  former: readonly (Team & { deletedAt: string })[],
+) =>
+  withFormer<Team>(
+    live,
+    former.filter(({ deletedAt }) => dayOf(deletedAt) >= day),
+  )

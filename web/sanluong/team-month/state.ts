@@ -12,12 +12,12 @@ import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
 import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { weighedAt } from '#sanluong/handovers/weighed'
-import { formerTeams, withFormer } from '#sanluong/core/unit-team'
+import { formerTeams, teamsSince, withFormer } from '#sanluong/core/unit-team'
 import { host, isOwnWork, mayWrite } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
-import { dayOf, lastDay, thisMoment } from '#utils/dates'
+import { lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { refuseUnread } from '#utils/unread'
@@ -60,11 +60,7 @@ export async function readFormer() {
 }
 const teams = () => withFormer(host.getDois(), former)
 /** Those that there were in the chosen month. */
-export const teamsThen = () =>
-  withFormer(
-    host.getDois(),
-    former.filter(({ deletedAt }) => dayOf(deletedAt) >= `${sheet.month}-01`),
-  )
+export const teamsThen = () => teamsSince(`${sheet.month}-01`, host.getDois(), former)
 export const teamName = (team: string) => teams().find(({ idphongban }) => idphongban === team)?.ten_doi ?? ''
 
 const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)
