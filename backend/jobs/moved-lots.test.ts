@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { ALERTS } from '#records/alerts'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
@@ -65,4 +66,18 @@ test('a code that was mistyped in December and is taken back in January gives ba
   documents.commit(code('VA1.12014', 'VA1.12041'))
   await settled()
   expect(documents.list(FERTILISER_PLANS)).toMatchObject([{ id: '2026__VA1.12014' }])
+})
+
+test('open alerts go with their lot to its new leader; what is done stays with who did it', async () => {
+  const alert = { lotId: 'VA1.12014', team: 'Đội Veloa', doiId: 'VA', toId: 'VA1' }
+  const { documents, settled } = await withBackend({
+    [`${COL.doi}/SV`]: { idphongban: 'SV', ten_doi: 'Đội Sarvel' },
+    [`${COL.lo}/VA1.12014`]: { idvc_danhmuc_lo: 'VA1.12014', idphongban: 'VA', idbophan: 'VA1' },
+    [`${ALERTS}/open`]: { ...alert, status: 'pending' },
+    [`${ALERTS}/done`]: { ...alert, status: 'resolved' },
+  })
+  documents.update(`${COL.lo}/VA1.12014`, { idphongban: 'SV', idbophan: 'SV2' })
+  await settled()
+  expect(documents.get(`${ALERTS}/open`)).toMatchObject({ team: 'Đội Sarvel', doiId: 'SV', toId: 'SV2' })
+  expect(documents.get(`${ALERTS}/done`)).toMatchObject(alert)
 })

@@ -1,14 +1,16 @@
-// A lot that goes to another team or reception point takes its farming tasks along: its people of now go on with them. Who had
-// it is noted: their telephones may hold work of before. So is what a lot was that leaves the catalog.
+// A lot that goes to another team or reception point takes its farming tasks and open alerts along: its people of now go on with
+// them. Who had it is noted: their telephones may hold work of before. So is what a lot was that leaves the catalog.
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Backend } from '#backend/services'
+import { ALERTS, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { COL } from '#records/garden'
 import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
-import { lotId } from '#sanluong/core/lot-key'
+import type { Unit } from '#records/units'
+import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { today } from '#utils/dates'
 import { catalog, keyOf, yearsOf } from './lot-years'
-import { daily, onWrite } from './index'
+import { daily, gathered, onWrite } from './index'
 
 function takeTasks({ documents }: Backend, id: string, lot: Lot) {
   const { idphongban, idbophan = '' } = lot
@@ -17,6 +19,19 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
     if (data.idphongban !== idphongban || (data.idbophan ?? '') !== idbophan)
       documents.update(path, { idphongban, idbophan })
 }
+
+/** Who has the lot in charge deals with what is wrong there, and judges what was done. */
+const takeAlerts = gathered((backend) => {
+  const { documents } = backend
+  const lots = lotsByKey(catalog(backend))
+  const open = documents.list<GardenAlert>(ALERTS, { where: [['status', 'in', [...OPEN_STATUSES]]] })
+  for (const { path, data } of open) {
+    const { idphongban: doiId, idbophan: toId = '' } = lots.get(_loKeyOf(data.lotId)) ?? {}
+    if (!doiId || (data.doiId === doiId && (data.toId ?? '') === toId)) continue
+    const { ten_doi: team = doiId } = documents.get<Unit>(`${COL.doi}/${doiId}`) ?? {}
+    documents.update(path, { team, doiId, toId })
+  }
+})
 
 function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolean) {
   const { idphongban = '', idbophan = '' } = was
@@ -38,17 +53,20 @@ function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolea
 
 onWrite(COL.lo, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as unknown as (Lot | null)[]
-  if (!was) return
+  if (!was) return undefined
   const isMoved = was.idphongban !== is?.idphongban || (was.idbophan ?? '') !== (is?.idbophan ?? '')
   if (isMoved) noteFormer(backend, id, was, !is) // with another code it is another document, too
-  if (is && isMoved) takeTasks(backend, id, is)
+  if (!is || !isMoved) return undefined
+  takeTasks(backend, id, is)
+  return takeAlerts(backend, [id])
 })
 
-/** Lots that went to another team before their tasks followed. */
+/** Lots that went to another team before their tasks followed; a telephone without a line reports for the team that it knows. */
 daily('tasks of moved lots', '00:40', async (backend) => {
   await backend.documents.ready(FARMING_PLANS, { where: [['loKey', '==', '']] })
   for (const [at, lot] of catalog(backend).entries()) {
     takeTasks(backend, lot.id, lot)
     if (at % 10 === 9) await breathe()
   }
+  await takeAlerts(backend, [])
 })
