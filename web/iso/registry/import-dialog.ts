@@ -11,8 +11,8 @@ import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName } from '#iso/names'
 import { allDepartments, allDocs, loaded, me, personOf } from '#iso/page'
-import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
-import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument } from '#records/iso-documents'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -49,16 +49,29 @@ export async function downloadImportTemplate() {
   }
 }
 
+/** Confirmations, records and history of a deleted document keep its id: no other document may have it. */
+async function deletedIds() {
+  const deletions = query(collection(db, ISO_STEPS), where('step', '==', 'delete'))
+  return new Set((await getDocsFromServer(deletions)).docs.map((one) => one.data().documentId as string))
+}
+
+function idOf(code: string | undefined, deleted: ReadonlySet<string>) {
+  const first = `import-${documentId(code)}`
+  let id = first
+  for (let n = 2; deleted.has(id); n++) id = `${first}-${n}`
+  return id
+}
+
 /**
  * False where the code is there already. The document's id is made of its code: two people who import the same file at
  * the same moment store each document once.
  */
-async function store(entry: Omit<IsoDocument, 'id'>) {
+async function store(entry: Omit<IsoDocument, 'id'>, deleted: ReadonlySet<string>) {
   if (allDocs.some(({ docCode }) => codeOf(docCode) === entry.docCode)) return false
   const all = collection(db, ISO_DOCUMENTS)
   const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me(), updatedBy: me() }
   return runTransaction(db, async (transaction) => {
-    const place = doc(all, `import-${documentId(entry.docCode)}`)
+    const place = doc(all, idOf(entry.docCode, deleted))
     const stored = (await transaction.get(place)).data() as IsoDocument | undefined
     if (stored?.docCode === entry.docCode) return false
     transaction.set(stored ? doc(all) : place, { ...entry, ...created })
@@ -73,6 +86,7 @@ const AT_ONCE = 6
 export async function importRows(rows: readonly Row[], told: (count: number) => void = () => {}) {
   if (!loaded.has('docs')) throw new Error('Danh sách tài liệu chưa tải xong, thử lại sau')
   const done = { stored: 0, skipped: 0, failed: 0 }
+  const deleted = await deletedIds()
   const codes = new Set<string>()
   const left = [...rows]
   async function next(): Promise<void> {
@@ -82,7 +96,7 @@ export async function importRows(rows: readonly Row[], told: (count: number) => 
     const isFirst = !!entry && !codes.has(entry.docCode!)
     if (isFirst) codes.add(entry.docCode!)
     try {
-      if (isFirst && (await store(entry))) done.stored++
+      if (isFirst && (await store(entry, deleted))) done.stored++
       else done.skipped++
     } catch (error) {
       console.warn('[import]', entry?.docCode, error)

@@ -175,6 +175,20 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
   expect(await importRows(rows)).toEqual({ stored: 0, skipped: 8, failed: 0 })
 })
 
+test('a document that is imported after one of its code was deleted does not get the confirmations of that one', async () => {
+  const { documents } = await start({}, { role: 'admin' })
+  const rows = [{ Standards: 'ALL', Ma: 'TT-02' }]
+  const idAfterImport = async () => {
+    expect(await importRows(rows)).toMatchObject({ stored: 1 })
+    return documents.list('isoDocuments')[0]!.id
+  }
+  const first = await idAfterImport()
+  documents.delete(`isoDocuments/${first}`)
+  documents.set('isoApprovalSteps/gone', { documentId: first, step: 'delete' })
+  await vi.waitFor(() => expect(docOf(first)).toBeUndefined())
+  expect(await idAfterImport()).not.toBe(first)
+})
+
 test('a row added to the exported register comes in by the names that stand there', () => {
   const added = { docCode: 'HD-12', title: 'Vận hành lò', type: 'workinstruction', currentVersion: '2' }
   const docs = [{ ...added, standards: ['9001', '14001', '50001', '17025', 'PEFC'], department: 'Phòng Kỹ thuật' }]
