@@ -65,6 +65,17 @@ test('a check passes once all figures are taken that the form demands, and fails
   expect([{ t: 25 }, { t: 28 }, { t: 25, am: 55 }].map(said)).toEqual(['', 'Không đạt', 'Đạt'])
 })
 
+test('a check whose reading was taken out of the form no longer passes every record', () => {
+  const check: FormSchemaField[] = [
+    { name: 'ghi_chu' },
+    { name: 'mat', computed: true, formula: 'ROUND(t) <= 27' },
+    { name: 'co', computed: true, formula: "IF(ghi_chu == 'x', true, false)" },
+  ]
+  const values: FormValues = { ghi_chu: 'x' }
+  fmRecalcAll(check, values)
+  expect(values).toMatchObject({ mat: '', co: 'Đạt' })
+})
+
 test('missing entries are named once, and rows in which nobody typed are left out', () => {
   const values = startForm(fields)
   fmRecalcAll(fields, values) // gives the empty row a computed 0

@@ -42,12 +42,16 @@ const isEmpty = (value: unknown) => value === '' || value === null || value === 
 const MEASURED = ['number', 'date', 'time']
 const VERDICTS = ['Đạt', 'Không đạt']
 
-/** The measured fields that a formula rests on, also by way of other computed ones. */
+/**
+ * The measured fields that a formula rests on, also by way of other computed ones. One that the form no longer has is never
+ * filled in.
+ */
 function measuredBy(formula: string, fields: Fields, seen = new Set<FormSchemaField>()): FormSchemaField[] {
-  const names = formula.replace(/'[^']*'|"[^"]*"/g, '').match(/[A-Za-z_]\w*/g) ?? []
+  const names = formula.replace(/'[^']*'|"[^"]*"/g, '').match(/[A-Za-z_]\w*\b(?!\s*\()/g) ?? []
   return names.flatMap((name) => {
     const field = fields.find((one) => one.name === name)
-    if (!field || seen.has(field)) return []
+    if (!field) return /^(true|false)$/i.test(name) ? [] : { name }
+    if (seen.has(field)) return []
     seen.add(field)
     if (field.computed) return measuredBy(field.formula ?? '', fields, seen)
     return MEASURED.includes(field.type ?? '') ? [field] : []
