@@ -167,6 +167,16 @@ const noService = () =>
 
 /** Refused since the page opened: tried again, but no longer announced. */
 const refused = new Set<string>()
+/**
+ * The server takes no points while the live record tells of the end of an earlier shift, maybe on another telephone: whoever
+ * began without a network says only with his next position that he is on duty again.
+ */
+let waitsForDuty = false
+onChanged('guardPosition', () => {
+  if (!waitsForDuty || !navigator.onLine) return
+  waitsForDuty = false
+  setTimeout(syncGpsQueue, AGAIN_AFTER)
+})
 
 export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
@@ -178,7 +188,11 @@ export async function syncGpsQueue() {
   const { sent: gone } = await queue.send(
     ({ id: _id, documentId, ...point }) =>
       sendKept(withUnit(point), documentId).catch((error: unknown) => {
-        if (isRefused(error)) refused.add(documentId)
+        if (isRefused(error) && !refused.has(documentId)) {
+          refused.add(documentId)
+          waitsForDuty = true
+          guard.lastRecorded = null // a whole live record follows, also of who stands still
+        }
         if (!isRefused(error) || !isTooEarly(point)) throw error
         forgotten++
       }),
