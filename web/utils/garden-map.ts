@@ -83,8 +83,19 @@ export function readMapFile(text: string): GardenMap {
   const map = JSON.parse(text) as GardenMap | null
   if (map?.type !== 'FeatureCollection' || !Array.isArray(map.features) || !map.features.length)
     throw new Error('File không phải FeatureCollection hợp lệ hoặc rỗng')
-  const fault = positionsFault(map.features.map((feature) => feature?.geometry as Outline | null))
+  const outlines = map.features.map((feature) => feature?.geometry as Outline | null)
+  const fault = positionsFault(outlines)
   if (fault) throw new Error(fault)
+  // One lot off the earth, and every map that shows the whole garden shows the whole earth.
+  const off = map.features.filter((_, at) => positionsFault([outlines[at]]))
+  if (off.length) {
+    const names = off.slice(0, 5).map((feature) => {
+      const { MALO, Malo } = feature.properties ?? {}
+      return MALO || Malo || `thứ ${map.features.indexOf(feature) + 1}`
+    })
+    const which = `${names.join(', ')}${off.length > 5 ? '…' : ''}`
+    throw new Error(`${off.length} lô có tọa độ không phải kinh độ, vĩ độ (WGS 84): ${which}. Hãy vẽ lại các lô này`)
+  }
   return map
 }
 
