@@ -108,3 +108,17 @@ test('two people work on a template, and nothing of either is lost', async () =>
     'cùng khóa "c"',
   )
 })
+
+test('an old record that is read by its template keeps the form that it was filled in with', async () => {
+  const shown = { id: 't', name: 'Biên bản', documentId: 'd', fields: [{ name: 'ket_luan', label: 'Kết luận' }] }
+  const record = { documentId: 'd', mode: 'online', formTemplateId: 't', formData: { ket_luan: 'Đạt' } }
+  const own = { ...record, formSchema: [{ name: 'ket_luan', label: 'Ý kiến' }] }
+  const { documents } = await start('admin', {
+    'isoRecordTemplates/t': shown,
+    'isoRecords/old': record,
+    'isoRecords/own': own,
+  })
+  await storeTemplate({ ...shown, description: '', fields: [{ name: 'y_kien', label: 'Ý kiến' }], shown })
+  expect(documents.get('isoRecords/old')).toMatchObject({ formSchema: shown.fields })
+  expect(documents.get('isoRecords/own')).toEqual(own)
+})

@@ -29,13 +29,13 @@ export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: 
     return still(
       empty('Hồ sơ đã thanh lý', 'Tệp đã được xoá theo quy trình thanh lý. Thông tin và nhật ký vẫn được giữ.', '🗑️'),
     )
-  if (mode === 'online') {
-    if (!hasForm(record)) return still(empty('Hồ sơ điền trực tuyến', 'Hồ sơ không có dữ liệu đã điền.', '📐'))
-    return still(
-      html`<h3 class="h6">📐 Nội dung đã điền trực tuyến</h3>
-        ${fmRenderView(formOfRecord(record), record.formData)}`,
-    )
-  }
+  if (mode === 'online')
+    return () =>
+      // the template of an old one may still be on its way
+      hasForm(record)
+        ? html`<h3 class="h6">📐 Nội dung đã điền trực tuyến</h3>
+            ${fmRenderView(formOfRecord(record), record.formData)}`
+        : empty('Hồ sơ điền trực tuyến', 'Hồ sơ không có dữ liệu đã điền.', '📐')
   if (!fileUrl) return still(empty('Hồ sơ này chưa có tệp.'))
   const kind = extensionOf(fileName)
   if (PICTURES.includes(kind)) return still(html`<img class="mw-100" src=${safeUrl(fileUrl)} alt=${fileName} />`)

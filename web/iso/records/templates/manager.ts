@@ -15,14 +15,15 @@ import { collection, db, deleteDoc, doc } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { storeTemplate, type TemplateForm, templateProblem } from './save-template'
+import { leaveForm, storeTemplate, type TemplateForm, templateProblem } from './save-template'
 
 const nameOf = (documentId: string) => {
   const parent = docOf(documentId)
   return parent && `${parent.docCode} — ${parent.title}`
 }
 
-async function deleteTemplate({ id, name }: IsoRecordTemplate) {
+async function deleteTemplate(template: IsoRecordTemplate) {
+  const { id, name } = template
   if (!modules.isAdmin) return
   if (!isKnown('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
   const used = allRecords.filter(({ formTemplateId }) => formTemplateId === id).length
@@ -31,6 +32,7 @@ async function deleteTemplate({ id, name }: IsoRecordTemplate) {
   if (used && !(await ask({ ...question, title: warning }))) return
   if (!(await ask({ ...question, title: `Xóa mẫu form "${name}"? Không khôi phục được.` }))) return
   try {
+    await leaveForm(template)
     await deleteDoc(doc(db, ISO_RECORD_TEMPLATES, id))
     showToast('Đã xóa mẫu', 'success')
   } catch (error) {
