@@ -36,13 +36,12 @@ const isTested = ({ grade, sampleDate }: SvrSample, flag: SvrFlag) =>
 const grounds = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM', ...INDICATOR_KEYS] as const
 const AT_ONCE = 100
 
-/** Answers how many were written; the others were changed by somebody else meanwhile. */
-async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
-  const all = [...changes].filter(([{ id }]) => !isLocal(id))
-  let count = 0
-  for (let at = 0; at < all.length; at += AT_ONCE) {
-    const some = all.slice(at, at + AT_ONCE)
-    const written = await runTransaction(db, async (transaction) => {
+type Change = readonly [SvrSample, Changes]
+
+/** Answers those that were written: not what somebody else has changed meanwhile, nor what the server refuses this person. */
+async function writeTogether(some: readonly Change[]): Promise<readonly Change[]> {
+  try {
+    return await runTransaction(db, async (transaction) => {
       const refs = some.map(([{ id }]) => doc(db, sampleList.name, id))
       const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
       return some.filter(([sample, fields], nth) => {
@@ -52,6 +51,24 @@ async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
         return true
       })
     })
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'permission-denied') throw error
+    if (some.length < 2) {
+      console.warn(`[số mẫu] P.KN ${some[0]?.[0].batchPKN}:`, (error as Error).message)
+      return []
+    }
+    // One lot that failed its test holds up none of the others.
+    const half = Math.ceil(some.length / 2)
+    return [...(await writeTogether(some.slice(0, half))), ...(await writeTogether(some.slice(half)))]
+  }
+}
+
+/** Answers how many were written. */
+async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
+  const all = [...changes].filter(([{ id }]) => !isLocal(id))
+  let count = 0
+  for (let at = 0; at < all.length; at += AT_ONCE) {
+    const written = await writeTogether(all.slice(at, at + AT_ONCE))
     for (const [sample, fields] of written) Object.assign(sample, fields)
     count += written.length
   }
