@@ -8,6 +8,7 @@ import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page
 import { distance } from '#utils/geo'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { exclusive } from '#utils/upload-queue'
 import { clearDenial, markDenied, saveGpsDenialStatus, showGpsDenialPopup } from './denial'
 import { logGpsEvent } from './events'
@@ -119,6 +120,13 @@ export function onNativeGpsStatusChange(gpsEnabled: boolean) {
 const idOf = ({ employeeId, timestamp }: NativePoint) =>
   `${employeeId || me()?.uid}-${timestamp}`.replace(/[^\w-]/g, '_')
 
+/** What to add to the times of these points, in ms: by the telephone's own clock they may be a year wrong, by satellites not. */
+function offsetOf(points: readonly NativePoint[]) {
+  const [now, ownNow] = [rightNow(), Date.now()]
+  const newest = Math.max(...points.map(({ timestamp }) => timestamp))
+  return (now > ownNow ? newest <= ownNow : newest > now) ? now - ownNow : 0
+}
+
 /** Takes over what the application recorded while the page was away. */
 const syncNativeStoredGpsPoints = () =>
   exclusive('native points', async () => {
@@ -128,10 +136,11 @@ const syncNativeStoredGpsPoints = () =>
       const stored = await NativeGps.getStoredPoints()
       if (!stored?.count) return
       const { count, points } = stored
+      const offset = offsetOf(points)
       showToast(`📍 Đồng bộ ${count} điểm GPS lưu khi tắt màn hình...`, 'info')
       for (const point of points) {
         const { latitude, longitude, accuracy, employeeId, employeeName, timestamp } = point
-        const own = pointOf({ latitude, longitude, accuracy }, new Date(timestamp))
+        const own = pointOf({ latitude, longitude, accuracy }, new Date(timestamp + offset))
         const isColleague = !!employeeId && employeeId !== own.employeeId
         const taken = {
           ...own,

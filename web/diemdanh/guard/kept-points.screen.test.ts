@@ -3,7 +3,10 @@ import { withBackend } from '#backend/testing'
 import { here } from '#diemdanh/page'
 import { GUARD_POINTS, LIVE_GUARDS } from '#records/guards'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
+import { compareClocks } from '#utils/server-clock'
 import { sendWaiting } from '#utils/upload-queue'
+import './callbacks'
 import { startSecurityGpsSharing, stopSecurityGpsSharing, syncGpsQueue } from './sharing'
 import { guard } from './state'
 
@@ -67,4 +70,32 @@ test('who ended his last shift on another telephone and begins this one without 
   // Who watches reads his way anew.
   await vi.waitFor(() => expect(live.get(`${LIVE_GUARDS}/g`)).toHaveProperty('offlineSyncAt'))
   expect(kept).toEqual([])
+})
+
+test('what the application recorded on a telephone that is a year behind gets the time at which it was', async () => {
+  const YEAR = 365 * 86_400_000
+  kept.splice(0)
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const ago = (minutes: number) => Date.now() - minutes * 60_000
+  const place = { employeeId: 'g', employeeName: 'Gác', latitude: 11, longitude: 106, accuracy: 5 }
+  const points = [{ ...place, timestamp: ago(90) }]
+  const before = modules.NativeGps
+  publish({
+    NativeGps: { getStoredPoints: async () => ({ count: 1, points }), clearStoredPoints: async () => {} } as never,
+  })
+  onTestFinished(() => {
+    compareClocks(0)
+    publish({ NativeGps: before })
+  })
+  compareClocks(YEAR)
+  changed('guardAwake')
+  await vi.waitFor(() => expect(kept).toHaveLength(1))
+  expect(kept[0]).toHaveProperty('timestamp', new Date(points[0]!.timestamp + YEAR).toISOString())
+
+  // By the satellites it had the right time.
+  kept.splice(0)
+  points[0]!.timestamp = ago(90) + YEAR
+  changed('guardAwake')
+  await vi.waitFor(() => expect(kept).toHaveLength(1))
+  expect(kept[0]).toHaveProperty('timestamp', new Date(points[0]!.timestamp).toISOString())
 })
