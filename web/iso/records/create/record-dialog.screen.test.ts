@@ -85,6 +85,17 @@ test('a form that is revised while somebody fills it in is not saved as it was',
   expect(document.body.textContent).toContain('vừa được soát xét')
 })
 
+test('who fills in a form while its document is withdrawn hears it before the record is made', async () => {
+  const annex: Annex = { id: 'c', code: 'BM-10', name: 'Sổ giao ca', formSchema }
+  const at = allDocs.push({ id: 'f', docCode: 'TT-03', title: 'Giao ca', status: 'active', attachments: [annex] }) - 1
+  openRecordModalForAttachment('f', 'c')
+  drawNow()
+  allDocs[at] = { ...allDocs[at]!, status: 'expired' }
+  const buttons = document.querySelectorAll<HTMLElement>('.modal-footer .btn-primary')
+  buttons[buttons.length - 1]!.click() // the dialogs before are still open
+  await expect.poll(() => document.body.textContent).toContain('TT-03 vừa hết hiệu lực')
+})
+
 test('a time of keeping that cannot be read is said there, until a day is chosen', async () => {
   openRecordModal()
   drawNow()

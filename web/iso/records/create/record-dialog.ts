@@ -52,13 +52,18 @@ interface Draft {
   file?: File
   /** The annex that a revision has taken out: who saves once more means it. */
   dropped?: string
+  /** The document out of force for which the person makes the record all the same. */
+  withdrawn?: string
   /** The annex's form as it was when the annex was chosen, or what was typed went into a revised one. */
   form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
 }
 
+const isWithdrawn = (docId: string) => ['expired', 'obsolete'].includes(docOf(docId)?.status ?? '')
+
 const newDraft = (docId: string): Draft => ({
   id: newRecordId(),
   docId,
+  withdrawn: isWithdrawn(docId) ? docId : undefined,
   code: '',
   title: '',
   type: 'form',
@@ -313,9 +318,13 @@ function refuse(why: string) {
  * what he has to look at again: what he typed goes on in the form that is in force.
  */
 function followRevision(draft: Draft) {
-  const { annex, form, period } = draft
+  const { annex, form, period, docId } = draft
+  if (isWithdrawn(docId) && draft.withdrawn !== docId) {
+    draft.withdrawn = docId
+    return `Tài liệu ${docOf(docId)!.docCode} vừa hết hiệu lực. Chọn tài liệu khác, hoặc lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`
+  }
   const id = annex?.id ?? form?.id.replace('att:', '')
-  const doc = docOf(draft.docId)
+  const doc = docOf(docId)
   if (!id || !doc) return ''
   const now = getDocAttachments(doc).find((one) => one.id === id)
   const fields = now?.formSchema ?? []
