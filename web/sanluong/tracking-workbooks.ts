@@ -76,6 +76,7 @@ function planningSummary(
   { stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>,
   years: Years,
   large: PlanningReview['apart'],
+  lost: readonly string[],
   file: string,
 ) {
   const { soDuAn, soLink, soLo, soLoKhop, dtTong, dtConLai } = stat
@@ -97,6 +98,8 @@ function planningSummary(
         .slice(0, 3)
         .map(({ ma, parts, so }) => `${ma} ${two(parts)} ha, lô ${two(so)} ha`)
         .join('; ')}`,
+    !!lost.length &&
+      `⚠ ${two(lost.length)} lô của lộ trình đang lưu KHÔNG có trong file, sẽ mất: ${lost.slice(0, 6).join(', ')}`,
     !!boQua.length && `⚠ Bỏ qua ${boQua.length} dòng không có mã lô (dòng ${boQua.slice(0, 6).join(', ')}).`,
     '',
     'Ghi đè toàn bộ lộ trình cũ (nếu có) và lưu bản này?',
@@ -109,7 +112,7 @@ export function onQhImportFile(input: HTMLInputElement) {
     input,
     'Chỉ admin nhập lộ trình quy hoạch.',
     load,
-    (parsed, file, importer) => planningSummary(parsed, importer.theoNam(), importer.tooLarge(), file),
+    (parsed, file, importer) => planningSummary(parsed, importer.theoNam(), importer.tooLarge(), importer.lost(), file),
     async (importer) => {
       const { duAn, links, xoa } = await importer.commit()
       changed('roadmap')

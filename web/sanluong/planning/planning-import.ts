@@ -52,6 +52,12 @@ export const SanluongQhImport = {
     const links = parsed?.links ?? []
     return reviewOf(links, links, catalog).apart.filter(({ lech, so }) => lech > so * 0.1)
   },
+  /** Lots of the roadmap that is shown which the workbook lacks, as that of a single team does: they go with the old one. */
+  lost() {
+    const named = new Set(parsed?.links.map(({ loKey }) => loKey))
+    const old = SanluongQuyHoach.getLinks().filter(({ nguon, loKey }) => nguon === SOURCE && !named.has(loKey))
+    return [...new Map(old.map(({ loKey, maLo }) => [loKey, maLo])).values()]
+  },
 
   /** The new roadmap is written first; what only the old one had goes afterwards. `progress` hears of the lots' parts. */
   async commit(

@@ -143,6 +143,7 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   const ahead = { updatedAt: '2100-01-01T00:00:00.000Z' }
   backend.documents.commit([{ set: `${PLANNING_LINKS}/${before[0]}`, data: ahead, merge: true }])
   await SanluongQhImport.parse(await fileOf(rows.slice(3)))
+  expect(SanluongQhImport.lost()).toEqual(['VA12007'])
   await SanluongQhImport.commit()
   expect(ids().sort()).toEqual(['QB10__ho_nuoc', 'SV99__duong_so_7', 'other'])
   expect(backend.documents.list(PLANNING_PROJECTS)).toHaveLength(2)
