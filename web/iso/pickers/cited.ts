@@ -13,7 +13,7 @@ export interface Citing {
   clauses: string[]
 }
 
-/** What the PDF cites beyond what the form holds. */
+/** What the PDF cites beyond what the form holds; outside standards only for who can enter them into their register. */
 export async function readCited(pdf: Blob, own: string, { relatedDocs, clauses }: Citing): Promise<Cited> {
   const others = citable(allDocs, own).filter(({ status }) => status === 'active')
   const found = citedIn((await pageTexts(pdf)).join('\n'), others)
@@ -21,7 +21,7 @@ export async function readCited(pdf: Blob, own: string, { relatedDocs, clauses }
   return {
     documents: found.documents.filter((id) => !relatedDocs.includes(id)),
     clauses: found.clauses.filter((clause) => !clauses.includes(clause)),
-    standards: found.standards.filter((code) => !known.has(code)),
+    standards: isOwner() ? found.standards.filter((code) => !known.has(code)) : [],
   }
 }
 
@@ -58,7 +58,7 @@ export function offerCited({ documents, clauses, standards }: Cited, apply: (cho
           : nothing
       }
       ${
-        standards.length && isOwner()
+        standards.length
           ? html`<h3 class="h6 mt-3">Tiêu chuẩn bên ngoài chưa đăng ký</h3>
               ${standards.map(
                 (code) =>
