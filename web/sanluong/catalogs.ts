@@ -22,6 +22,7 @@ import {
   ALLDOIS,
   DOIS,
   DOIS_ENDED,
+  generation,
   isUnread,
   LOS,
   PCS,
@@ -37,6 +38,7 @@ import {
   type Catalog,
   type Row,
 } from './page'
+import { periodsOn } from './panels/core/panel-code'
 import { _doiManagers, _toManagers, unreadManagers } from './rights'
 
 /** After each reading, also a failed one: whatever rests on the lots and panels is drawn anew. */
@@ -138,6 +140,14 @@ export async function loadPc() {
     )
   })
   show()
+}
+
+let tapped: { of: string; panels: Row<Panel>[] } | undefined
+/** Each panel once, as it is tapped on this day: for whatever counts panels, or adds up their trees and hectares. */
+export function panelsOn(day = today()) {
+  const of = `${generation}|${day}`
+  if (tapped?.of !== of) tapped = { of, panels: periodsOn(day < today() ? _pcAllPeriods() : PCS, day) }
+  return tapped.panels
 }
 
 let places: Promise<PanelPlace[]> | undefined

@@ -6,8 +6,9 @@ import type { LotYieldRecord } from '#records/yield-tables'
 import type { Alert } from '#sanluong/alerts/alerts'
 import { centroidOf, SLArea } from '#sanluong/lots/core/lot-area'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { currentPeriods } from '#sanluong/panels/core/panel-code'
+import { periodsOn } from '#sanluong/panels/core/panel-code'
 import { generation, type Row } from '#sanluong/page'
+import { today } from '#utils/dates'
 import { byText } from '#utils/text'
 
 export interface LotYieldSummary extends Partial<LotYieldRecord> {
@@ -129,9 +130,9 @@ export function resolveLot(lot: string | Plot, context: Partial<DossierContext>)
 
 export const panelCode = ({ idvc_phancao, id }: Row<Panel>) => idvc_phancao || id
 
-/** The newest period of each panel, in the order of their codes: 1, 2, 10. */
+/** Each panel as it is tapped today, in the order of their codes: 1, 2, 10. */
 export const uniqPc = (panels: readonly Row<Panel>[]): Row<Panel>[] =>
-  [...currentPeriods(panels).values()].sort(byText(panelCode))
+  periodsOn(panels, today()).sort(byText(panelCode))
 
 export interface VisiblePanels {
   list: Row<Panel>[]

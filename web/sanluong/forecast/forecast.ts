@@ -2,7 +2,7 @@
 // and yield tracking have read; nothing is stored.
 import { redraw } from '#components/screens'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { PCS } from '#sanluong/page'
+import { panelsOn } from '#sanluong/catalogs'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 import { publish } from '#utils/modules'
@@ -54,7 +54,7 @@ export const SanluongDuBao = {
   },
   render: redraw,
   duBao: () => forecastOf(links(), table(), anchor(), shown.heSo),
-  tacDong: () => lossesOf(links(), PCS, lotKeyNow, table(), SanluongDuBao.duBao().hs),
+  tacDong: () => lossesOf(links(), panelsOn(), lotKeyNow, table(), SanluongDuBao.duBao().hs),
   /** True while the real yield of the technical department shapes the forecast. */
   coDuongThuc: () => table().real,
   setHeSo(typed: unknown) {

@@ -7,6 +7,7 @@ import { redraw, show } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { SLArea } from '#sanluong/lots/core/lot-area'
+import { panelsOn } from '#sanluong/catalogs'
 import { doiName } from '#sanluong/core/names'
 import { getPlots, generation, isUnread, LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
@@ -70,7 +71,7 @@ function view() {
             }
           : { value: null }), // the map's own lots are still on their way
       },
-      { label: 'Tổng phần cạo', ...ofPanels(PCS.length) },
+      { label: 'Tổng phần cạo', ...ofPanels(panelsOn().length) },
     ],
     'Vườn cây',
     { line: true },

@@ -1,5 +1,4 @@
 // "Theo dõi tiến độ": a year's harvest against the curve that it should follow.
-import { PCS } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -13,7 +12,7 @@ import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
 import { DOI, type Level, type Series, teamName, trackOf } from './core/series'
-import { isComing, SanluongTheoDoi, shown, shownYear, yearOf } from './tracking'
+import { isComing, SanluongTheoDoi, shown, shownYear, tappedIn, yearOf } from './tracking'
 import { trackCharts } from './tracking-charts'
 import './tracking-import'
 import { saveTrackingTemplate } from './tracking-template'
@@ -34,7 +33,7 @@ const STANDARDS: { value: Standard; label: string }[] = [
 let kept = { of: [] as unknown[], units: [] as { value: string; label: string }[] }
 function units() {
   const { record } = yearOf(shownYear())
-  const of = [shown.level, record, PCS.length]
+  const of = [shown.level, record, tappedIn(shownYear())]
   if (of.some((one, at) => one !== kept.of[at])) kept = { of, units: listUnits(shown.level) }
   return kept.units
 }
@@ -53,7 +52,7 @@ function listUnits(level: Level) {
     )
   if (level !== 'cn') return []
   const workers = new Map<string, string>()
-  for (const { idnhanvien, ten_congnhan } of PCS)
+  for (const { idnhanvien, ten_congnhan } of tappedIn(shownYear()))
     if (idnhanvien && (ten_congnhan || !workers.has(idnhanvien))) workers.set(idnhanvien, ten_congnhan || idnhanvien)
   if (!workers.size) return [{ value: '', label: '(chưa nạp phần cạo)' }]
   const names = [...workers.values()]

@@ -13,7 +13,7 @@ import {
 } from '#records/yield-tracking'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiPrefix } from '#sanluong/core/names'
-import { PCS } from '#sanluong/page'
+import { panelsOn } from '#sanluong/catalogs'
 import { harvestSummary } from '#sanluong/yield/yield-server'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -91,6 +91,9 @@ async function keep<Part extends keyof typeof warnings>(
   return year[part]
 }
 
+/** The year's panels as they were last: in January others tap them. */
+export const tappedIn = (year: number) => panelsOn(year < thisYear() ? `${year}-12-31` : undefined)
+
 export const SanluongTheoDoi = {
   /** A name that others call; nothing is left to set up. */
   init: () => SanluongTheoDoi,
@@ -140,7 +143,8 @@ export const SanluongTheoDoi = {
 
   chuoi() {
     const { actuals, plan, record } = yearOf(shownYear())
-    return seriesOf({ nam: shownYear(), actuals, plan, record, panels: PCS, keyOf: lotKeyNow }, shown.level, shown.unit)
+    const sources = { nam: shownYear(), actuals, plan, record, panels: tappedIn(shownYear()), keyOf: lotKeyNow }
+    return seriesOf(sources, shown.level, shown.unit)
   },
   /** Where the standard comes from. */
   nguonChuan(year = shownYear()) {

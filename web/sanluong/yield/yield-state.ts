@@ -3,7 +3,7 @@ import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unitSelects } from '#components/unit-selects'
-import { _pcAllPeriods } from '#sanluong/catalogs'
+import { _pcAllPeriods, panelsOn } from '#sanluong/catalogs'
 import { collected, judged, type Judged } from '#sanluong/yield/core/collection'
 import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot } from '#sanluong/yield/core/lot-table'
 import { tableYear } from '#sanluong/yield/core/closing-day'
@@ -14,7 +14,7 @@ import { onChanged } from '#utils/news'
 import { cycleStart } from './cycle-start'
 import { readYieldTable } from './lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
-import { DOIS, generation, LOS, PCS, TOS } from '#sanluong/page'
+import { DOIS, generation, LOS, TOS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
@@ -190,7 +190,7 @@ export function leftOver() {
 let known: { lots: unknown; generation: number; judged: Judged[] } | undefined
 
 /** All lots of the tab that can be judged, whatever its filters show. */
-const gsThuThap = () => collected(tab.lots, LOS, PCS)
+const gsThuThap = () => collected(tab.lots, LOS, panelsOn())
 
 export function judgedLots() {
   if (known?.lots !== tab.lots || known.generation !== generation)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Panel } from '#records/panels'
-import { codeFaults, currentPeriods, doublePeriods, genMaPhanCao, findPcConflict } from './panel-code'
+import { codeFaults, currentPeriods, doublePeriods, genMaPhanCao, findPcConflict, periodsOn } from './panel-code'
 
 const lot = 'VA10.12022'
 const panel = (idvc_phancao: string, more: Partial<Panel> & { id?: string } = {}) => ({
@@ -45,6 +45,17 @@ test('the newest period of a code is the current one, and two newest ones are a 
   expect(doublePeriods(periods).map(({ key, periods: same }) => [key, same.map(({ id }) => id)])).toEqual([
     ['X_A01', ['new', 'twin']],
   ])
+})
+
+test('next year’s panels, known since December, are nobody’s before they begin', () => {
+  const periods = [
+    panel('X_A01', { idnhanvien: 'CN1', ngay_hethieuluc: '2026-12-31' }),
+    panel('X_A01', { idnhanvien: 'CN2', ngay_hieuluc: '2027-01-01' }),
+    panel('X_A02', { idnhanvien: 'CN3', ngay_hieuluc: '2027-01-01' }),
+  ]
+  const tappers = (day: string) => periodsOn(periods, day).map(({ idnhanvien }) => idnhanvien)
+  expect(tappers('2026-12-31')).toEqual(['CN1', 'CN3'])
+  expect(tappers('2027-01-01')).toEqual(['CN2', 'CN3'])
 })
 
 test('a taken code and a second main panel stand in the way of a new one', () => {

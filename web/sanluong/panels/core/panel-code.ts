@@ -51,6 +51,15 @@ export function currentPeriods<Period extends Panel & { id: string }>(live: read
   return current
 }
 
+/**
+ * One period of each code: the one that runs on this day, else the newest. The next year's stand beside those that still run as
+ * soon as they are imported.
+ */
+export function periodsOn<Period extends Panel & { id: string }>(live: readonly Period[], day: string) {
+  const begun = live.filter(({ ngay_hieuluc }) => _pcDateStr(ngay_hieuluc) <= day)
+  return [...new Map([...currentPeriods(live), ...currentPeriods(begun)]).values()]
+}
+
 export interface PlannedPanel {
   /** Panel code, lot, session and group. */
   ma: string
