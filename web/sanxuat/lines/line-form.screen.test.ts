@@ -200,6 +200,28 @@ test('a night sheet that is corrected to another line keeps its shift and its da
   expect(documents.get('productionLineRecords/r')).toMatchObject({ date: day, recordCode: 'MN2-SX3-20260306' })
 })
 
+test('trolleys filled when their trough was rolled go with its corrected start; a time of their own stays', async () => {
+  const trolleys = [
+    { trolleyNo: 1, muongNo: 1, xhTime: '08:00' },
+    { trolleyNo: 2, muongNo: 1, xhTime: '08:20' },
+  ]
+  const rolled = {
+    ...record,
+    stageData: {
+      canmu: { params: { canmuChannels: [{ muong: 1, tgBatDau: '08:00' }] } },
+      taohat: { params: { trolleys } },
+    },
+  }
+  const { documents } = await withBackend({ 'productionLineRecords/r': rolled })
+  batches.push(poured('b1', 'H01/01', 1, 2))
+  await modules.editLineRecordAtStage!('r', 'canmu')
+  choose('canBD_0', '07:10')
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject({
+    stageData: { taohat: { params: { trolleys: [{ xhTime: '07:10' }, { xhTime: '08:20' }] } } },
+  })
+})
+
 test('two who tick troughs of one sheet at the same time both keep theirs', async () => {
   const links = (...muongs: number[]) => ({
     muongNumbers: muongs,

@@ -1,8 +1,10 @@
 // What the form of a line record stores: only what was changed in it, on top of what other machines stored meanwhile.
 import { put } from '#utils/field-at'
 import { BLENDING } from '#records/blending'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord, type RolledTrough } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
+import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
+import { SxPerm } from '#sanxuat/perm'
 import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
@@ -206,10 +208,17 @@ export async function storeLineRecord(
           ),
         )
       : { stageData: Object.fromEntries(written.map(({ stage, entry }) => [stage, entry])) }
+    const rolled = written.find(({ stage }) => stage === 'canmu')?.entry.params.canmuChannels as
+      | RolledTrough[]
+      | undefined
+    const crumbs =
+      stored && rolled && !written.some(({ stage }) => stage === 'taohat') && SxPerm.can('mes', 'edit', 'taohat')
+    const trolleys = crumbs ? refilled(stored, rolled) : undefined
     return {
       ...head,
       ...troughsOver(stored, opened, head),
       ...stageData,
+      ...(trolleys && { 'stageData.taohat.params.trolleys': trolleys }),
       timeline: stored ? arrayUnion(history) : [history],
     }
   }
