@@ -7,6 +7,7 @@ import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { isManager, me, showToast, xemTatCaDD } from '#diemdanh/page'
+import { trackedBy } from '#diemdanh/watch/state'
 import { GUARD_EVENTS } from '#records/guards'
 import { addDays, showShortDay, timeOf, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -73,6 +74,7 @@ async function loadGpsEventsStatistics() {
     )
     _gpsEvAll = found
       .filter(({ date }) => date >= first && date <= last)
+      .map((event) => ({ ...event, odoo_name: trackedBy(whoOf(event))?.name || event.odoo_name })) // he wrote it himself
       .sort((a, b) => timeOfEvent(b) - timeOfEvent(a))
       .slice(0, MOST)
     _gpsEvMax = 100

@@ -5,6 +5,7 @@ import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { byText } from '#utils/text'
 import { SECURITY_COLORS } from './constants'
 import { fixOf, type Tracked } from './core/entries'
@@ -18,6 +19,12 @@ export const trackedBy = (id: string) => employeeLocations.find((one) => one.id 
 
 /** The last live record of each guard, also of those who are not in the list (yet). */
 export const rtdbGuardCache: Record<string, LiveGuard | undefined> = {}
+/** When the last sign of life of each was heard: a telephone whose clock runs ahead would seem awake long after its end. */
+const heard: Record<string, { said?: number; at: number } | undefined> = {}
+function lastReport(id: string) {
+  const [record, sign] = [rtdbGuardCache[id], heard[id]]
+  return record && sign?.said ? { ...record, lastHeartbeatAt: Math.min(sign.said, sign.at) } : record
+}
 
 export const workZones: WorkZone[] = []
 
@@ -77,7 +84,7 @@ export function takeReport(entry: Tracked, record: LiveGuard) {
 /** Judges the last report by the clock: a silent telephone turns lost by itself. */
 export function judgeSignal(entry: Tracked) {
   const { id, isSecurity, location, isAppInBackground, gpsStatusData } = entry
-  const signal = isSecurity ? describeGuardSignal(rtdbGuardCache[id] ?? gpsStatusData) : null
+  const signal = isSecurity ? describeGuardSignal(lastReport(id) ?? gpsStatusData) : null
   // Whoever shares from a browser sends no signs of life: there the age of the position tells.
   const isOffline = !location || isLocationOffline(location.timestamp, isAppInBackground)
   Object.assign(entry, {
@@ -92,6 +99,8 @@ export function judgeSignal(entry: Tracked) {
 export function applyGuardSignal(id: string, record: LiveGuard) {
   const before = rtdbGuardCache[id]
   rtdbGuardCache[id] = record
+  const said = record.lastHeartbeatAt
+  if (heard[id]?.said !== said) heard[id] = { said, at: rightNow() }
   const entry = trackedBy(id)
   if (!entry) return
   // The same report without its place: he took his agreement back. A new one may come from where no satellite is seen.

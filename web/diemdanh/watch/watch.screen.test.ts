@@ -1,16 +1,19 @@
+import { render } from 'lit-html'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { here } from '#diemdanh/page'
-import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
+import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
 import { GpsCamKet } from '#profile/gps-cam-ket'
+import { eventsCard } from '#diemdanh/shifts/events-card'
+import { today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { _gomGpsCanXoa, _xoaRefs } from './deletion'
 import { updateMyGpsLocation } from './own-position'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 import { loadEmployeeLocations, loading } from './people'
-import { employeeLocations, trackedBy } from './state'
+import { employeeLocations, judgeSignal, trackedBy } from './state'
 
 const before = modules.currentUser
 afterEach(() => {
@@ -55,6 +58,28 @@ test('a supervisor sees guards report, and one go silent', async () => {
   )
   live.set(`${LIVE_GUARDS}/g1`, report({ lastHeartbeatAt: Date.now() - 400_000, battery: 3 }))
   await vi.waitFor(() => expect(trackedBy('g1')!.guardSignal!.detail).toBe('Hết pin (lần cuối 3%)'))
+
+  // His telephone's clock is a day ahead, and its battery empties.
+  live.set(`${LIVE_GUARDS}/g1`, report({ lastHeartbeatAt: Date.now() + 86_400_000 }))
+  await vi.waitFor(() => expect(trackedBy('g1')!.guardSignal!.state).toBe('online'))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 400_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  judgeSignal(trackedBy('g1')!)
+  expect(trackedBy('g1')!.guardSignal!.label).toBe('Mất tín hiệu 6 phút')
+})
+
+test('who switched location off is named as the company names him, whatever name his telephone wrote', async () => {
+  const event = { odoo_id: 'g1', odoo_name: 'Canh', eventType: 'denied', date: today(), timestamp: new Date() }
+  await withBackend({ ...company, [`${GUARD_EVENTS}/a`]: event })
+  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  await loadEmployeeLocations()
+  render(eventsCard(), document.body)
+  ;[...document.querySelectorAll('button')].find(({ textContent }) => textContent.includes('Xem thống kê'))!.click()
+  await vi.waitFor(() => {
+    render(eventsCard(), document.body)
+    expect(document.getElementById('gpsEventsTable')!.textContent).toContain('Gác')
+  })
+  expect(document.body.textContent).not.toContain('Canh')
 })
 
 test('a guard sees himself alone', async () => {
