@@ -163,3 +163,23 @@ test('a time that is typed while a colleague takes out an earlier cycle stays wi
   cell.dispatchEvent(new Event('change', { bubbles: true }))
   await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.may![3]!.cyc).toEqual([{ ...b, kt: '11:00' }, c]))
 })
+
+test('start and end of a cycle, typed one after the other before the page hears of the first, are both stored', async () => {
+  const { documents } = await withBackend({
+    [path]: { factory: 'A2', ngay: day, may: { 3: { cyc: [{ bd: '14:04' }] } } },
+  })
+  await openDay(day)
+  document.body.innerHTML = '<div id="book"></div>'
+  show('book', view)
+  drawNow()
+  for (const [field, time] of [
+    ['bd', '08:00'],
+    ['kt', '11:30'],
+  ]) {
+    const cell = document.getElementById(`may3-0-${field}`) as HTMLInputElement
+    cell.focus()
+    cell.value = time!
+    cell.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.may![3]!.cyc).toEqual([{ bd: '08:00', kt: '11:30' }]))
+})

@@ -206,6 +206,12 @@ function meanwhile(stored: readonly Cycle[], seen: readonly Cycle[], mine: Cycle
   })
 }
 
+const replaced = (cycles: readonly Cycle[], at: number, times: Cycle | null) => [
+  ...cycles.slice(0, at),
+  ...(times ? [{ ...cycles[at], ...times }] : []),
+  ...cycles.slice(at + 1),
+]
+
 interface CycleChange {
   machine: string
   day: string
@@ -228,20 +234,34 @@ const changeCycle = workOf('chuKy', async (transaction, change: CycleChange, { l
   const place = isNew ? stored.length : placeOf(stored, seen, at)
   if (place < 0) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
   if (!isNew && times) both(enteredByBoth(stored[place]!, seen[at]!, times))
-  const cyc = [...stored]
-  cyc.splice(place, 1, ...(times ? [{ ...stored[place], ...times }] : []))
-  transaction.set(...rowWrite('may', machine, { cyc }, day, stamps))
+  transaction.set(...rowWrite('may', machine, { cyc: replaced(stored, place, times) }, day, stamps))
 })
+
+/** This person's last change: the list as the page showed it then, and as it is with the change. */
+let last: { shown: readonly Cycle[]; left: Promise<Cycle[]> } | undefined
+/** Who types start and end in one go is faster than the line: the page still shows the list from before the start. */
+async function seenBy(shown: Cycle[], before: typeof last) {
+  const left = before?.shown === shown ? await before.left.catch(() => shown) : shown
+  return left.length < shown.length ? shown : left
+}
 
 async function change(machine: string, at: number, times: Cycle | null) {
   if (!chan(rightOf(machine))) {
     redraw()
     return false
   }
-  const [day, seen] = [TabLyTam._ngay, cyclesOf(machine)]
+  const [day, shown, before] = [TabLyTam._ngay, cyclesOf(machine), last]
   const said = times ? Object.values(times).join(' – ') || 'trống' : 'xoá'
+  const write = async () => {
+    const seen = await seenBy(shown, before)
+    const place = at === shown.length ? seen.length : at
+    const title = `Máy ${machine}, chu kỳ ${at + 1} ngày ${dmy(day)}: ${said}`
+    await changeCycle({ machine, day, seen, at: place, times }, title)
+    return replaced(seen, place, times)
+  }
+  last = { shown, left: write() }
   try {
-    await changeCycle({ machine, day, seen, at, times }, `Máy ${machine}, chu kỳ ${at + 1} ngày ${dmy(day)}: ${said}`)
+    await last.left
     return true
   } catch (error) {
     console.error('[LyTam]', error)
