@@ -23,6 +23,12 @@ test('a stage is done when its trolleys went to another line, and rolling begins
   ])
 })
 
+test('the rolling of a night began in its evening', () => {
+  const canmuChannels = [{ tgBatDau: '00:30' }, { tgBatDau: '22:10' }]
+  const [rolling] = stagesOf(record('night', { stageData: { canmu: { params: { canmuChannels } } } }), [])
+  expect(rolling!.time).toBe('22:10')
+})
+
 test('a trolley leads to its troughs, also those that another record rolled', () => {
   const trolleyDrying: DryingTrolley[] = [
     { trolleyNo: 1, muongNos: [5] },

@@ -2,6 +2,7 @@
 // history.
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage, type StageEntry, type TimelineEntry } from '#records/production-stages'
+import { firstTime } from '#sanxuat/crumbing/core/filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 
 /** Oldest first; entries without a time before all others. */
@@ -42,8 +43,7 @@ export function stagesOf(record: LineRecord, others: readonly LineRecord[]): Tra
 
 function startOf({ stageTimeStart, params }: StageEntry): string {
   const rolled = (params?.canmuChannels ?? []) as { tgBatDau?: string }[]
-  const times = rolled.flatMap(({ tgBatDau }) => tgBatDau || [])
-  return stageTimeStart || times.sort()[0] || ''
+  return stageTimeStart || firstTime(rolled.map(({ tgBatDau }) => tgBatDau))
 }
 
 /** Only these trolleys; nothing: all of the record. */
