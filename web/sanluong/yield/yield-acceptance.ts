@@ -23,7 +23,7 @@ import { isDay, showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
 import { hiddenRows, readSheets, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { loadYield, tab, ylDefaultDates } from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
@@ -152,7 +152,10 @@ export async function importHarvest(file: Blob) {
     const notes = hiddenRows(sheet ?? {})
     if (titled && titled !== day) notes.unshift(`Tiêu đề file ghi ngày ${showDay(titled)}, không phải ${showDay(day)}`)
     const told = notes.map((text) => `\n⚠ ${text}`).join('')
-    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${told}`))) return
+    // Columns that were exchanged, or tonnes for kilograms, show in the sums.
+    const [fresh, dry] = (['muNuoc', 'tongQKho'] as const).map((name) => showNumber(sum(rows.map((row) => row[name])), 0))
+    const sums = `\nTổng: ${fresh} kg mủ nước, ${dry} kg quy khô.`
+    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${sums}${told}`))) return
     const decision = await decide(rows, day)
     if (!decision) return
     const { add, remove } = decision
