@@ -462,7 +462,13 @@ test('what people have approved stays the file that they saw, in their own names
 
 test('a department arranges its own documents in folders, and nothing else of them', async () => {
   const folder = { name: 'Kế hoạch', level: 2, deptKey: 'kt', parentId: '', createdBy: 'binh' }
-  const document = { docCode: 'KH-KT-01', department: 'kt', status: 'active', createdBy: 'binh' }
+  const document = {
+    docCode: 'KH-KT-01',
+    type: 'dept_procedure',
+    department: 'kt',
+    status: 'active',
+    createdBy: 'binh',
+  }
   await withBackend(
     {
       'isoFolders/own': folder,

@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import type { Department } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
-import { STANDARDS, TYPE_LEVEL } from './constants'
+import { STANDARDS } from './constants'
 import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, personOf } from './page'
 import { reckonedInTurns } from '#utils/reckoned'
@@ -47,7 +47,7 @@ export const docsByCode = reckonedInTurns(
     ),
   redraw,
 )
-export const getDocLevel = ({ level, type = '' }: Pick<IsoDocument, 'level' | 'type'>) => level || TYPE_LEVEL[type] || 0
+export { getDocLevel } from './core/level'
 /** Empty for a record without any: its document tells. */
 export const getDocStandards = ({ standards, standard }: Pick<IsoDocument, 'standards' | 'standard'>) =>
   standards ?? (standard ? [standard] : [])

@@ -92,6 +92,21 @@ test('what is corrected in a document in force stays when its revision is issued
   })
 })
 
+test('an imported document goes to the level of the kind that it is corrected to', async () => {
+  const { doc } = await start({
+    'isoDocuments/d': {
+      docCode: 'TT-01',
+      title: 'Bón phân',
+      type: 'workinstruction',
+      level: 3,
+      status: 'draft',
+      createdBy: 'an',
+    },
+  })
+  await saveDocument({ ...formOf(doc('d')), type: 'dept_procedure' })
+  expect(doc('d')).toMatchObject({ type: 'dept_procedure', level: 2 })
+})
+
 test('a revision cites neither its own document, whose code its file bears, nor another revision', () => {
   const docs = [{ id: 'd' }, { id: 'd_01', revisionOfDocId: 'd' }, { id: 'e' }, { id: 'e_01', revisionOfDocId: 'e' }]
   expect(citable(docs as IsoDocument[], 'd_01')).toEqual([{ id: 'e' }])

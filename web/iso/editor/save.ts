@@ -8,6 +8,7 @@ import { extensionOf, storeFile } from '#iso/documents/files'
 import { archivedVersion, noteStep } from '#iso/documents/history'
 import { notifyNext } from '#iso/documents/notices'
 import { forgetRound } from '#iso/documents/steps'
+import { TYPE_LEVEL } from '#iso/constants'
 import { parseIsoClauses } from '#iso/core/standards'
 import { openSignDocument } from '#iso/operations'
 import { me } from '#iso/page'
@@ -182,6 +183,8 @@ export async function saveDocument(form: DocForm): Promise<string> {
         transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion({ ...now, id }, 'Thay tệp khi sửa tài liệu'))
       const corrected = {
         ...changes,
+        // Imports store the level, too: it goes with the kind.
+        ...('type' in changes && now.level && { level: TYPE_LEVEL[typed.type] }),
         ...(!same(old, mine) && { attachments: stamped(mergedAnnexes(old, mine, now.attachments ?? [])) }),
       }
       transaction.update(place, { ...corrected, ...files, ...(!isIssued(form) && placed(form, now)), ...by })

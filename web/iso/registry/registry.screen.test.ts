@@ -38,6 +38,7 @@ test('folders hold documents that the tree does not show, and never lie in thems
     'isoDocuments/draft': { ...plan, status: 'draft', folderId: 'c' },
     'isoDocuments/revision': { ...plan, status: 'draft', revisionOfDocId: 'one', folderId: 'b' },
     'isoDocuments/moved': { ...plan, department: 'hc', folderId: 'b' }, // where nobody of `kt` can take it out
+    'isoDocuments/raised': { ...plan, type: 'workinstruction', folderId: 'b' }, // it stands on another level now
     'isoDocuments/one': plan,
   })
   const at = (id: string) => folderOf(id)!

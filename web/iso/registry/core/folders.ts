@@ -1,5 +1,6 @@
 // Folders of documents: their branches, places and names, and whose they are. For the page and for the access rules.
 import { FOLDER_PREFIX_NAMES } from '#iso/constants'
+import { getDocLevel } from '#iso/core/level'
 import type { IsoDocument, IsoFolder } from '#records/iso-documents'
 import { byText } from '#utils/text'
 
@@ -69,12 +70,13 @@ export function nameProblem(branch: readonly IsoFolder[], parentId: string, name
 
 /**
  * A revision goes with its document, which has a folder of its own and may be moved meanwhile. A document that went to another
- * department has left the folder: those who arrange it neither see the document there nor may take it out.
+ * department or level has left the folder: those who arrange it neither see the document there nor may take it out.
  */
-export const liesIn = (
-  { folderId, revisionOfDocId, department }: Partial<IsoDocument>,
-  { id, level, deptKey }: IsoFolder,
-) => folderId === id && !revisionOfDocId && deptKeyOf(Number(level), department) === deptKey
+export const liesIn = (doc: Partial<IsoDocument>, { id, level, deptKey }: IsoFolder) =>
+  doc.folderId === id &&
+  !doc.revisionOfDocId &&
+  getDocLevel(doc) === Number(level) &&
+  deptKeyOf(Number(level), doc.department) === deptKey
 
 // ---- folders by code
 
