@@ -132,14 +132,17 @@ daily('guard-shifts', '06:00', async (backend) => {
     const key = own.map(({ id }) => id).join()
     readers.set(key, { own, to: [...(readers.get(key)?.to ?? []), uid] })
   }
-  for (const { own, to } of readers.values()) {
+  const sent = [...readers.values()].map(async ({ own, to }) => {
     const report = reportOf(date, own)
-    if (!report.rows.length) continue
+    if (!report.rows.length) return
     await sendPush(backend, {
       to,
       title: `Ca trực bảo vệ ngày ${showDay(date)}`,
       body: inShort(report),
       data: { type: 'GUARD_SHIFTS', link: `/app-diemdanh?baocao=${date}` },
     })
-  }
+  })
+  // One telephone that cannot be reached keeps the notice from nobody else.
+  const failed = (await Promise.allSettled(sent)).find((result) => result.status === 'rejected')
+  if (failed) throw failed.reason
 })
