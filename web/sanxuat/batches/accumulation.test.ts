@@ -47,4 +47,12 @@ test('froth gathers from several machines, and makes one batch of all that is th
   await createSVR5FromAccum()
   expect(batches()).toHaveLength(1)
   expect(told).toEqual(['Tạo hồ SVR 5 thành công!', 'Lỗi tạo hồ: Mương tích lũy đã được dùng trên máy khác.'])
+
+  // Another factory is chosen, and its own channel is still being read.
+  await add(60)
+  await modules.loadCoagAccumulation!()
+  publish({ currentFactory: 'A3' })
+  asked.mockClear()
+  await createSVR5FromAccum()
+  expect(asked).not.toHaveBeenCalled()
 })

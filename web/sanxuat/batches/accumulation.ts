@@ -37,9 +37,12 @@ let stored: (CoagulumStorage & { id: string }) | null = null
 
 const lineGroupAtWork = () => workspace()?.lineGroup || mes.workspace || 'muNuoc'
 
+const idHere = () => (modules.currentFactory ? coagulumStorageId(modules.currentFactory, lineGroupAtWork()) : '')
+/** Not that of the factory or line group that was chosen before, while the next one is being read. */
+const storedHere = () => (stored?.id === idHere() ? stored : null)
+
 export async function loadCoagAccumulation() {
-  const factory = modules.currentFactory
-  const id = factory ? coagulumStorageId(factory, lineGroupAtWork()) : ''
+  const id = idHere()
   let found: typeof stored = null
   try {
     const data = id ? (await getDoc(doc(db, COAGULUM_STORAGE, id))).data() : undefined
@@ -48,14 +51,15 @@ export async function loadCoagAccumulation() {
     console.warn('[coagulum storage]', error)
   }
   // Meanwhile another factory may have been chosen.
-  if (id && id !== coagulumStorageId(modules.currentFactory ?? '', lineGroupAtWork())) return
+  if (id && id !== idHere()) return
   stored = found
   redraw()
 }
 
 function view() {
-  if (!stored || !(stored.totalKl > 0)) return nothing
-  const { totalKl, status, lineGroup, updatedAt } = stored
+  const shown = storedHere()
+  if (!shown || !(shown.totalKl > 0)) return nothing
+  const { totalKl, status, lineGroup, updatedAt } = shown
   const target = positive('paramKLMoiMuong') || TROUGH
   const percent = Math.min(100, Math.round((totalKl / target) * 100))
   const full = status === 'day' || totalKl >= target
@@ -89,8 +93,9 @@ function view() {
 
 /** A batch of all that has gathered by then; both are written, or neither. */
 export async function createSVR5FromAccum() {
-  if (!stored || !SxPerm.guard('mes', 'create', 'xulymu')) return
-  const { id, factory, totalKl } = stored
+  const shown = storedHere()
+  if (!shown || !SxPerm.guard('mes', 'create', 'xulymu')) return
+  const { id, factory, totalKl } = shown
   if (!(await showConfirm(`Tạo hồ SVR 5 từ mương tích lũy (${showNumber(totalKl)} kg)?`))) return
   const day = today()
   const by = modules.currentUser?.id ?? null
