@@ -153,7 +153,9 @@ export async function importHarvest(file: Blob) {
     if (titled && titled !== day) notes.unshift(`Tiêu đề file ghi ngày ${showDay(titled)}, không phải ${showDay(day)}`)
     const told = notes.map((text) => `\n⚠ ${text}`).join('')
     // Columns that were exchanged, or tonnes for kilograms, show in the sums.
-    const [fresh, dry] = (['muNuoc', 'tongQKho'] as const).map((name) => showNumber(sum(rows.map((row) => row[name])), 0))
+    const [fresh, dry] = (['muNuoc', 'tongQKho'] as const).map((name) =>
+      showNumber(sum(rows.map((row) => row[name])), 0),
+    )
     const sums = `\nTổng: ${fresh} kg mủ nước, ${dry} kg quy khô.`
     if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${sums}${told}`))) return
     const decision = await decide(rows, day)
