@@ -49,7 +49,8 @@ export const EudrSettings = {
       const { tellOfBoth } = await import('#utils/merged-members') // pages start without it
       await FirestoreService.transaction(async (read) => {
         const stored = await read(APP_SETTINGS, EUDR_SETTINGS)
-        if (stored) tellOfBoth({ shown, mine: record, stored })
+        // A field that nobody has stored yet was shown with its default.
+        if (stored) tellOfBoth({ shown, mine: record, stored: operatorOf(stored as Partial<EudrOperator>) })
         // What somebody else has changed since this page read the settings stays.
         const untouched = Object.entries(stored ?? {}).filter(([name]) => name in record && !isTyped(name))
         saved = { ...record, ...Object.fromEntries(untouched) }
