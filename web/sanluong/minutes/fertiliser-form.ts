@@ -17,7 +17,8 @@ import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
-import { closingFields, dayField, dayIn, doubtOfDay, holdDay, selectField, textField } from './form-parts'
+import { doubtOfDay } from '#sanluong/core/old-year'
+import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({

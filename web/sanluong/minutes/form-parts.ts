@@ -7,7 +7,7 @@ import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField as labelledSelect } from '#components/select-field'
 import { RESULTS } from '#sanluong/visits/core/results'
-import { addDays, showDay, today } from '#utils/dates'
+import { today } from '#utils/dates'
 
 const LOOK = 'col-12 col-sm-6 col-lg-4'
 
@@ -94,12 +94,6 @@ export const dayIn = ({ ngay, begun }: DayOfWork) => ngay ?? begun ?? today()
 export function holdDay(form: DayOfWork, typed: readonly string[]) {
   form.begun = typed.some((text) => text.trim()) ? (form.begun ?? today()) : undefined
 }
-
-/** Work is accepted within weeks, days. */
-const USUAL_WAIT = 92
-/** In January people still write last year's number: those minutes would lie in a month that nobody looks at. */
-export const doubtOfDay = (day: string) =>
-  day < addDays(today(), -USUAL_WAIT) ? `Ngày ${showDay(day)} đã qua hơn 3 tháng: có đúng năm không?` : ''
 
 /** The day of the work; `look`: how wide; `chosen`: what follows a new day. */
 export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK, chosen: () => unknown = redraw) =>

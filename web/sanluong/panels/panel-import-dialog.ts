@@ -15,6 +15,7 @@ import { _pcDateStr } from '#sanluong/panels/core/panel-code'
 import {
   _pciPlan,
   dayBefore,
+  doubtsOf,
   heldStops,
   PLAN_KINDS,
   showValue,
@@ -252,8 +253,9 @@ function checkRow(row: ImportRow) {
 
 const kinds = Object.keys(PLAN_KINDS) as PlanKind[]
 
-const planView = ({ by, errs }: Plan) =>
-  html`<div class="alert alert-info">
+const planView = (plan: Plan) => {
+  const { by, errs } = plan
+  return html`<div class="alert alert-info">
       <b>Cập nhật theo kỳ hiệu lực — KHÔNG xoá phần cạo nào.</b> Kỳ cũ được đóng lại (giữ làm lịch sử), kỳ mới mở từ
       ngày hiệu lực trong file. Sản lượng đã cân giữ nguyên. Ghi xong vẫn hoàn tác được.
       <div class="d-flex flex-wrap gap-2 mt-2">
@@ -270,7 +272,9 @@ const planView = ({ by, errs }: Plan) =>
           </p>`
         : nothing
     }
+    ${doubtsOf(plan).map((doubt) => html`<p class="text-danger fw-bold">⚠ ${doubt}</p>`)}
     ${kinds.map((kind) => (by[kind].length ? group(kind, by[kind]) : nothing))}`
+}
 
 function group(kind: PlanKind, items: readonly PlanItem[]) {
   const { label, text } = PLAN_KINDS[kind]

@@ -6,7 +6,7 @@ import { newWorkbook, addSheet, readSheets, workbookBytes, type Cell } from '#ut
 import { publish } from '#utils/modules'
 import { addDays, showDay, today } from '#utils/dates'
 import { genMaPhanCao } from './core/panel-code'
-import { _pciPlan } from './core/panel-plan'
+import { _pciPlan, doubtsOf } from './core/panel-plan'
 import { _pcImpCol, readPanelSheet } from './core/panel-sheet'
 import { SanluongAssign } from './assign'
 import { ALLDOIS, LOS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
@@ -221,6 +221,10 @@ test('each row becomes one kind of change; a row dated back is refused', async (
   // A file dated back stops what is tapped today, and leaves its history.
   const old = _pciPlan([{ ...rows[0]!, ngay: start }], points, { file: rows.slice(0, 1), periods })
   expect(old.items.find(({ ma }) => ma === 'JA1_A08')).toMatchObject({ D: now, huy: false })
+  // Last year's number typed in January would take a year from who tapped the panel.
+  const ngay = addDays(now, -150)
+  const lastYear = _pciPlan([{ ...rows[1]!, ngay }], points, { file: rows, periods })
+  expect([doubtsOf(old), doubtsOf(lastYear)]).toEqual([[], [expect.stringContaining(showDay(ngay))]])
 })
 
 test('a lot whose code was corrected keeps its panels, in the next file too', async () => {

@@ -5,6 +5,7 @@ import { addDays, showDay, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { doiName, toName, workerName } from '#sanluong/core/names'
+import { doubtOfDay } from '#sanluong/core/old-year'
 import { heldSince, takenLater } from './hand-over-day'
 import { _pcDateStr, _pcLoai, currentPeriods, groupNames, isVacant, panelKey, sessionOf } from './panel-code'
 import type { ImportRow } from './panel-sheet'
@@ -187,6 +188,11 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
   for (const item of items) by[item.kind].push(item)
   return { items, by, Dstop, errs: items.filter(({ err }) => err) }
 }
+
+/** Days of long ago from which panels that are tapped now would be somebody else's, or nobody's. */
+export const doubtsOf = ({ items }: Plan) => [
+  ...new Set(items.flatMap(({ kind, cur, huy, D }) => (cur && kind !== 'giu' && !huy && doubtOfDay(D)) || [])),
+]
 
 export const writesOf = ({ items, by }: Plan) => items.length - by.giu.length
 /** Stopped panels that somebody taps. */
