@@ -279,6 +279,8 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   expect(await outcomes()).toBe('')
   backend.documents.set(`${records}/a`, choice('agree', ago(60)))
   expect(await outcomes()).toBe('live status point own')
+  // Every board reads it, and follows it.
+  await expect(updateDoc(doc(db, GUARD_STATUS, 'an'), { device: 'x'.repeat(10_000) })).rejects.toMatchObject(refused)
   // The shift ends with its last place; then there is none until the next one.
   const ended = { trackingState: 'offduty', offDutyAt: +ago(20) }
   await set(node, { ...place, ...ended })

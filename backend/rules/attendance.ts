@@ -194,7 +194,9 @@ export const rules: Rules = {
   },
   [GUARD_STATUS]: {
     read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
-    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
+    write: (ask) =>
+      mayWrite(ask) &&
+      (ask.next ? isOwn(ask) && isLight(ask, LARGEST_POINT) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
   [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask), 'attendance.all', LARGEST_TRACK),
   [GUARD_POINTS]: own('employeeId', mayRecord),

@@ -60,8 +60,9 @@ export async function deleteGpsHistoryToday() {
   let counted: { found: Found; total: number; key: string } | undefined
   let result: unknown = nothing
   const key = () => JSON.stringify(choice)
-  const people = [...employeeLocations].sort((a, b) => compareText(a.name, b.name))
-  const nameOf = () => people.find(({ id }) => id === choice.id)?.name ?? (choice.id || 'TẤT CẢ nhân viên')
+  // Asked anew: on a slow line the list comes after the dialog, which would offer to delete those of everybody alone.
+  const people = () => [...employeeLocations].sort((a, b) => compareText(a.name, b.name))
+  const nameOf = () => people().find(({ id }) => id === choice.id)?.name ?? (choice.id || 'TẤT CẢ nhân viên')
   const say = (text: unknown) => {
     result = text
     redraw()
@@ -145,7 +146,7 @@ export async function deleteGpsHistoryToday() {
           'xgEmp',
           'Nhân viên',
           html`<option value="">TẤT CẢ nhân viên</option>
-            ${people.map(
+            ${people().map(
               ({ id, name, departmentName }) =>
                 html`<option value=${id} ?selected=${id === choice.id}>${name} · ${departmentName}</option>`,
             )}`,

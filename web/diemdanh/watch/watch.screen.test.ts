@@ -9,7 +9,7 @@ import { eventsCard } from '#diemdanh/shifts/events-card'
 import { today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
-import { _gomGpsCanXoa, _xoaRefs } from './deletion'
+import { _gomGpsCanXoa, _xoaRefs, deleteGpsHistoryToday } from './deletion'
 import { updateMyGpsLocation } from './own-position'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 import { loadEmployeeLocations, loading } from './people'
@@ -114,6 +114,17 @@ test('an administrator deletes what was counted, and the log says so; a guard de
 
   await withBackend(points, { as: { uid: 'g1', ...person('Gác', 'Bảo vệ'), role: 'user', status: 'active' } })
   await expect(_xoaRefs(found[GUARD_POINTS], () => {})).rejects.toMatchObject({ code: 'permission-denied' })
+})
+
+test('who opens the deletion before the people are there may still choose one of them', async () => {
+  await withBackend(company)
+  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  employeeLocations.splice(0)
+  void deleteGpsHistoryToday()
+  const offered = () => [...document.querySelectorAll<HTMLOptionElement>('#xgEmp option')].map(({ value }) => value)
+  await vi.waitFor(() => expect(offered()).toEqual(['']))
+  await loadEmployeeLocations()
+  await vi.waitFor(() => expect(offered()).toEqual(['', 'g2', 'g1']))
 })
 
 test('the own position is recorded with an agreement alone, and not at every step', async () => {
