@@ -21,6 +21,7 @@ import { showDay, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { planLoaded } from './sampling-loaded'
+import { autoUpdateReducedSampleQty } from './sampling-repair'
 import { currentRule, ruleBook, ruleList, sampleQtyRules } from './sampling-quantities'
 import { _canEditSampleQty, _sampleQtyDenyReason } from './sampling-rights'
 import { fromText, impactOf, scopeText } from './rule-table'
@@ -107,6 +108,11 @@ export async function archiveQtyRule(id: string) {
   }
   ruleList.put(id, marks)
   showToast('Đã thu hồi phiên bản', 'info')
+  // Devices may have noted its quantity on samples meanwhile: these would wait for results that nobody makes.
+  const { factory, grade, materialSource } = rule
+  autoUpdateReducedSampleQty(factory, grade, materialSource).catch((error: unknown) =>
+    console.warn('[số mẫu]', (error as Error).message),
+  )
 }
 
 // ---- what a new one would change

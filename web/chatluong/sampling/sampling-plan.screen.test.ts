@@ -189,3 +189,27 @@ test('a lot that failed keeps its quantity, and holds up none of the others', as
   const quantityOfSample = (id: string) => (backend.documents.get(`${SAMPLES}/${id}`) as unknown as SvrSample).qtyCB
   expect(['failed', 'new'].map(quantityOfSample)).toEqual([2, 3])
 }, 30_000)
+
+test('a version that was withdrawn at once leaves no lot waiting for its samples', async () => {
+  const rule = (createdAt: string, archivedAt: string, fromDate: string) => ({
+    factory: 'A1',
+    grade: 'SVR 5',
+    materialSource: '',
+    indicator: 'chkCB',
+    qty: 18,
+    fromBatchNM: 0,
+    fromDate,
+    createdAt,
+    archivedAt,
+  })
+  const backend = await withBackend({
+    [`${SAMPLES}/slip`]: lot(57, '2026-05-10', 18),
+    [`${SAMPLES}/worked-by`]: lot(30, '2026-03-10', 18),
+    [`${QTY_RULES}/long`]: rule('2026-03-01T02:00:00Z', '2026-04-30T02:00:00Z', '2026-03-01'),
+    [`${QTY_RULES}/slip`]: rule('2026-05-11T02:00:00Z', '2026-05-11T02:05:00Z', '2026-05-01'),
+  })
+  await load()
+  await autoUpdateReducedSampleQty('A1', 'SVR 5')
+  const quantityOfSample = (id: string) => (backend.documents.get(`${SAMPLES}/${id}`) as unknown as SvrSample).qtyCB
+  expect(['slip', 'worked-by'].map(quantityOfSample)).toEqual([13, 18])
+}, 30_000)

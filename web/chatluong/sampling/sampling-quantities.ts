@@ -74,11 +74,13 @@ export function getSampleQty(grade = '', indicator: SvrFlag) {
 
 // ---- the answer
 
-export function _legacyAutoQty(factory = '', grade = '', indicator: SvrFlag, source = ''): number {
+/** Without a day by the season of today. */
+export function _legacyAutoQty(factory = '', grade = '', indicator: SvrFlag, source = '', day?: string): number {
   if (isInternalGrade(grade)) return INTERNAL_QTY
   if (grade === 'SVR 10' && indicator === 'chkML') return SVR10_ML_FIXED_QTY
-  const phase = getPhaseForFactoryGrade(factory, grade, source)
-  return getSampSizeTCVN(indicator, phase, phase === 1 ? 'normal' : getCurrentInspectionMode(factory, grade, source))
+  const phase = getPhaseForFactoryGrade(factory, grade, source, day)
+  const mode = phase === 1 ? 'normal' : getCurrentInspectionMode(factory, grade, source, day)
+  return getSampSizeTCVN(indicator, phase, mode)
 }
 
 /**
@@ -90,7 +92,12 @@ export function requiredQty(sample: SvrSample, indicator: SvrFlag): number | und
   const rule = getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
   if (rule) return whole(rule.qty)
   const stored = sample[quantityOf(indicator)]
-  if (whole(stored) > 0) return whole(stored)
+  if (whole(stored) > 0) {
+    const asked = { day: sampleDate ?? '', number: productionNumber(batchNM), qty: whole(stored) }
+    if (!ruleBook().isBySlip(factory, grade, materialSource, indicator, asked)) return asked.qty
+    // With more than the plan asks the lot would wait for results that nobody makes.
+    return Math.min(asked.qty, _legacyAutoQty(factory, grade, indicator, materialSource, sampleDate))
+  }
   return isGiven(stored) && !isInternalGrade(grade)
     ? undefined
     : _legacyAutoQty(factory, grade, indicator, materialSource)

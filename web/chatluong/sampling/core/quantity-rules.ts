@@ -2,6 +2,7 @@
 // production day; the latest one that covers the lot is in force.
 import type { SvrFlag } from '#records/laboratory-samples'
 import type { QtyRule } from '#records/laboratory-plan'
+import { dayOf, daysBetween } from '#utils/dates'
 
 /** For questions about today: every numbered version of the year has begun. */
 export const ANY_NUMBER = Number.MAX_SAFE_INTEGER
@@ -28,14 +29,20 @@ export function _qtyRuleApplies(
 
 const keyOf = (factory = '', grade = '', source = '', indicator = '') => [factory, grade, source, indicator].join('|')
 
+/** Withdrawn at once. One that held for longer has been worked by: its lots keep what it asked for. */
+const isSlip = ({ createdAt, archivedAt }: QtyRule) =>
+  !!archivedAt && daysBetween(dayOf(createdAt), dayOf(archivedAt)) <= 1
+
 export class RuleBook {
   private readonly versions = new Map<string, QtyRule[]>()
+  private readonly slips = new Map<string, QtyRule[]>()
 
   constructor(rules: Iterable<QtyRule>) {
     for (const rule of rules) {
-      if (rule.archivedAt) continue
+      if (rule.archivedAt && !isSlip(rule)) continue
+      const list = rule.archivedAt ? this.slips : this.versions
       const key = keyOf(rule.factory, rule.grade, rule.materialSource, rule.indicator)
-      this.versions.set(key, [...(this.versions.get(key) ?? []), rule])
+      list.set(key, [...(list.get(key) ?? []), rule])
     }
     const order = ({ fromDate, createdAt }: QtyRule) => `${fromDate}|${createdAt}`
     for (const list of this.versions.values()) list.sort((one, other) => (order(one) < order(other) ? -1 : 1))
@@ -54,5 +61,16 @@ export class RuleBook {
     lot: RuledLot,
   ): QtyRule | undefined {
     return [...this.of(factory, grade, source, indicator)].reverse().find((rule) => _qtyRuleApplies(rule, lot))
+  }
+  /** Did only a slip ask this lot for so many samples? Devices may have noted them on it before it was withdrawn. */
+  isBySlip(
+    factory: string | undefined,
+    grade: string | undefined,
+    source: string | undefined,
+    indicator: SvrFlag,
+    lot: RuledLot & { qty: number },
+  ): boolean {
+    const slips = this.slips.get(keyOf(factory, grade, source, indicator))
+    return !!slips?.some((rule) => Number(rule.qty) === lot.qty && _qtyRuleApplies(rule, lot))
   }
 }
