@@ -12,9 +12,9 @@ import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { extensionOf, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments } from '#iso/names'
-import { allRecords, docOf } from '#iso/page'
+import { allRecords, docOf, loaded } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
-import { proposeFromRecords, storeRecord } from '#iso/records/create/store-record'
+import { isWithdrawn, proposeFromRecords, storeRecord, toldOfCode } from '#iso/records/create/store-record'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { newWorkbook, workbookBytes } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -117,14 +117,22 @@ export async function openSheetEditor(context: SheetContext) {
         const file = new File([await workbookBytes(book!)], name, { type: XLSX })
         if (autoSaveCallback) return autoSaveCallback(file)
         if (!parent) throw new Error('Tài liệu không tồn tại')
+        const shown = record.code.trim()
+        if (!shown || loaded.has('records')) await proposeFromRecords(record) // it may be a colleague's by now
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
         const now = getDocAttachments(docOf(docId)).find(({ id }) => id === attachmentId)
-        if (path && !told && now?.filePath !== path) {
+        const isOld = path && now?.filePath !== path
+        if (!told && (isOld || (parent.status === 'active' && isWithdrawn(docId)))) {
           told = true
-          throw new Error('Biểu mẫu này vừa được soát xét. Mở lại để điền mẫu mới, hoặc lưu lần nữa theo mẫu cũ.')
+          throw new Error(
+            isOld
+              ? 'Biểu mẫu này vừa được soát xét. Mở lại để điền mẫu mới, hoặc lưu lần nữa theo mẫu cũ.'
+              : `Tài liệu ${parent.docCode} vừa hết hiệu lực. Lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`,
+          )
         }
         const sent = await storeRecord({ doc: parent, file, ...record })
-        showToast(sent ? 'Đã lưu hồ sơ' : `Đã lưu hồ sơ — trên máy này, sẽ gửi ${whenSent()}`, 'success')
+        const next = toldOfCode(shown, record)
+        showToast(`Đã lưu hồ sơ${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}${next}`, 'success')
       },
     },
   })

@@ -28,7 +28,7 @@ import { whenSent } from '#utils/line'
 import { saySame } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
-import { newRecordId, proposeFromRecords, RETENTION, storeRecord } from './store-record'
+import { isWithdrawn, newRecordId, proposeFromRecords, RETENTION, storeRecord, toldOfCode } from './store-record'
 
 interface Draft {
   id: string
@@ -57,8 +57,6 @@ interface Draft {
   /** The annex's form as it was when the annex was chosen, or what was typed went into a revised one. */
   form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
 }
-
-const isWithdrawn = (docId: string) => ['expired', 'obsolete'].includes(docOf(docId)?.status ?? '')
 
 const newDraft = (docId: string): Draft => ({
   id: newRecordId(),
@@ -394,7 +392,7 @@ async function save(draft: Draft) {
   const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }
   const sent = await storeRecord({ ...about, ...content })
   const told = online ? '✅ Đã lưu hồ sơ (form online)' : 'Đã lưu hồ sơ'
-  const next = shown && shown !== code.trim() ? `. Mã ${shown} vừa có người dùng: hồ sơ này mang mã ${code}` : ''
+  const next = toldOfCode(shown, draft)
   showToast(sent ? told + next : `${told} — trên máy này, sẽ gửi ${whenSent()}${next}`, 'success')
   return true
 }

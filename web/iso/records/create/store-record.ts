@@ -68,6 +68,13 @@ export async function proposeFromRecords(draft: {
   redraw()
 }
 
+/** Says that the code which stood on the page has gone to a colleague's record; '' when it is the record's. */
+export const toldOfCode = (shown: string, { code }: { code: string }) =>
+  shown && shown !== code.trim() ? `. Mã ${shown} vừa có người dùng: hồ sơ này mang mã ${code}` : ''
+
+/** Out of force: who still makes a record under it has to mean it. */
+export const isWithdrawn = (docId: string) => ['expired', 'obsolete'].includes(docOf(docId)?.status ?? '')
+
 /** Files that were stored when writing their record failed. */
 const storedFiles = new WeakMap<File, { folder: string; url: string; path: string }>()
 
