@@ -7,14 +7,16 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import { leadingNumber } from '#sanxuat/core/limits'
 import { dividedDays } from '#sanxuat/drying/core/drying-days'
-import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, isCampaign, productionDay } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import type { TankTrolley } from '#sanxuat/bales/core/tank-trolleys'
 import { batchDay, laterStep } from '#sanxuat/rolling/core/troughs'
 import { recordsBefore } from '#sanxuat/drying/earlier-records'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
-import { batches, lineRecords, mes } from './processing-state'
+import { daySheets } from './day-sheets'
+import { batches, mes } from './processing-state'
 import { addDays, isDay, showShortDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -150,7 +152,7 @@ const exitDay = ({ dc, anchorDN, ovenStartMins, exitMins }: TankTrolley) =>
 export async function _diagHoNsx() {
   if (!mayRun()) return undefined
   const day = mes.date
-  const tanks = Object.entries(_computeHoThung(lineRecords))
+  const tanks = Object.entries(_computeHoThung(daySheets()))
   // The first question begins to read the shift plans.
   const unread = () => tanks.some(([, { thungs }]) => Object.values(thungs).some((one) => exitDay(one) === undefined))
   for (let left = 30; left && unread(); left--) await new Promise((next) => setTimeout(next, 100))
@@ -190,8 +192,9 @@ export async function _diagCanmu() {
   const lines = sheets.map((record) => {
     const { productionLine, shift, date, id } = record
     const times = started(record)
+    const isShown = productionDay(record) === day // a night's sheet bears the day on which the night ends
     const sample = times.slice(0, 3).map(({ muong, tgBatDau }) => `M${muong}=${tgBatDau}`)
-    return ` • ${name(record)} | DC ${productionLine} ca ${shift || '?'} | date=${date} | ${rolledTroughs(record).length} mương, ${times.length} có giờ | trong bộ nhớ:${lineRecords.some((one) => one.id === id) ? 'có' : 'KHÔNG'} | ${date === day ? '✅HIỆN' : `❌ẨN (date=${date}≠ô Ngày)`}${sample.length ? ` | mẫu: ${sample.join(',')}` : ''}`
+    return ` • ${name(record)} | DC ${productionLine} ca ${shift || '?'} | date=${date} | ${rolledTroughs(record).length} mương, ${times.length} có giờ | trong bộ nhớ:${daySheets().some((one) => one.id === id) ? 'có' : 'KHÔNG'} | ${isShown ? '✅HIỆN' : `❌ẨN (date=${date}≠ô Ngày)`}${sample.length ? ` | mẫu: ${sample.join(',')}` : ''}`
   })
   return report([
     `Ô NGÀY: ${day} · MẺ (taodong): ${coagulated} · NM: ${factory()}`,
@@ -212,7 +215,7 @@ export function _diagCan(wanted: string | number) {
   const coagulated = coagulationDay()
   const lines = troughs.flatMap((trough) => {
     const found = linesHere().flatMap(({ id }) =>
-      lineRecords
+      daySheets()
         .filter((record) => record.productionLine === id && record.taodongDate === coagulated)
         .flatMap((record) => {
           const rolled = rolledTroughs(record).find(({ muong }) => Number(muong) === trough)
@@ -228,13 +231,17 @@ export function _diagCan(wanted: string | number) {
 
 // ---- repairs
 
+/** Its code still names the day that it bears: of a night that ended then, or of troughs that waited so long. */
+const isAtHome = ({ productionLine = '', shift, date, recordCode }: LineRecord) =>
+  recordCode === LineRecordProcessor.generateRecordCode(productionLine, shift, date)
+
 /** Sheets that were moved away from their production day go back to it; nothing else in them changes. */
 export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
   if (!mayRun()) return
   if (!isDay(coagulated) || !isDay(day)) return console.warn('Dùng: _recoverMovedPhieu("2026-02-13", "2026-02-14")')
   let moved: LineRecord[]
   try {
-    moved = (await sheetsOfDay(coagulated)).filter(({ date }) => date !== day)
+    moved = (await sheetsOfDay(coagulated)).filter((record) => record.date !== day && !isAtHome(record))
   } catch (error) {
     return notify(`Lỗi truy vấn: ${messageOf(error)}`, 'error')
   }
