@@ -64,6 +64,44 @@ test('two people see each other’s changes, and what was written without a netw
   await expect.poll(() => reader.title(), { timeout: 20_000 }).toBe('khi mất mạng')
 })
 
+test('a tab that the browser had halted for an hour gets news again, though another has come to ask the server for all', async () => {
+  const anHourOn = () => {
+    const now = Date.now
+    Date.now = () => now.call(Date) + 3_600_000
+  }
+  const read = (window: Page) =>
+    window.evaluate(async () => {
+      await page.sdk.getDocFromServer(page.sdk.doc(page.sdk.db, 'roleDefinitions/halted'))
+    })
+  const writer = await open('admin')
+  const write = (text: string) =>
+    writer.evaluate((text) => page.sdk.setDoc(page.sdk.doc(page.sdk.db, 'roleDefinitions/halted'), { text }), text)
+  const first = await open('giamsat')
+  await read(first)
+  const next = async () => {
+    const window = await first.context().newPage()
+    await window.goto('/version.json')
+    return withSdk(window)
+  }
+  const halted = await next()
+  await halted.evaluate(() => {
+    const { onSnapshot, doc, db } = page.sdk
+    onSnapshot(doc(db, 'roleDefinitions/halted'), (one) => (document.title = String(one.get('text'))))
+  })
+  await write('trước')
+  await expect.poll(() => halted.title(), { timeout: 20_000 }).toBe('trước')
+
+  const browser = await halted.context().newCDPSession(halted)
+  await browser.send('Page.setWebLifecycleState', { state: 'frozen' })
+  await halted.evaluate(anHourOn)
+  await first.context().addInitScript(anHourOn)
+  await first.close()
+  await read(await next())
+  await browser.send('Page.setWebLifecycleState', { state: 'active' })
+  await write('sau')
+  await expect.poll(() => halted.title(), { timeout: 20_000 }).toBe('sau')
+})
+
 test('what was saved without a line and is refused after its page was closed is told on the next one', async () => {
   const writer = await open('sanxuat')
   const context = writer.context()

@@ -169,7 +169,28 @@ async function useSoon() {
   await sdk.waitForPendingWrites(db).catch(() => {})
 }
 
+/** Under such a key each tab keeps the lists that it follows. */
+const TAB = 'firestore_clients_'
+/** First the tab that starts has the device for itself, ms. */
+const SETTLED = 2000
+/**
+ * One tab asks the server for the lists of all. When it starts, it takes for closed whoever gave no sign of life lately (the device
+ * slept, the browser halted that tab) or gave one ahead of the clock, which was set back; their lists would stay as they are. So
+ * the others name theirs again: the client does it whenever a listener begins or ends.
+ */
+function answerNewTabs() {
+  let soon: ReturnType<typeof setTimeout> | undefined
+  addEventListener('storage', ({ key, oldValue, newValue }) => {
+    if (!key?.startsWith(TAB) || oldValue || !newValue) return
+    soon ??= setTimeout(() => {
+      soon = undefined
+      if (auth.currentUser) sdk.onSnapshot(sdk.doc(db, '_health/check'), { error() {} })()
+    }, SETTLED)
+  })
+}
+
 if (cache) {
+  answerNewTabs()
   takeCacheOf(auth.currentUser)
   onAuthStateChanged(auth, (account) => {
     takeCacheOf(account)
