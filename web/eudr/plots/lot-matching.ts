@@ -8,6 +8,8 @@ import { fold, normCode } from '#utils/text'
 
 export interface CatalogLot extends Lot {
   id: string
+  /** It has left the catalog. */
+  gone?: true
   /** Names of `chung_chi` in older records. */
   chungChi?: string
   ChungChi?: string

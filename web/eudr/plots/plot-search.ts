@@ -1,5 +1,7 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
 import type { Plot } from '#records/plots'
+import { contains } from '#utils/geo'
+import { readNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import {
   byLotCode,
@@ -20,6 +22,16 @@ const PANEL = /[_-][a-z]*\d{1,3}$/i
 function onlyLot(plots: readonly Plot[] | undefined): Plot | undefined {
   const [first] = plots ?? []
   return first && plots!.every(({ id }) => id === first.id) ? first : undefined
+}
+
+/** Surveys of the same ground differ a little. */
+const SAME_GROUND = 0.95
+/** The lot that a neighbour was joined to. One that was divided has no such plot: each part is smaller than it was. */
+function joinedTo(plots: readonly Plot[], { gone, viDo, kinhDo, dienTich }: CatalogLot): Plot | undefined {
+  const centre = { lat: Number(viDo), lng: Number(kinhDo) }
+  if (!gone || !centre.lat || !centre.lng) return undefined
+  const plot = onlyLot(plots.filter(({ geometry }) => contains(geometry, centre)))
+  return plot && plot.area >= (readNumber(dienTich) || Infinity) * SAME_GROUND ? plot : undefined
 }
 
 function grouped(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
@@ -48,7 +60,9 @@ export function plotSearch(
   function onGround(code: string) {
     const lot = known.exact(code) ?? known.loose(code)
     const there = lot && grounds.get(keyOf(lot))
-    const plot = there && (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
+    const plot = there
+      ? (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
+      : lot && joinedTo(plots, lot)
     const planted = lot && Number(yearOfLot(lot))
     if (!plot || !planted || planted === plot.year) return plot
     // Replanted since: the goods come from the trees that stood there before.

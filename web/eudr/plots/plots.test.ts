@@ -103,6 +103,13 @@ test('goods of a felled lot lead to its ground also when it has left the catalog
   expect(gardenSearch(plots, now, units)('VA72005')).toBeUndefined()
   const found = gardenSearch(plots, [...now, ...goneLots(now, former)], units)('VA72005')
   expect(found).toMatchObject({ id: 'VA-7-2027', code: 'VA72005', year: 2005, certificate: 'CS' })
+
+  // Joined to its neighbour 7 of 10 ha; a lot that was larger than what lies there now was divided.
+  const of = (dienTich: number) =>
+    former.map((one) => ({ ...one, lo: lot('VA82005', '8', { viDo: 11.2003, kinhDo: 106.7003, dienTich }) }))
+  const foundOf = (dienTich: number) =>
+    gardenSearch(plots, [...now, ...goneLots(now, of(dienTich))], units)('VA82005_B10')
+  expect([foundOf(4), foundOf(20)]).toMatchObject([{ id: 'VA-7-2027', code: 'VA82005', year: 2005 }, undefined])
 })
 
 test('a verdict holds for the outline that was screened; corrections go before it', () => {
