@@ -21,6 +21,8 @@ export interface BalanceRow {
   /** Trucks that fed it, and their plates. */
   numXe?: number
   xeList?: string[]
+  /** The trips: one that was divided among tanks has the same key in each. Older records do not tell. */
+  trips?: string[]
   /** What went in, in all and on the record's day. */
   nl?: number
   nlDay?: number

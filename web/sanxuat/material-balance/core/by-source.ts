@@ -16,6 +16,10 @@ export interface SourceTotal {
   hh: number
 }
 
+/** One that was divided among tanks counts once, where the records tell. */
+const trucksOf = (tanks: readonly MergedRow[]) =>
+  new Set(tanks.flatMap(({ trips }) => trips)).size + sum(tanks.map(({ trips, numXe }) => (trips.length ? 0 : numXe)))
+
 /** The source with most raw material first. */
 export function bySource(rows: readonly MergedRow[]): SourceTotal[] {
   const sources = new Map<string, MergedRow[]>()
@@ -29,7 +33,7 @@ export function bySource(rows: readonly MergedRow[]): SourceTotal[] {
         tp,
         ho: tanks.length,
         hoDone: through,
-        xe: sum(tanks.map(({ numXe }) => numXe)),
+        xe: trucksOf(tanks),
         nlPend: inWork,
         diff,
         hh,

@@ -45,6 +45,8 @@ test('each tank has what its batches gave: by lots, by counted bales, also over 
     { id: 't2', source: 'thumua', nl: 500, tp: 390, tpSrc: 'hồ', pb: 1 },
     { id: 't3', numXe: 1, nl: 0, tp: 0, tpSrc: '', pb: 0, hh: 0 },
   ])
+  const together = mergeDays(found.days).map((row) => ({ ...row, source: 'congty' }))
+  expect(bySource(together)).toMatchObject([{ ho: 3, xe: 3 }]) // 9B was divided between two tanks
   expect(tankCodeOf('PX-1')).toBeNull()
 })
 

@@ -138,6 +138,7 @@ function rowOf(tank: Tank): BalanceRow {
     source: sourceType,
     numXe: plates.length,
     xeList: [...new Set(plates.filter(Boolean))],
+    trips: tripsOf(tank),
     nl,
     nlDay: nl,
     pb: 0,
@@ -145,13 +146,10 @@ function rowOf(tank: Tank): BalanceRow {
   }
 }
 
+const tripsOf = ({ allocations = [], vehicleRefs = [] }: Tank) =>
+  allocations.length ? allocations.map(keyOfAllocation) : vehicleRefs.map(keyOfRef)
 /** A truck that was divided among tanks counts once. */
-const trucksOf = (tanks: readonly Tank[]) =>
-  new Set(
-    tanks.flatMap(({ allocations = [], vehicleRefs = [] }) =>
-      allocations.length ? allocations.map(keyOfAllocation) : vehicleRefs.map(keyOfRef),
-    ),
-  ).size
+const trucksOf = (tanks: readonly Tank[]) => new Set(tanks.flatMap(tripsOf)).size
 
 /** Kilograms by tank: older lots name their tanks only, and each gave an equal part. */
 function lotsByReference(lots: readonly FinishedLot[], tanks: ReadonlyMap<string, unknown>) {
@@ -175,6 +173,7 @@ export interface MergedRow {
   source: string
   numXe: number
   xeList: string[]
+  trips: string[]
   nl: number
   nlByDay: Record<string, number>
   tp: number
@@ -219,10 +218,21 @@ export function mergeDays(days: readonly { date: string; rows?: readonly Balance
   const merged = new Map<string, MergedRow>()
   for (const day of days)
     for (const row of day.rows ?? []) {
-      const { id = '', label, date, tankNo = 0, product = '', source = '', numXe = 0, xeList = [], nl = 0 } = row
+      const {
+        id = '',
+        label,
+        date,
+        tankNo = 0,
+        product = '',
+        source = '',
+        numXe = 0,
+        xeList = [],
+        trips = [],
+        nl = 0,
+      } = row
       const { nlDay = 0, tp = 0, tpSrc = '', pb, status = '' } = row
       const key = id || `${label}|${date}`
-      const about = { id, label, date, tankNo, product, source, numXe, xeList: [...xeList], tp, status }
+      const about = { id, label, date, tankNo, product, source, numXe, xeList: [...xeList], trips, tp, status }
       const one: MergedRow = merged.get(key) ?? {
         ...about,
         nl: 0,
