@@ -15,7 +15,7 @@ import { workOf } from '#sanxuat/late-work'
 import { told, whenKnown } from '#sanxuat/lytam/parts'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
-import { addDays } from '#utils/dates'
+import { addDays, timeOf } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { onChanged } from '#utils/news'
@@ -213,9 +213,7 @@ const shifts = (sheet: Sheet) =>
 
 function state() {
   const { suaBoi, suaLuc = '' } = stored() ?? {}
-  return suaBoi
-    ? `Lưu lần cuối: ${suaBoi} ${suaLuc.slice(11, 16)}`
-    : html`<b>Ngày ${dmy(TabLyTam._ngay)} chưa lập phiếu.</b>`
+  return suaBoi ? `Lưu lần cuối: ${suaBoi} ${timeOf(suaLuc)}` : html`<b>Ngày ${dmy(TabLyTam._ngay)} chưa lập phiếu.</b>`
 }
 
 export function view() {
