@@ -34,7 +34,7 @@ import {
   loaded,
   me,
   readAcks,
-  readOnly,
+  seesAllRecords,
 } from './page'
 
 type Name = typeof loaded extends Set<infer One> ? One : never
@@ -161,7 +161,7 @@ export function subscribeReadAcks() {
 export function subscribeRecords() {
   const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me()]], [['filledBy', '==', me()]]]
   const follows = (options: Whole) => void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', options)
-  if (modules.isAdmin || readOnly()) follows({ refused: () => follows({ parts: open }) })
+  if (seesAllRecords()) follows({ refused: () => follows({ parts: open }) })
   else follows({ parts: open })
 }
 

@@ -96,3 +96,5 @@ export const isKnown = (...names: (typeof loaded extends Set<infer One> ? One : 
   names.every((name) => loaded.has(name) && !failed.has(name))
 /** Auditors see the page, and change nothing. */
 export const readOnly = () => !!modules.__RO_ACTIVE__
+/** Also the confidential ones of others. */
+export const seesAllRecords = () => !!modules.isAdmin || readOnly()

@@ -22,12 +22,13 @@ import {
   docOf,
   loaded,
   readAcks,
+  seesAllRecords,
 } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
 import type { PlainSheet } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { reckonedInTurns } from '#utils/reckoned'
 import { byText } from '#utils/text'
@@ -139,7 +140,7 @@ export function renderMgmtReviewPanel() {
     </div>
     <div class="card-body d-grid gap-4">
       ${GROUPS.map((group) => groupView(group, figures))}
-      ${modules.isAdmin ? nothing : html`<small class="text-secondary">Không tính hồ sơ mật của người khác.</small>`}
+      ${seesAllRecords() ? nothing : html`<small class="text-secondary">Không tính hồ sơ mật của người khác.</small>`}
     </div>
   </section>`
 }

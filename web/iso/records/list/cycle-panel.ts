@@ -5,10 +5,10 @@ import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
-import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
+import { allDocs, allRecords, isKnown, readOnly, seesAllRecords } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 
 const more = unroll()
@@ -89,7 +89,7 @@ function table() {
       >
     </div>
     ${
-      modules.isAdmin
+      seesAllRecords()
         ? nothing
         : html`<p class="text-secondary px-2 mb-2">
             🔒 Bạn không thấy hồ sơ mật của người khác: kỳ chỉ có hồ sơ mật vẫn hiện là chưa có hồ sơ.
