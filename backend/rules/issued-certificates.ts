@@ -33,10 +33,10 @@ import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter, isSampleOf, lotOfSample } from '#sanxuat/lots/core/known-by'
+import { isNear, isPackedAfter, isSampleOf, lotOfSample, tankOfNumber } from '#sanxuat/lots/core/known-by'
 import { firstDayOf, hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { daysBetween, showDay } from '#utils/dates'
+import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import type { Ask } from './index'
@@ -94,21 +94,12 @@ function numbered<Row>({ earlier }: Reader, name: string, field: string, number:
   return earlier(name, field, 'in', [...written]).filter((one) => codeKey(one[field]) === key) as Row[]
 }
 
-/** The same latex may be sampled again for some months; then its number begins anew. In days. */
-const SAMPLED_FOR = 183
-const isNear = (one: string, other: string) => Math.abs(daysBetween(one, other)) <= SAMPLED_FOR
-
 /** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
 export function tankOf(from: Reader, sample: LatexSample | undefined): StorageLot | undefined {
   const { lyTamLoId: id = '', batchNM, sampleDate = '' } = sample ?? {}
   if (id) return { ...(isDocumentId(id) && from.get(`${STORAGE_LOTS}/${id}`)), id } as StorageLot
-  // Numbers begin again each year, and latex of December is tested in January.
   const ofNumber = batchNM ? numbered<StorageLot>(from, STORAGE_LOTS, 'code', batchNM) : []
-  const year = Number(sampleDate.slice(0, 4))
-  const [own, older] = [year, year - 1].map((one) => ofNumber.find(({ nam }) => nam === one))
-  // This year's tank of that number may have begun since.
-  const isOlder = !!own && !!older && firstDayOf(own) > sampleDate && isNear(firstDayOf(older), sampleDate)
-  return isOlder ? older : (own ?? older)
+  return tankOfNumber(ofNumber, sampleDate, (lot) => ({ year: lot.nam, first: firstDayOf(lot) }))
 }
 
 /** What the tank held, in tonnes; undefined for one that is not in the factory's book. */

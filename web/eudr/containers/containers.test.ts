@@ -96,9 +96,12 @@ test('who ships a container reads which of its lots have failed in the laborator
     [`${INSTRUCTIONS}/d`]: { diCode: 'CT-1' },
     // Found after its certificate was issued, and not published yet.
     [`${SHIPPING_ORDERS}/o`]: { orderNo: 'ct-1', failedLots: ['2026/90'] },
-    [`${SHIPPING_ORDERS}/x`]: { orderNo: 'CT-1', productType: 'Latex', failedLots: ['LTX1'] },
+    [`${SHIPPING_ORDERS}/x`]: { orderNo: 'CT-1', productType: 'Latex', failedLots: ['LTX1', 'LTX2'] },
     [`${LATEX_SAMPLES}/x`]: { batchPKN: 'LTX1', batchNM: '6.1', sampleDate: '2026-03-01' },
     [`${FINISHED_LOTS}/tank`]: { latexStorage: true, code: '6.1', binYear: '2026', product: 'LatexHA' },
+    // Tested after New Year, by a sample that the laboratory wrote itself.
+    [`${LATEX_SAMPLES}/y`]: { batchPKN: 'LTX2', batchNM: '5.1', sampleDate: '2026-01-02' },
+    [`${FINISHED_LOTS}/older`]: { latexStorage: true, code: '5.1', binYear: '2025', product: 'LatexHA' },
     [`${SAMPLES}/s`]: { batchPKN: '90', batchNM: '10', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-03-01' },
     [`${LOT_RESULTS}/1`]: { lotId: 'bad', grade: 'SVR 3L', status: 'RH' },
     [`${LOT_RESULTS}/2`]: { lotId: 'good', grade: 'SVR 3L', status: 'A' },
@@ -106,7 +109,7 @@ test('who ships a container reads which of its lots have failed in the laborator
   })
   await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
   await readFailedLots()
-  expect(failedAmong(lots).sort()).toEqual(['10', '6.1', '7'])
+  expect(failedAmong(lots).sort()).toEqual(['10', '5.1', '6.1', '7'])
 
   // Lots that lay in no container when the list was opened.
   const { id, data } = job('C', 20)

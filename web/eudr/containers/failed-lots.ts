@@ -14,7 +14,7 @@ import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
-import { lotOfSample } from '#sanxuat/lots/core/known-by'
+import { lotOfSample, tankOfNumber } from '#sanxuat/lots/core/known-by'
 import { collection, db } from '#utils/db'
 import { modules } from '#utils/modules'
 import { codeKey, spellings } from '#utils/text'
@@ -70,9 +70,10 @@ async function failedIn(some: readonly Omit<Container, 'id'>[]): Promise<Map<str
     'batchPKN',
     keys,
   )) {
-    const isTank = ({ latexStorage, code, binYear }: FinishedLot) =>
-      !!latexStorage && codeKey(code) === codeKey(batchNM) && sampleDate.startsWith(String(binYear))
-    const tank = lots.find((lot) => (lyTamLoId ? lot.lyTamLoId === lyTamLoId : isTank(lot)))
+    const numbered = lots.filter(({ latexStorage, code }) => !!latexStorage && codeKey(code) === codeKey(batchNM))
+    const tank = lyTamLoId
+      ? lots.find((lot) => lot.lyTamLoId === lyTamLoId)
+      : tankOfNumber(numbered, sampleDate, (lot) => ({ year: Number(lot.binYear), first: lot.date ?? '' }))
     if (tank && !deletedAt) found.set(tank.id, lotGrade(tank))
   }
   return found

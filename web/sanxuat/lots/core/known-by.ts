@@ -3,7 +3,7 @@
 import { sameFactory, gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
-import { isDay, showDay } from '#utils/dates'
+import { daysBetween, isDay, showDay } from '#utils/dates'
 import { firstDay, isOfGrade, lotCode, lotDay, lotGrade, lotYear, numberedOn } from './finished-lots'
 import { hasNumber, lotRange } from './lot-ranges'
 
@@ -81,6 +81,27 @@ export function lotOfSample(
 export function lotsOfSample(...[sample, lots, samples]: Parameters<typeof lotOfSample>): readonly FinishedLot[] {
   const lot = lotOfSample(sample, lots, samples)
   return lot ? [lot] : lots.filter((one) => !one.deletedAt && !one.latexStorage && isSampleOf(one)(sample))
+}
+
+/** The same latex may be sampled again for some months; then its number begins anew. In days. */
+const SAMPLED_FOR = 183
+export const isNear = (one: string, other: string) => Math.abs(daysBetween(one, other)) <= SAMPLED_FOR
+
+/**
+ * The storage tank of a sample that names it by its number alone. `numbered`: tanks with that number; `about`: the year in which
+ * it was counted, and the day of its first latex.
+ */
+export function tankOfNumber<Tank>(
+  numbered: readonly Tank[],
+  sampleDate: string,
+  about: (tank: Tank) => { year: number; first: string },
+): Tank | undefined {
+  // Numbers begin again each year, and latex of December is tested in January.
+  const year = Number(sampleDate.slice(0, 4))
+  const [own, older] = [year, year - 1].map((one) => numbered.find((tank) => about(tank).year === one))
+  // This year's tank of that number may have begun since.
+  const isOlder = !!own && !!older && about(own).first > sampleDate && isNear(about(older).first, sampleDate)
+  return isOlder ? older : (own ?? older)
 }
 
 export function sharesNumbers(one: FinishedLot, other: FinishedLot) {
