@@ -153,4 +153,11 @@ test('warm-up, the run after the last trolley, and the shifts of the stage count
   expect(runSummary(rows, oven('18:00', '19:15', '02:00'))).toEqual({ warmUp: 75, afterLast: 50 })
   expect(stageShifts(rows, '18:00')).toEqual({ in: 'SX-2', out: 'SX-1' })
   expect(stageShifts(rows, '')).toEqual({ in: 'SX-2', out: 'SX-3' })
+  // Lit at six, and still drying at ten past six the next morning.
+  const long = [
+    { timeIn: '01:45', timeOut: '05:45', shiftOut: { code: 'SX-3' } },
+    { timeIn: '02:00', timeOut: '06:10', shiftOut: { code: 'SX-1' } },
+  ]
+  expect(stageShifts(long, '06:00').out).toBe('SX-1')
+  expect(runSummary(long, oven('06:00', '07:00', '06:30')).afterLast).toBe(20)
 })

@@ -34,6 +34,12 @@ export function inRun(time: string | null | undefined, start: number | null): nu
   return minute !== null && start !== null && minute < start ? minute + DAY_MINUTES : minute
 }
 const forward = (minutes: number) => (minutes < 0 ? minutes + DAY_MINUTES : minutes)
+/** In a run of a day and more the last trolleys leave after the hour of its start; overnight ones entered before it. */
+function exitInRun({ timeIn, timeOut, overnight }: OvenTrolley, start: number | null): number | null {
+  const [entry, exit] = [inRun(timeIn, start), inRun(timeOut, start)]
+  if (start === null || overnight || entry === null || exit === null) return exit
+  return exit < entry ? exit + DAY_MINUTES : exit
+}
 
 /** Trolleys go through one behind the other: who passes a door so many minutes after the next bears a mistyped time. */
 const BEHIND = 60
@@ -293,7 +299,7 @@ export interface RunSummary {
 export function runSummary(rows: readonly OvenTrolley[], oven: OvenTimes): RunSummary {
   const [start, ready] = [minutesOf(oven.ovenStartTime), minutesOf(oven.ovenReadyTime)]
   const shutdown = inRun(oven.ovenShutdownTime, start)
-  const exits = rows.map(({ timeOut }) => inRun(timeOut, start)).filter((exit) => exit !== null)
+  const exits = rows.map((row) => exitInRun(row, start)).filter((exit) => exit !== null)
   return {
     warmUp: start === null || ready === null ? null : forward(ready - start),
     afterLast: shutdown === null || !exits.length ? null : forward(shutdown - Math.max(...exits)),
@@ -311,8 +317,9 @@ export interface ShiftedTrolley extends OvenTrolley {
 export function stageShifts(rows: readonly ShiftedTrolley[], ovenStart: string | null | undefined) {
   const start = minutesOf(ovenStart)
   let [first, last]: { minute: number; code: string }[] = []
-  for (const { timeIn, timeOut, shiftIn, shiftOut } of rows) {
-    const [entry, exit] = [inRun(timeIn, start), inRun(timeOut, start)]
+  for (const row of rows) {
+    const { timeIn, shiftIn, shiftOut } = row
+    const [entry, exit] = [inRun(timeIn, start), exitInRun(row, start)]
     if (entry !== null && (!first || entry < first.minute)) first = { minute: entry, code: shiftIn?.code ?? '' }
     if (exit !== null && (!last || exit > last.minute)) last = { minute: exit, code: shiftOut?.code ?? '' }
   }
