@@ -94,7 +94,7 @@ export function readMapFile(text: string): GardenMap {
       return MALO || Malo || `thứ ${map.features.indexOf(feature) + 1}`
     })
     const which = `${names.join(', ')}${off.length > 5 ? '…' : ''}`
-    throw new Error(`${off.length} lô có tọa độ không phải kinh độ, vĩ độ (WGS 84): ${which}. Hãy vẽ lại các lô này`)
+    throw new Error(`hãy vẽ lại ${off.length} lô có tọa độ không phải kinh độ, vĩ độ (WGS 84): ${which}`)
   }
   return map
 }

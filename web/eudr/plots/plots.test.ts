@@ -160,7 +160,7 @@ test('a map is uploaded with one version everywhere; a device without network ke
   expect(toasts.splice(1)).toEqual([expect.stringContaining('không phải kinh độ, vĩ độ')])
   await upload(mapOf(feature('VA-7-2019', '7', 2019), feature('VA-8-2019', '8', 2019, 685_000)))
   expect(toasts.splice(1)).toEqual([
-    expect.stringContaining('1 lô có tọa độ không phải kinh độ, vĩ độ (WGS 84): VA-8-2019'),
+    expect.stringContaining('hãy vẽ lại 1 lô có tọa độ không phải kinh độ, vĩ độ (WGS 84): VA-8-2019'),
   ])
   await upload(mapOf(feature('VA-7-2019', '7', 2019)))
   expect(toasts.slice(1)).toEqual(['info: Đang tải lên 1 lô…', 'success: ✅ Đã tải lên bản đồ vườn: 1 lô'])
