@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import type { NativeUpdater } from '#utils/native'
 import { settings } from '#utils/settings'
@@ -82,4 +84,16 @@ test.each([
   await ApkUpdater.check()
   expect(said).toEqual([message])
   expect(labels()).toEqual([])
+})
+
+test('two guards who share a telephone both count as having the application', async () => {
+  vi.unstubAllGlobals()
+  localStorage.clear()
+  keepOnDevice('apkUpdateCheckedAt', Date.now())
+  modules.NativeUpdater = { getAppInfo: async () => ({ versionName: '2.4.10', versionCode: 20410 }) } as NativeUpdater
+  for (const uid of ['evening', 'night']) {
+    const { live } = await withBackend({}, { as: { uid, role: 'user' } })
+    startAppUpdater()
+    await vi.waitFor(() => expect(live.get(`apk_devices/${uid}`)).toMatchObject({ v: '2.4.10' }))
+  }
 })

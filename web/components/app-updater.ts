@@ -1,5 +1,6 @@
 // Keeps the Android application current: offers newer builds, installs them, and reports which build a device runs.
 // In a browser there is nothing to update, and `ApkUpdater` is missing.
+import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { auth } from '#utils/backend'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
@@ -165,12 +166,13 @@ async function lookForUpdate(manual: boolean) {
 }
 
 /** Supervisors see which guards run an old build. */
-async function report(email: string | null) {
-  if (recently(REPORTED, BETWEEN_REPORTS) || !navigator.onLine) return
+async function report({ uid, email }: Pick<User, 'uid' | 'email'>) {
+  const reported = `${REPORTED}:${uid}` // two guards may share a telephone
+  if (recently(reported, BETWEEN_REPORTS) || !navigator.onLine) return
   try {
     const build = await shell().getAppInfo()
     const { putLive } = await import('#utils/live')
-    await putLive(`apk_devices/${auth.currentUser!.uid}`, {
+    await putLive(`apk_devices/${uid}`, {
       v: build.versionName ?? '',
       code: build.versionCode ?? 0,
       device: build.device ?? '',
@@ -179,7 +181,7 @@ async function report(email: string | null) {
       email: email ?? '',
       at: { '.sv': 'timestamp' },
     })
-    keepOnDevice(REPORTED, rightNow())
+    keepOnDevice(reported, rightNow())
   } catch {
     // the next opening tries again
   }
@@ -206,6 +208,6 @@ export function startAppUpdater() {
   const stop = auth.onAuthStateChanged((account) => {
     if (!account) return
     stop()
-    void report(account.email)
+    void report(account)
   })
 }
