@@ -16,10 +16,10 @@ test('a new garden map says what it would lose, and the one before can be put ba
   const [old, wrong] = [map('VA-1', 'VA-1', 'VA-2', 'VA-3'), map('VA-3', 'SV-1')]
   expect(mapChange(old, wrong)).toBe('3 lô → 2 lô, 2 lô mất tọa độ')
   expect(mapChange(wrong, map('VA-3', 'SV-1', 'SV-2'))).toBe('2 lô → 3 lô')
-  const otherZone = map('VA-1', 'VA-2', 'VA-3')
+  const otherZone = map('VA-1', 'VA-1', 'VA-2', 'VA-3')
   const west = outline.coordinates[0]!.map(([lng, lat]) => [lng! - 0.5, lat!])
-  for (const feature of otherZone.features.slice(1)) feature.geometry = { ...outline, coordinates: [west] }
-  expect(mapChange(old, otherZone)).toBe('3 lô → 3 lô, 2 lô dời chỗ, xa nhất 54,6 km')
+  for (const feature of otherZone.features.slice(2)) feature.geometry = { ...outline, coordinates: [west] }
+  expect(mapChange(old, otherZone)).toBe('3 lô → 3 lô, 2 lô vẽ lại ranh (VA-2, VA-3), 2 lô dời chỗ, xa nhất 54,6 km')
   await withBackend({})
   expect(await mapBefore()).toBeUndefined()
   for (const one of [old, wrong, map('VA-9')]) await saveGardenMap(one) // and a second wrong file at once

@@ -1,41 +1,69 @@
 // What another garden map would change, in numbers, before it replaces the one that all pages read.
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { EudrCompliance } from '#eudr/compliance'
-import { boundingBox, distance, type Outline, type Point } from '#utils/geo'
+import { boundingBox, distance, hectares, type Outline } from '#utils/geo'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
 /** Metres: surveys of the same lot differ by less, the datums of VN-2000 and WGS 84 by more, a wrong zone by many km. */
 const MOVED = 100
+/** Metres and part of the area: what programs round when they store an outline again. */
+const [ROUNDED, ROUNDED_AREA] = [2, 0.005]
 
-/** Where the lots of the map lie; one may have several pieces. */
-function lotsOn({ features }: GardenMap): Map<string, Point> {
-  const outlines = new Map<string, Outline[]>()
+interface Place {
+  code: string
+  outlines: Outline[]
+}
+
+/** The lots that lie on the map; one may have several pieces. */
+function lotsOn({ features }: GardenMap): Map<string, Place> {
+  const lots = new Map<string, Place>()
   // Programs leave empty places in the list.
   for (const [at, feature] of (features as (GardenFeature | null)[]).entries()) {
     if (!feature?.geometry) continue
-    const code = normCode(String(EudrCompliance.readLotProps(feature.properties).lotId || `#${at}`))
-    outlines.set(code, [...(outlines.get(code) ?? []), feature.geometry as Outline])
+    const code = String(EudrCompliance.readLotProps(feature.properties).lotId || `#${at}`)
+    const lot = lots.get(normCode(code)) ?? { code, outlines: [] }
+    lots.set(normCode(code), lot)
+    lot.outlines.push(feature.geometry as Outline)
   }
-  return new Map(
-    [...outlines].map(([code, pieces]) => {
-      const [west, south, east, north] = boundingBox(...pieces) ?? [0, 0, 0, 0]
-      return [code, { lat: (south + north) / 2, lng: (west + east) / 2 }]
-    }),
-  )
+  return lots
 }
 
-/** "1.002 lô → 2 lô, 1.000 lô mất tọa độ, 2 lô dời chỗ, xa nhất 54,5 km" */
+function extentOf({ outlines }: Place) {
+  const [west, south, east, north] = boundingBox(...outlines) ?? [0, 0, 0, 0]
+  const area = outlines.reduce((total, outline) => total + hectares(outline), 0)
+  return { area, from: { lat: south, lng: west }, to: { lat: north, lng: east } }
+}
+function difference(one: Place, other: Place) {
+  const [a, b] = [extentOf(one), extentOf(other)]
+  const ways = [distance(a.from, b.from), distance(a.to, b.to)]
+  return {
+    /** A lot that grew on one side has not moved. */
+    metres: Math.min(...ways),
+    isRedrawn: Math.max(...ways) > ROUNDED || Math.abs(a.area - b.area) > a.area * ROUNDED_AREA,
+  }
+}
+
+/** "1.002 lô → 1.001 lô, 1 lô mất tọa độ, 2 lô vẽ lại ranh (VA-1.1-2014, SV-2.3-2010), 1 lô dời chỗ, xa nhất 54,6 km" */
 export function mapChange(before: GardenMap, after: GardenMap): string {
   const [old, next] = [lotsOn(before), lotsOn(after)]
-  const lost = [...old.keys()].filter((code) => !next.has(code)).length
-  const ways = [...old].map(([code, place]) => (next.has(code) ? distance(place, next.get(code)!) : 0))
-  const moved = ways.filter((way) => way > MOVED)
+  const count = ({ length }: readonly unknown[]) => showNumber(length)
+  const lost = [...old.keys()].filter((key) => !next.has(key))
+  const both = [...old].flatMap(([key, lot]) => {
+    const now = next.get(key)
+    return now ? [{ code: lot.code, ...difference(lot, now) }] : []
+  })
+  const moved = both.filter(({ metres }) => metres > MOVED)
+  // Among them may be one that somebody else has drawn since this file was taken from the map.
+  const redrawn = both.filter(({ isRedrawn }) => isRedrawn).map(({ code }) => code)
+  const named = `${redrawn.slice(0, 5).join(', ')}${redrawn.length > 5 ? '…' : ''}`
+  const farthest = Math.max(...moved.map(({ metres }) => metres)) / 1000
   return [
     `${showNumber(old.size)} lô → ${showNumber(next.size)} lô`,
-    ...(lost ? [`${showNumber(lost)} lô mất tọa độ`] : []),
-    ...(moved.length
-      ? [`${showNumber(moved.length)} lô dời chỗ, xa nhất ${showNumber(Math.max(...moved) / 1000, 1)} km`]
-      : []),
-  ].join(', ')
+    lost.length && `${count(lost)} lô mất tọa độ`,
+    redrawn.length && `${count(redrawn)} lô vẽ lại ranh (${named})`,
+    moved.length && `${count(moved)} lô dời chỗ, xa nhất ${showNumber(farthest, 1)} km`,
+  ]
+    .filter(Boolean)
+    .join(', ')
 }
