@@ -12,6 +12,7 @@ import { ATTACHMENT_TYPES } from '#iso/constants'
 import { newAnnex, setCycle, type WorkingAnnex } from '#iso/documents/core/annexes'
 import { ANNEX_KINDS, extensionOf, formatFileSize, isTaken } from '#iso/documents/files'
 import { _isoExtScreen, ISO_EXTERNAL_SCREENS } from '#iso/external-screens'
+import { allRecords } from '#iso/page'
 import { RECORD_CYCLES } from '#iso/records/core/cycles'
 import { _aiSchemaToFields, type FormProposal } from '#iso/records/core/field-keys'
 import { openSchemaDesigner } from '#iso/records/schema/designer'
@@ -31,7 +32,13 @@ function pickFile(annex: WorkingAnnex, event: Event) {
 
 async function remove({ annexes }: DocForm, annex: WorkingAnnex) {
   const name = annex.code || annex.name || '(chưa đặt)'
-  if (!(await ask({ title: `Xóa phụ lục "${name}"?`, yes: 'Xóa phụ lục', no: 'Giữ lại', danger: true }))) return
+  // Records belong to this annex, not to its code: one that is added in its place has none of its periods.
+  const count = annex.recordCycle ? allRecords.filter(({ attachmentId }) => attachmentId === annex.id).length : 0
+  const text = count
+    ? `Đã có ${count} hồ sơ lập theo phụ lục này. Muốn thay mẫu, hãy giữ lại và bấm "Đổi tệp": với phụ lục thêm mới, các kỳ đã lập sẽ hiện là còn thiếu.`
+    : undefined
+  const sure = await ask({ title: `Xóa phụ lục "${name}"?`, text, yes: 'Xóa phụ lục', no: 'Giữ lại', danger: true })
+  if (!sure) return
   annexes.splice(annexes.indexOf(annex), 1)
   redraw()
 }
