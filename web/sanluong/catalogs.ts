@@ -142,12 +142,13 @@ export async function loadPc() {
   show()
 }
 
-let tapped: { of: string; panels: Row<Panel>[] } | undefined
+let tapped = { of: -1, on: new Map<string, Row<Panel>[]>() }
 /** Each panel once, as it is tapped on this day: for whatever counts panels, or adds up their trees and hectares. */
 export function panelsOn(day = today()) {
-  const of = `${generation}|${day}`
-  if (tapped?.of !== of) tapped = { of, panels: periodsOn(day < today() ? _pcAllPeriods() : PCS, day) }
-  return tapped.panels
+  if (tapped.of !== generation) tapped = { of: generation, on: new Map() }
+  const known = tapped.on.get(day) ?? periodsOn(day < today() ? _pcAllPeriods() : PCS, day)
+  tapped.on.set(day, known)
+  return known
 }
 
 let places: Promise<PanelPlace[]> | undefined
