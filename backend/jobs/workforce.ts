@@ -12,7 +12,7 @@ import { hasLeft, type Worker } from '#records/workers'
 import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line'
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
-import { dayOf, today } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
 onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
@@ -47,7 +47,8 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
 function freePanels({ documents }: Backend, code: string, day: string) {
   const of = <Stored extends object>(name: string) =>
     documents.list<Stored>(name, { where: [['idnhanvien', '==', code]] })
-  const panels = of<Panel>(COL.phancao).filter(({ data }) => isUsedOn(day)(data))
+  // What ends with him was his to the end.
+  const panels = of<Panel>(COL.phancao).filter(({ data }) => isUsedOn(addDays(day, 1))(data))
   if (!panels.length) return
   const later: ListOptions = {
     where: [

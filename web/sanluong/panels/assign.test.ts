@@ -224,3 +224,10 @@ test('who had a panel before the ledger began is not forgotten, and only an unto
   await SanluongAssign.seedCurrent()
   expect(await SanluongAssign.clearAll()).toBe(1)
 })
+
+test('who leaves with the last day of a period stays its tapper; the next one waits for somebody else', async () => {
+  const { store } = await company()
+  expect(await SanluongAssign.retireWorker('CN1', '2026-08-31')).toMatchObject({ freedPhanCao: 1 })
+  expect(store.get('cansanluong_phancao/p0')).toMatchObject(held)
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject({ trongChoPhan: true })
+})

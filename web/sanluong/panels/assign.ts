@@ -469,7 +469,7 @@ export const SanluongAssign = {
     const day = leavingDay || today()
     const [known, panels, [worker]] = await Promise.all([
       linesOf('idnhanvien', workerId),
-      panelsOf(workerId, day),
+      panelsOf(workerId, addDays(day, 1)), // what ends with him was his to the end
       find<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
     const fault = leavingFault(day, known)
