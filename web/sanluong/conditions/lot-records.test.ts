@@ -6,6 +6,7 @@ import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { VISITS } from '#records/lot-visits'
 import { db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { SanluongCondition } from './conditions'
@@ -65,6 +66,8 @@ test('the head of a team writes about its lots alone, also past the page', async
   })
   expect((await SanluongMonitoring.load('VA1')).map((one) => one.id)).toEqual([id, 'theirs'])
   await expect(SanluongMonitoring.create({ loCode: 'VA1', noiDung: '  ' })).rejects.toThrow('Nhập nội dung kiểm tra')
+  const ahead = { loCode: 'VA1', noiDung: 'x', ngay: addDays(today(), 1) }
+  await expect(SanluongMonitoring.create(ahead)).rejects.toThrow('Ngày: từ')
 
   const visit = { ...theirs, createdBy: 'head' }
   const refused = [

@@ -1,7 +1,7 @@
 // `SlGiamSat`: who went through the lot and what they found, and the form of a new visit.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { showAlert, showConfirm } from '#components/dialog'
+import { askOnce, showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
@@ -9,7 +9,7 @@ import { keptForm, takenBack } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import type { LotVisit } from '#records/lot-visits'
+import { LOT_VISITS, type LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { leaveOut, takenPhotos } from '#sanluong/evidence-form'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
@@ -17,6 +17,7 @@ import { isWaiting, type Picture } from '#utils/outbox'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
 import { uploadOnce } from '#utils/attachments'
 import { showDay } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { safeUrl } from '#utils/html'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
@@ -162,6 +163,8 @@ export const SlGiamSat = {
     if (!now) return
     const { lot, state } = now
     const { draft, topics, photos, gps } = state
+    const doubt = faultOf(LOT_VISITS, 'ngay', draft.gs_ngay)
+    if (doubt?.unlikely && !(await askOnce([doubt.text], state))) return
     let sent
     try {
       const entries = {

@@ -6,6 +6,7 @@ import { complete } from '#utils/complete'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
+import { faultOf } from '#utils/declared'
 import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -46,6 +47,9 @@ export async function storeVisit(
   const noiDung = (entries.noiDung ?? '').trim()
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
+  // Without a line the server would say so hours later, when nobody has the form any more.
+  const wrongDay = faultOf(LOT_VISITS, 'ngay', ngay)
+  if (wrongDay && !wrongDay.unlikely) throw new Error(wrongDay.text)
   const user = modules.currentUser
   const createdAt = thisMoment().toISOString()
   const visit: Visit = {
