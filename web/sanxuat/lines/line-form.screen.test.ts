@@ -209,7 +209,7 @@ test('trolleys filled when their trough was rolled go with its corrected start; 
     ...record,
     stageData: {
       canmu: { params: { canmuChannels: [{ muong: 1, tgBatDau: '08:00' }] } },
-      taohat: { params: { trolleys } },
+      taohat: { params: { trolleys, paramTGXepHoc: '08:00' } },
     },
   }
   const { documents } = await withBackend({ 'productionLineRecords/r': rolled })
@@ -218,7 +218,7 @@ test('trolleys filled when their trough was rolled go with its corrected start; 
   choose('canBD_0', '07:10')
   await modules.TabMES!.saveLineRecord()
   expect(documents.get('productionLineRecords/r')).toMatchObject({
-    stageData: { taohat: { params: { trolleys: [{ xhTime: '07:10' }, { xhTime: '08:20' }] } } },
+    stageData: { taohat: { params: { trolleys: [{ xhTime: '07:10' }, { xhTime: '08:20' }], paramTGXepHoc: '07:10' } } },
   })
 })
 

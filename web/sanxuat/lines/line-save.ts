@@ -3,7 +3,7 @@ import { put } from '#utils/field-at'
 import { BLENDING } from '#records/blending'
 import { LINE_RECORDS, type LineRecord, type RolledTrough } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
-import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
+import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { SxPerm } from '#sanxuat/perm'
 import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
@@ -213,12 +213,11 @@ export async function storeLineRecord(
       | undefined
     const crumbs =
       stored && rolled && !written.some(({ stage }) => stage === 'taohat') && SxPerm.can('mes', 'edit', 'taohat')
-    const trolleys = crumbs ? refilled(stored, rolled) : undefined
     return {
       ...head,
       ...troughsOver(stored, opened, head),
       ...stageData,
-      ...(trolleys && { 'stageData.taohat.params.trolleys': trolleys }),
+      ...(crumbs && refilledFields(stored, rolled)),
       timeline: stored ? arrayUnion(history) : [history],
     }
   }

@@ -5,7 +5,7 @@ import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
-import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
+import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
@@ -135,10 +135,9 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
   if (record) {
     const emptied = !rolled.length && rolledTroughs(record).length > 0
     const atStage = (LINE_STAGES as readonly unknown[]).includes(record.currentStage)
-    const trolleys = SxPerm.can('mes', 'edit', 'taohat') ? refilled(record, rolled) : undefined
     return {
       'stageData.canmu': canmu,
-      ...(trolleys && { 'stageData.taohat.params.trolleys': trolleys }),
+      ...(SxPerm.can('mes', 'edit', 'taohat') && refilledFields(record, rolled)),
       muongNumbers,
       linkedBatches,
       ...(!atStage && { currentStage: 'canmu' }),

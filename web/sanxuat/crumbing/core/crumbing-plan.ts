@@ -157,6 +157,19 @@ export function refilled(record: LineRecord, rolled: readonly RolledTrough[]): F
   return next.some((trolley, at) => trolley !== trolleys[at]) ? next : undefined
 }
 
+/** The same by its places in the sheet, with the hour of the first trolley where that was reckoned from them. */
+export function refilledFields(record: LineRecord, rolled: readonly RolledTrough[]): Record<string, unknown> {
+  const trolleys = refilled(record, rolled)
+  if (!trolleys) return {}
+  const { trolleys: before, paramTGXepHoc } = record.stageData!.taohat!.params!
+  const first = (list: readonly FilledTrolley[]) => firstTime(list.map(({ xhTime }) => xhTime))
+  return {
+    'stageData.taohat.params.trolleys': trolleys,
+    ...(paramTGXepHoc &&
+      paramTGXepHoc === first(filledTrolleys(before)) && { 'stageData.taohat.params.paramTGXepHoc': first(trolleys) }),
+  }
+}
+
 export interface CrumbedSheet {
   record: LineRecord
   trolleys: FilledTrolley[]
