@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawn } from '#components/map'
 import { ask, openDialog } from '#components/dialog'
-import { empty, redraw, typed } from '#components/screens'
+import { empty, redraw, skeleton, typed } from '#components/screens'
 import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
 import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
@@ -33,6 +33,7 @@ async function addedZones(): Promise<WorkZone[]> {
 }
 
 let added: WorkZone[] = []
+let isRead = false
 export async function loadWorkZones() {
   try {
     added = await addedZones()
@@ -40,6 +41,7 @@ export async function loadWorkZones() {
     console.error('[zones]', error) // those of before go on counting
   }
   workZones.splice(0, Infinity, ...added, ...lotZones(gardenLots(), viewer()))
+  isRead = true
   for (const entry of employeeLocations) judgePlace(entry)
   drawWorkZonesOnMap()
   redraw()
@@ -246,11 +248,13 @@ export function zonesCard() {
       ${
         workZones.length
           ? repeat(workZones, ({ id }) => id, row)
-          : empty(
-              departmentName ? `Không tìm thấy lô thuộc "${departmentName}"` : 'Chưa có dữ liệu GeoJSON',
-              nothing,
-              '🏢',
-            )
+          : !isRead
+            ? skeleton('Đang tải khu vực làm việc…')
+            : empty(
+                departmentName ? `Không tìm thấy lô thuộc "${departmentName}"` : 'Chưa có dữ liệu GeoJSON',
+                nothing,
+                '🏢',
+              )
       }
     </div>
   </div>`
