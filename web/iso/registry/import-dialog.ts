@@ -50,28 +50,25 @@ export async function downloadImportTemplate() {
 }
 
 /** Confirmations, records and history of a deleted document keep its id: no other document may have it. */
-async function deletedIds() {
-  const deletions = query(collection(db, ISO_STEPS), where('step', '==', 'delete'))
-  return new Set((await getDocsFromServer(deletions)).docs.map((one) => one.data().documentId as string))
-}
-
-function idOf(code: string | undefined, deleted: ReadonlySet<string>) {
+async function freeId(code: string | undefined) {
   const first = `import-${documentId(code)}`
-  let id = first
-  for (let n = 2; deleted.has(id); n++) id = `${first}-${n}`
-  return id
+  for (let n = 1; ; n++) {
+    const id = n > 1 ? `${first}-${n}` : first
+    const { docs } = await getDocsFromServer(query(collection(db, ISO_STEPS), where('documentId', '==', id)))
+    if (!docs.some((one) => one.get('step') === 'delete')) return id
+  }
 }
 
 /**
  * False where the code is there already. The document's id is made of its code: two people who import the same file at
  * the same moment store each document once.
  */
-async function store(entry: Omit<IsoDocument, 'id'>, deleted: ReadonlySet<string>) {
+async function store(entry: Omit<IsoDocument, 'id'>) {
   if (allDocs.some(({ docCode }) => codeOf(docCode) === entry.docCode)) return false
   const all = collection(db, ISO_DOCUMENTS)
+  const place = doc(all, await freeId(entry.docCode))
   const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me(), updatedBy: me() }
   return runTransaction(db, async (transaction) => {
-    const place = doc(all, idOf(entry.docCode, deleted))
     const stored = (await transaction.get(place)).data() as IsoDocument | undefined
     if (stored?.docCode === entry.docCode) return false
     transaction.set(stored ? doc(all) : place, { ...entry, ...created })
@@ -86,7 +83,6 @@ const AT_ONCE = 6
 export async function importRows(rows: readonly Row[], told: (count: number) => void = () => {}) {
   if (!loaded.has('docs')) throw new Error('Danh sách tài liệu chưa tải xong, thử lại sau')
   const done = { stored: 0, skipped: 0, failed: 0 }
-  const deleted = await deletedIds()
   const codes = new Set<string>()
   const left = [...rows]
   async function next(): Promise<void> {
@@ -96,7 +92,7 @@ export async function importRows(rows: readonly Row[], told: (count: number) => 
     const isFirst = !!entry && !codes.has(entry.docCode!)
     if (isFirst) codes.add(entry.docCode!)
     try {
-      if (isFirst && (await store(entry, deleted))) done.stored++
+      if (isFirst && (await store(entry))) done.stored++
       else done.skipped++
     } catch (error) {
       console.warn('[import]', entry?.docCode, error)

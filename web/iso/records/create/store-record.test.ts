@@ -118,6 +118,8 @@ test('an old record that is read by its template keeps the form that it was fill
     'isoRecords/old': record,
     'isoRecords/own': own,
   })
+  loaded.add('records')
+  allRecords.push({ id: 'old', ...record } as IsoRecord, { id: 'own', ...own } as IsoRecord)
   await storeTemplate({ ...shown, description: '', fields: [{ name: 'y_kien', label: 'Ý kiến' }], shown })
   expect(documents.get('isoRecords/old')).toMatchObject({ formSchema: shown.fields })
   expect(documents.get('isoRecords/own')).toEqual(own)

@@ -1,9 +1,9 @@
 // Writes a record template: what is wrong with it, and what of it others have changed meanwhile.
-import { me } from '#iso/page'
+import { allRecords, me, whenAllListed } from '#iso/page'
 import type { FormSchemaField } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecordTemplate } from '#records/iso-records'
 import { inTransactions } from '#utils/batches'
-import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { changes, mergedRows } from '#utils/merged-members'
 
 export interface TemplateForm {
@@ -37,9 +37,9 @@ function mergedFields(before: FormSchemaField[], mine: FormSchemaField[], stored
 
 /** The oldest records have no form of their own: before their template changes or goes, they get it as it was. */
 export async function leaveForm({ id, fields }: IsoRecordTemplate) {
-  const { docs } = await getDocsFromServer(query(collection(db, ISO_RECORDS), where('formTemplateId', '==', id)))
-  const without = docs.filter((one) => !(one.get('formSchema') as unknown[] | undefined)?.length)
-  await inTransactions(db, without, (batch, { ref }) => batch.update(ref, { formSchema: fields }))
+  if (!(await whenAllListed('records', 60))) throw new Error('Danh sách hồ sơ chưa tải xong, thử lại sau')
+  const without = allRecords.filter((one) => one.formTemplateId === id && !one.formSchema?.length)
+  await inTransactions(db, without, (batch, one) => batch.update(doc(db, ISO_RECORDS, one.id), { formSchema: fields }))
 }
 
 export async function storeTemplate({ id, shown, ...form }: TemplateForm) {
