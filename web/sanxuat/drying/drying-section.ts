@@ -194,7 +194,7 @@ const ovenBar = () =>
       Thùng chờ vào lò: <b id="trolleyWaiting">${trolleysWaiting()}</b>
       ${
         shared.day?.updatedByName
-          ? html`<span class="k-st info ms-2" id="ovenSyncBadge"
+          ? html`<span class="k-st info ms-2 text-wrap" id="ovenSyncBadge"
               >⚡ Dữ liệu chia sẻ · Cập nhật bởi ${shared.day.updatedByName}</span
             >`
           : nothing
