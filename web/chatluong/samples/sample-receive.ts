@@ -175,6 +175,8 @@ function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () => deliveries.rows.filter((one) => deliveryKey(one) === key)
   const shown = pick(together(stored()))
+  // Of two records for one day each holds what one person wrote: the other's words are no news to it.
+  const held = new Map(stored().map((one) => [one.id, pick(one)]))
   const typed = { ...shown }
   const field = (name: keyof typeof typed, label: string, list?: string) =>
     html`<div class="mb-2">
@@ -208,7 +210,7 @@ function openReceiveMetaModal(key: string) {
         // Who brought them and who took them are often written by two people.
         const record = { receiveDate, factory, ...(first ? changes(fields, shown) : fields), updatedBy }
         for (const { id } of more) await deliveries.save(record, id)
-        await deliveries.save(record, first?.id, 'Cập nhật thành công!', first && shown)
+        await deliveries.save(record, first?.id, 'Cập nhật thành công!', first && (held.get(first.id) ?? shown))
       },
     },
   })
