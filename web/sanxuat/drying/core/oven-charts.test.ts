@@ -40,6 +40,13 @@ test('a trolley has the readings of its time in the oven, also over midnight', (
   expect([third!.from, third!.steps]).toEqual([1190, []])
 })
 
+test('burners that are lit at six and go off at ten past six the next morning burn for a day', () => {
+  const off = (...trolleys: ReturnType<typeof trolley>[]) =>
+    ovenChart({ ovenStartTime: '06:00', ovenShutdownTime: '06:10', trolleys, carried: false }).ovenShutdown
+  expect(off(trolley(1, '07:40', '11:40'))).toBe(1810)
+  expect(off(trolley(1, '05:50', '09:50'), trolley(2, '02:00', '06:10'))).toBe(1810)
+})
+
 test('a trolley of the day before was heated in two runs, and not between them', () => {
   const run = ovenChart({
     ovenStartTime: '06:00',

@@ -61,31 +61,39 @@ export function ovenChart({ tempLog, trolleys, carried, day, ...times }: ChartSo
   const ovenReady = inRun(times.ovenReadyTime, ovenStart)
   const entered = trolleys.find(({ overnight }) => !overnight)?.timeIn
   const start = ovenStart ?? ovenReady ?? minutesOf(tempLog?.[0]?.from ?? tempLog?.[0]?.time ?? entered)
+  const dried = trolleys.flatMap((trolley): ChartTrolley[] => {
+    const number = Number.parseInt(String(trolley.trolleyNo), 10)
+    const [entry, exit] = [minutesOf(trolley.timeIn), minutesOf(trolley.timeOut)]
+    if (!number || entry === null) return []
+    const isOvernight = !!trolley.overnight && carried
+    const inMins = isOvernight ? entry - DAY_MINUTES : onRun(entry, start)
+    const earliest = isOvernight ? 0 : trolley.overnight ? DAY_MINUTES : inMins
+    let outMins = exit
+    while (outMins !== null && outMins < earliest) outMins += DAY_MINUTES
+    return [
+      {
+        trolleyNo: number,
+        timeIn: trolley.timeIn!,
+        timeOut: exit === null ? null : trolley.timeOut!,
+        inMins,
+        outMins,
+        isOvernight,
+      },
+    ]
+  })
+  const shutdown = inRun(times.ovenShutdownTime, ovenStart)
+  // Nothing enters behind the shutdown: in a run of a day and more it lies on the next day, after the hour of the lighting.
+  const entries = dried.flatMap(({ isOvernight, inMins }) => (isOvernight ? [] : inMins))
+  const isLong =
+    shutdown !== null &&
+    entries.length > 0 &&
+    (Math.min(...entries) > shutdown || Math.max(...entries) > shutdown + DAY_MINUTES / 2)
   return {
     ovenStart,
     ovenReady,
-    ovenShutdown: inRun(times.ovenShutdownTime, ovenStart),
+    ovenShutdown: isLong ? shutdown + DAY_MINUTES : shutdown,
     tempLog: pointsOf({ tempLog, day }, start),
-    trolleys: trolleys.flatMap((trolley): ChartTrolley[] => {
-      const number = Number.parseInt(String(trolley.trolleyNo), 10)
-      const [entry, exit] = [minutesOf(trolley.timeIn), minutesOf(trolley.timeOut)]
-      if (!number || entry === null) return []
-      const isOvernight = !!trolley.overnight && carried
-      const inMins = isOvernight ? entry - DAY_MINUTES : onRun(entry, start)
-      const earliest = isOvernight ? 0 : trolley.overnight ? DAY_MINUTES : inMins
-      let outMins = exit
-      while (outMins !== null && outMins < earliest) outMins += DAY_MINUTES
-      return [
-        {
-          trolleyNo: number,
-          timeIn: trolley.timeIn!,
-          timeOut: exit === null ? null : trolley.timeOut!,
-          inMins,
-          outMins,
-          isOvernight,
-        },
-      ]
-    }),
+    trolleys: dried,
   }
 }
 
