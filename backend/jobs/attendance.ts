@@ -4,7 +4,7 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { isOwnPhoto } from '#backend/rules/own-files'
-import { accountAt, departmentOf, workerAt } from '#backend/rules/workplace'
+import { calledAt, departmentOf } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
 import { type Checkin, CHECKINS, PATROLS, STRANGER_ALERTS } from '#records/checkins'
@@ -12,7 +12,6 @@ import { type Department, DEPARTMENTS } from '#records/departments'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, holds } from '#utils/rights'
-import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -67,12 +66,8 @@ const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
 })
 /** Reviewers see these beside the photo: what a device says may be the name of who stands there, and the day a colleague's. */
 function called({ documents }: Backend, { employeeId = '' }: Checkin) {
-  const get = (path: string) => documents.get(path)
-  const account = accountAt(get, employeeId)
-  const worker = account || !employeeId ? null : workerAt(get, employeeId)
-  const employeeName = account ? userName(account) : worker?.ten_nhanvien
-  const employeeCode = account ? account.employeeCode || account.code : worker?.idnhanvien
-  return { ...(employeeName && { employeeName }), ...(employeeCode && { employeeCode }) }
+  const { name, employeeCode } = calledAt((path) => documents.get(path), employeeId)
+  return { ...(name && { employeeName: name }), ...(employeeCode && { employeeCode }) }
 }
 onWrite(CHECKINS, ({ backend, path, before, after }) => {
   const checkin = after as Checkin | null

@@ -3,7 +3,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
-import { accountAt, personNow, workerAt } from '#backend/rules/workplace'
+import { accountAt, calledAt, personNow, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { CHECKINS } from '#records/checkins'
@@ -49,13 +49,24 @@ onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   if (isGone(after) && !isGone(before)) takeBackAll(backend, id, (after ?? before) as Personnel)
 })
 
-/** Devices keep the faces of their unit: an enrolment follows its worker there, also one of earlier that names none. */
+/**
+ * Devices keep the faces of their unit: an enrolment follows its worker there, also one of earlier that names none. And it
+ * is called as the registers call the person: under a colleague's number his face would pass for the colleague's.
+ */
 function place({ documents }: Backend, id: string, face = documents.get<FaceEnrolment>(`${FACES}/${id}`)) {
-  const worker = face?.status === 'active' && workerAt((path) => documents.get(path), id)
-  if (!worker || !worker.idphongban) return
-  const { idphongban: doiId, idbophan: toId = '', idnhanvien } = worker
-  if (face.doiId === doiId && (face.toId ?? '') === toId) return
-  documents.update(`${FACES}/${id}`, { doiId, toId, ...(idnhanvien && { maNV: up(idnhanvien) }) })
+  if (face?.status !== 'active') return
+  const get = (path: string) => documents.get(path)
+  const { idphongban: doiId, idbophan: toId = '', idnhanvien } = workerAt(get, id) ?? {}
+  const { name, employeeCode } = calledAt(get, id)
+  const maNV = up(idnhanvien || employeeCode)
+  const known: Partial<FaceEnrolment> = {
+    ...(name && { name }),
+    ...(employeeCode && { employeeCode }),
+    ...(maNV && (doiId || face.maNV) && { maNV }),
+    ...(doiId && { doiId, toId }),
+  }
+  const isSaid = Object.entries(known).every(([field, value]) => (face[field as keyof FaceEnrolment] ?? '') === value)
+  if (!isSaid) documents.update(`${FACES}/${id}`, known)
 }
 
 onWrite(COL.workers, ({ backend, id, before, after }) => {
@@ -77,10 +88,11 @@ onWrite(COL.workers, ({ backend, id, before, after }) => {
 })
 
 /** What an enrolment no longer names goes: a new one replaced it, or it was taken back. */
-onWrite(FACES, async ({ backend, id, before, after }) => {
+onWrite(FACES, async ({ backend, id, before, after, judged }) => {
   const [old, now] = [before, after].map((face) => (face as FaceEnrolment | null)?.faceImages ?? [])
   if (!after) return // it may go on under another number
   if ((after as FaceEnrolment).status === 'deleted' && now!.length) return takeBack(backend, id)
+  if (judged) place(backend, id)
   const named = new Set(now!.map(({ url }) => url))
   for (const { url } of old!) {
     const file = named.has(url) ? null : backend.files.findByUrl(url)

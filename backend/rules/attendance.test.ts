@@ -372,6 +372,40 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   expect(await seen({ positionId: 'keeper' })).toBe('A B all own other gone')
 })
 
+test('nobody puts his face in the place of somebody at the office, nor under the number of a colleague', async () => {
+  const face = { status: 'active', faceDescriptor: [1] }
+  const { documents, files, settled } = await withBackend(
+    {
+      [`${DEPARTMENTS}/va`]: { name: 'Đội Veloa' },
+      [`${COL.doi}/VA`]: { idphongban: 'VA', ten_doi: 'Đội Veloa' },
+      [`${COL.workers}/CN2`]: { idnhanvien: 'CN2', ten_nhanvien: 'Phạm Bình', idphongban: 'VA' },
+      [`${PERSONNEL}/chief`]: { hoTen: 'Lê Chí', department: 'office' },
+      [`${FACES}/chief`]: face,
+    },
+    { as: { uid: 'an', role: 'user', hoTen: 'Lê An', code: 'CN9', department: 'va' } },
+  )
+  const enrol = async (id: string, khuonMatDongY: object) => {
+    const photo = `face_enrollments/enroll_${id}_front_1.jpg`
+    await files.put(photo, 'x', 'image/jpeg')
+    await setDoc(doc(db, FACES, id), {
+      ...face,
+      name: 'Phạm Bình',
+      employeeCode: 'CN2',
+      maNV: 'CN2',
+      doiId: 'VA',
+      enrolledBy: 'an',
+      faceImages: [{ angle: 'front', url: files.url(photo) }],
+      khuonMatDongY: { ...khuonMatDongY, at: serverTimestamp() },
+    })
+  }
+  const byMe = { hinhThuc: 'truc_tiep', ghiNhanBoi: 'an' }
+  await expect(enrol('chief', byMe)).rejects.toMatchObject(refused)
+  await enrol('nv_CN2', byMe)
+  await enrol('an', { hinhThuc: 'tu_ghi' })
+  await settled()
+  expect(documents.get(`${FACES}/an`)).toMatchObject({ name: 'Lê An', employeeCode: 'CN9', maNV: 'CN9' })
+})
+
 test('where a team’s name stands twice among the departments, its workers belong to the one that has people', async () => {
   const name = 'Đội sản xuất Veloa'
   const { store } = await withBackend({

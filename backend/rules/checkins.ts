@@ -249,6 +249,12 @@ export function hasWithdrawn({ id: asked, doc, get, find }: Pick<Ask, 'id' | 'do
   )
 }
 
+/** A new enrolment may name the unit of who is in no register; of somebody in another department it would be made up. */
+function saysUnit(ask: Ask) {
+  const account = accountAt(ask.get, ask.id)
+  return !account || (!!account.department && account.department === staff(ask)?.department)
+}
+
 /** Everybody enrols himself. Only administrators of attendance take a face out. */
 const enrolment: Rule = {
   // Colleagues' devices get from `unitFaces` what they know people by, and nothing else. Auditors see no faces.
@@ -268,7 +274,7 @@ const enrolment: Rule = {
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
     if (!worksOn(ask.get, ask.id, today())) return false
     const enrolsOthers = reviews(ask) || !may(ask, 'own.guard')
-    const unit = () => unitOfFace(ask.get, ask.id, ask.doc, ask.next)
+    const unit = () => unitOfFace(ask.get, ask.id, ask.doc, saysUnit(ask) ? ask.next : null)
     return isOwn(ask) || (enrolsOthers && isOfCaller(ask, ask.id, unit) && heard())
   },
 }

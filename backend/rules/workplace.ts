@@ -7,6 +7,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { FORMER_CODES, type FormerCode, hasLeft, type Worker } from '#records/workers'
 import { unitsNamed, up, workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
@@ -23,6 +24,14 @@ export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
   return code ? (get(`${COL.workers}/${documentId(codeNow(get, up(code)))}`) as Worker | null) : null
+}
+
+/** What the registers call somebody whom the attendance knows; nothing where they do not have him. */
+export function calledAt(get: Get, id: string): { name?: string; employeeCode?: string } {
+  const account = accountAt(get, id)
+  if (account) return { name: userName(account), employeeCode: account.employeeCode || account.code }
+  const worker = id ? workerAt(get, id) : null
+  return { name: worker?.ten_nhanvien, employeeCode: worker?.idnhanvien }
 }
 
 /** A worker's code of today. One that was brought back from the trash has its code for itself again. */
