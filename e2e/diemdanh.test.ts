@@ -32,7 +32,8 @@ test('without a network from the start: two people are known by their faces, and
   await expect.poll(() => first.locator('#offlineText').textContent(), { timeout: 60_000 }).toBe('Sẵn sàng')
 
   await context.setOffline(true)
-  await first.reload()
+  const fromWorker = await first.reload()
+  expect(fromWorker!.headers()['content-security-policy']).toContain("script-src 'self'") // as the server gives it
   await ready()
   await first.getByRole('button', { name: 'Bắt đầu Camera' }).click()
   const video = first.locator('#cameraVideo')

@@ -3,6 +3,7 @@
 // Only pages and scripts are kept here: documents have a cache of their own, one for each account.
 
 import './parts/push-messages'
+import { keptMarkup } from './parts/kept-markup'
 import { isServerAway } from '#utils/gateway'
 
 declare const self: ServiceWorkerGlobalScope
@@ -27,7 +28,7 @@ async function keep(page: string, response: Response) {
   if (!files.every((file) => BUILT_FILES.includes(file)) && (await cache.match(page, ANY)))
     throw new Error(`${page} is of another build`)
   await Promise.all(files.map(async (file) => (await cache.match(file, ANY)) || cache.add(file)))
-  await cache.put(page, new Response(markup, { headers: { 'content-type': 'text/html; charset=utf-8' } }))
+  await cache.put(page, keptMarkup(markup, response))
 }
 
 const reached = (response: Response) => {

@@ -17,6 +17,7 @@ import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
 import { reportActions } from './report-detail'
 import { _qrGenDraftPDF } from './report-draft'
 import { reportPanels } from './report-list'
@@ -129,7 +130,9 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
 async function qrAutoDuyet(ids: string | readonly string[]) {
   if (!mayApprove()) return showToast('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt', 'error')
   const chosen = new Set([ids].flat())
-  const reports = _qcReports.filter((one) => isWaiting(one) && chosen.has(one.id))
+  const reports = _qcReports
+    .filter((one) => isWaiting(one) && chosen.has(one.id))
+    .sort(byText(({ sampleDate, lan = 0 }) => `${sampleDate} ${lan}`)) // their numbers run with the days
   if (!reports.length) return
   const named = reports.slice(0, 8).map((one) => `• ${_qrAutoTen(one)} — ngày SX ${showDay(one.sampleDate)}`)
   const more = reports.length - named.length

@@ -1,5 +1,6 @@
 // A page kept on the device with all that it needs: what the workers of pages that start without a network share.
 import { settings } from '#utils/settings'
+import { keptMarkup } from './kept-markup'
 
 const ANY = { ignoreVary: true, ignoreSearch: true }
 
@@ -69,8 +70,7 @@ export function keptPage({ page, cache: main, of = () => main, patience = 5000 }
       const markup = await answer.text()
       await keepNamed(markup, new Set())
       await more()
-      const type = { headers: { 'content-type': 'text/html; charset=utf-8' } }
-      await (await caches.open(main)).put(page, new Response(markup, type))
+      await (await caches.open(main)).put(page, keptMarkup(markup, answer))
     },
     /** Files of former builds go. */
     async tidy(names = [main]) {
