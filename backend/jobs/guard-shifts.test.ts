@@ -1,16 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { GUARD_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
+import { PUSH_INBOX, type PushInbox } from '#records/push'
 import { addDays, today } from '#utils/dates'
-
-const told = vi.hoisted(() => [] as string[])
-vi.mock('#backend/outside/push', () => ({
-  async sendPush(_backend: unknown, { to }: { to: string[] }) {
-    told.push(...to)
-    if (to.includes('a')) throw new Error('A push message was refused: HTTP 400')
-  },
-}))
 
 test('a head whose telephone cannot be reached keeps the morning notice from no other', async () => {
   const at = (departmentName: string, positionName: string) => ({
@@ -28,9 +21,10 @@ test('a head whose telephone cannot be reached keeps the morning notice from no 
     [`${PERSONNEL}/b`]: at('Đội sản xuất Sarvel', 'Đội trưởng'),
     [`${PERSONNEL}/g`]: at('Đội sản xuất Veloa', 'Bảo vệ'),
     [`${PERSONNEL}/h`]: at('Đội sản xuất Sarvel', 'Bảo vệ'),
+    [`${PUSH_INBOX}/a`]: { messages: 7 },
     [`${GUARD_POINTS}/1`]: point('g'),
     [`${GUARD_POINTS}/2`]: point('h'),
   })
   await backend.runJob('guard-shifts').catch(() => {})
-  expect(told).toEqual(expect.arrayContaining(['a', 'b']))
+  expect(backend.documents.get<PushInbox>(`${PUSH_INBOX}/b`)?.messages).toHaveLength(1)
 })
