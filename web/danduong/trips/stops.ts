@@ -10,7 +10,7 @@ import { putPin } from '#danduong/search/destination'
 import { hideList, write } from '#danduong/search/found'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
-import { keyOf } from './log'
+import { keyOf, lotOf, type Place, placeOf as recordOf } from './log'
 import { nearestFirst, placeOf } from './stop-order'
 
 const MOST = 8
@@ -19,34 +19,55 @@ let stops: Lot[] = []
 /** The trip over all of them is under way. */
 let onTour = false
 
+/** Of this tab: a phone that runs out of memory opens the page anew in the middle of a tour. */
+const KEY = 'ddDiemDung'
+function set(next: Lot[], tour = onTour) {
+  stops = next
+  onTour = tour && stops.length > 0
+  redraw()
+  try {
+    if (stops.length) sessionStorage.setItem(KEY, JSON.stringify({ onTour, places: stops.map(recordOf) }))
+    else sessionStorage.removeItem(KEY)
+  } catch {
+    // a browser that keeps nothing
+  }
+}
+/** Once the map has its lots. */
+export function takeStopsAgain() {
+  if (stops.length) return
+  try {
+    const kept = JSON.parse(sessionStorage.getItem(KEY) ?? 'null') as { onTour: boolean; places: Place[] } | null
+    if (kept) set(kept.places.map(lotOf), kept.onTour)
+  } catch {
+    // as above
+  }
+}
+
 function addStop() {
   const lot = page.selectedLot
   if (!lot || !typed('searchInput')) return showToast('Tìm và chọn một nơi trước, rồi bấm + để thêm điểm dừng', 4000)
   if (stops.some((one) => keyOf(one) === keyOf(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)
   if (stops.length >= MOST) return showToast(`Một chuyến đi có nhiều nhất ${MOST} điểm dừng`)
-  stops = [...stops, lot]
+  set([...stops, lot])
   page.navPanelOpen = false
   write('')
   hideList()
   showToast(`Đã thêm điểm dừng ${stops.length}: ${lot.name}. Tìm nơi tiếp theo, hoặc bấm ▶ Đi`, 4000)
 }
 function removeStop(at: number) {
-  stops = stops.filter((_, i) => i !== at)
-  if (!stops.length) onTour = false
-  redraw()
+  set(stops.filter((_, i) => i !== at))
 }
 
 function sortStops() {
   const start: LngLat | undefined = page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here()
   if (!start) return showToast('Chưa có vị trí của bạn')
-  stops = nearestFirst(stops, start)
-  redraw()
+  set(nearestFirst(stops, start))
 }
 
 function goOn() {
   const [next] = stops
   if (!next) return
-  onTour = true
+  set(stops, true)
   page.selectedLot = next
   putPin(placeOf(next))
   void startNavigation()
@@ -55,17 +76,10 @@ function goOn() {
 /** The next place follows an arrival; who gives up a trip keeps the places that are left. */
 export function tourGoesOn({ lot, arrived }: Driven) {
   if (!onTour) return
-  if (!arrived || !stops[0] || keyOf(stops[0]) !== keyOf(lot)) {
-    onTour = false
-    return
-  }
-  stops = stops.slice(1)
-  redraw()
+  if (!arrived || !stops[0] || keyOf(stops[0]) !== keyOf(lot)) return set(stops, false)
+  set(stops.slice(1))
   const [next] = stops
-  if (!next) {
-    onTour = false
-    return
-  }
+  if (!next) return
   setTimeout(() => {
     if (!onTour || page.isNavigating) return
     showToast(`Điểm tiếp theo: ${next.name}`, 4000)
