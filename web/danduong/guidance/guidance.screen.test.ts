@@ -37,6 +37,7 @@ test('a drive is recorded and ends at the lot, which keeps its track', () => {
   onTestFinished(onChanged('arrived', saved))
   fix(line[1]!)
   fix([106.785, 11.23], 400) // of a radio mast: no colleague shall follow it
+  fix(line[2]!, 400) // nor has anybody arrived by it
   expect([page.isNavigating, page.currentStepIndex]).toEqual([true, 2])
   fix(line[2]!)
   expect(saved.mock.results.map(({ value }) => value as number)).toEqual([3])

@@ -24,7 +24,7 @@ import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
-import { GOOD_ACCURACY, leavesRoute, onRoute } from './off-route'
+import { GOOD_ACCURACY, leavesRoute, MAST_ACCURACY, onRoute } from './off-route'
 import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
 import {
   _lotsNhuongTuyen,
@@ -194,7 +194,7 @@ fixes.push(({ accuracy }) => {
   if (page.isRecordingRoute && accuracy <= GOOD_ACCURACY && (!last || metres(last, position) >= TRACK_SPACING))
     page.recordedRoutePoints.push(position)
   if (!page.isNavigating) return
-  updateRealTimeNavigation()
+  if (accuracy <= MAST_ACCURACY) updateRealTimeNavigation()
   if (!page.isNavigating) return // arrived
   trimRouteToCurrentPosition()
   updateDynamicETA(remaining(position, page.fullRouteCoords))

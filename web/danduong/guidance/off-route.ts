@@ -3,6 +3,8 @@ import { OFF_ROUTE_CONSECUTIVE, OFF_ROUTE_THRESHOLD, REROUTE_COOLDOWN } from '#d
 
 /** Metres: a worse fix says nothing about the road. */
 export const GOOD_ACCURACY = 50
+/** Metres: a worse fix, of a radio mast, does not even tell whether somebody is at a turn or at the lot. */
+export const MAST_ACCURACY = 100
 
 export interface OffRoute {
   /** The test may run. */
