@@ -7,7 +7,12 @@ import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
 import { drawSavedRouteOnMap, useLearnedRoute, useSavedRoute } from '#danduong/roads/recorded'
 import { getSmartDestination } from '#danduong/roads/smart'
-import { fetchAllCloudRoutesForNetwork, getCloudRoutesForLot, getSavedRoutesForLot } from '#danduong/roads/tracks'
+import {
+  fetchAllCloudRoutesForNetwork,
+  getCloudRoutesForLot,
+  getSavedRoutesForLot,
+  leadsTo,
+} from '#danduong/roads/tracks'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes, ownRoads, SOON } from '#danduong/routing/offline'
@@ -141,7 +146,7 @@ async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => bo
     const mine = getSavedRoutesForLot(key)
     const add = (others: SavedRoute[]) => {
       if (isOld() || !page.optionsOpen) return
-      page.allSavedRoutesForPanel = [...mine, ...others].filter(({ coordinates }) => coordinates.length >= 2)
+      page.allSavedRoutesForPanel = [...mine, ...others].filter((track) => leadsTo(lot, track))
       redraw()
     }
     add(await getCloudRoutesForLot(key, add))

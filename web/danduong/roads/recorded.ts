@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { enterGuidance, tripEnds } from '#danduong/guidance/guidance'
+import { MAST_ACCURACY } from '#danduong/guidance/off-route'
 import { line, round } from '#danduong/guidance/route-layer'
 import { removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
@@ -9,13 +10,13 @@ import { here } from '#danduong/position/marker'
 import { _pathLength, metres, simplifyRoute, withoutJumps } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
-import { USUAL_SPEED } from '#danduong/turns/words'
+import { formatDistance, USUAL_SPEED } from '#danduong/turns/words'
 import { speak } from '#danduong/voice/speech'
 import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { isOffline, whenSaved } from '#utils/when-saved'
-import { encoded, forgetShared, getSavedRoutesForLot, keepTrack, type OwnTrack, share } from './tracks'
+import { encoded, forgetShared, getSavedRoutesForLot, isAt, keepTrack, type OwnTrack, share } from './tracks'
 
 const SPACING = 30
 const LEAST = 5
@@ -80,6 +81,10 @@ async function saveCurrentLocationAsEntrance() {
   const lotKey = lot && keyOf(lot)
   if (!lot || !at || !lotKey) return showToast('⚠️ Chưa có vị trí GPS hoặc chưa chọn lô')
   if (isMarked()) return showToast('📍 Đã lưu vị trí và đường đi rồi')
+  const { accuracy = 0 } = page.currentPosition ?? {}
+  if (accuracy > MAST_ACCURACY)
+    return showToast(`⚠️ Định vị còn sai tới ${formatDistance(accuracy)}. Chờ tín hiệu rõ hơn rồi bấm lại`, 5000)
+  if (!isAt(lot, at)) return showToast(`⚠️ Bạn chưa tới ${lot.name}. Bấm Lưu khi đã ở cửa vào`, 5000)
   const points = page.recordedRoutePoints
   const last = points.at(-1)
   if (!last || metres(last, at) > 5) points.push(at)

@@ -2,11 +2,11 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { takeCorrectedCodes } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
-import type { LngLat } from '#danduong/routing/route'
+import type { Lot, LngLat } from '#danduong/routing/route'
 import { SHARED_ROUTES } from '#records/shared-routes'
 import { addDoc, collection, db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { saveRecordedRoute } from './recorded'
-import { forgetShared, getCloudRoutesForLot, getLotEntrancePoint, getSavedRoutesForLot, share } from './tracks'
+import { forgetShared, getCloudRoutesForLot, getLotEntrancePoint, getSavedRoutesForLot, leadsTo, share } from './tracks'
 
 afterEach(() => {
   localStorage.clear()
@@ -112,4 +112,32 @@ test('who marks the entrance at the right place corrects a wrong mark, and those
   expect(await arrive(106.766, true)).toBe(106.766)
   expect(await arrive(106.766)).toBe(106.766)
   expect(await arrive(106.7685, true)).toBe(106.7685)
+  // One of the morning, made without a line, comes behind its correction.
+  const late = { lotKey: 'VA3', arrivalLng: 106.766, arrivalLat: 11.2, isManualEntrance: true }
+  documents.set(`${SHARED_ROUTES}/late`, { ...late, savedAt: '2020-01-01T01:00:00Z', createdAt: new Date() })
+  forgetShared('VA3', true)
+  expect((await getLotEntrancePoint('VA3', centre, edgeAt))?.coord[0]).toBe(106.7685)
+})
+
+test('a way that was saved before its driver was there leads nobody to the lot', () => {
+  const [west, east, south, north] = [106.77, 106.774, 11.2, 11.204]
+  const ring = [
+    [west, south],
+    [east, south],
+    [east, north],
+    [west, north],
+    [west, south],
+  ]
+  const _feature = {
+    type: 'Feature',
+    properties: {},
+    geometry: { type: 'Polygon', coordinates: [ring] },
+  } as const
+  const lot = { name: 'VA-1', center: [11.202, 106.772] as [number, number], _feature } as unknown as Lot
+  const way = (...lngs: number[]) => ({ coordinates: lngs.map((lng): LngLat => [lng, 11.202]) })
+  expect(leadsTo(lot, way(106.8, 106.776))).toBe(true)
+  expect(leadsTo(lot, way(106.8, 106.79))).toBe(false)
+  expect(leadsTo({ name: 'Tổ 1', center: [11.202, 106.79], _navTarget: [106.79, 11.202] }, way(106.8, 106.776))).toBe(
+    false,
+  )
 })

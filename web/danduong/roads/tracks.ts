@@ -1,8 +1,8 @@
 // Tracks by destination: those of this device, and those that colleagues share.
 import { keysOfLot } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
-import { _pathLength, metres } from '#danduong/routing/geometry'
-import type { LngLat, SavedRoute } from '#danduong/routing/route'
+import { _pathLength, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import type { Lot, LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
 import { instantOf, type StoredDate, thisMoment } from '#utils/dates'
@@ -160,6 +160,18 @@ const NEAR_EDGE = 500
 /** Metres around a marked entrance: who arrives there used it. */
 const AT_ENTRANCE = 100
 
+type EdgeAt = (from: LngLat) => LngLat | undefined
+function isNear(at: LngLat, centre?: LngLat, edgeAt?: EdgeAt) {
+  const edge = edgeAt?.(at)
+  return edge ? metres(at, edge) <= NEAR_EDGE : !centre || metres(at, centre) < NEAR_LOT
+}
+/** Near enough for an entrance. */
+export const isAt = (lot: Lot, at: LngLat) =>
+  isNear(at, [lot.center[1], lot.center[0]], (from) => lot._navTarget ?? nearestLotEdgeCoord(lot, from))
+/** Ways may have been saved before their driver was there, and places move. */
+export const leadsTo = (lot: Lot, { coordinates }: Pick<SavedRoute, 'coordinates'>) =>
+  coordinates.length >= 2 && [coordinates[0]!, coordinates.at(-1)!].some((end) => isAt(lot, end))
+
 interface Arrival {
   at: LngLat
   /** Epoch ms. */
@@ -184,7 +196,7 @@ function ofLastMark(arrivals: Arrival[]): Arrival[] {
 export async function getLotEntrancePoint(
   lotKey: string,
   centre?: LngLat,
-  edgeAt?: (from: LngLat) => LngLat | undefined,
+  edgeAt?: EdgeAt,
 ): Promise<{ coord: LngLat; count: number } | undefined> {
   const kept = lotEntrances.get(lotKey)
   if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value
@@ -194,19 +206,18 @@ export async function getLotEntrancePoint(
   let complete = false
   try {
     if (mayAsk()) {
-      for (const { arrivalLng, arrivalLat, createdAt, isManualEntrance } of await inTime(newest(20, lotKey)))
-        if (arrivalLng && arrivalLat)
-          arrivals.push({ at: [arrivalLng, arrivalLat], time: millis(createdAt), marked: isManualEntrance })
+      for (const { arrivalLng, arrivalLat, createdAt, savedAt, isManualEntrance } of await inTime(newest(20, lotKey)))
+        if (arrivalLng && arrivalLat) {
+          // A mark made in a garden without a line may arrive after its correction.
+          const time = Math.min(millis(createdAt), millis(savedAt) || Infinity)
+          arrivals.push({ at: [arrivalLng, arrivalLat], time, marked: isManualEntrance })
+        }
       complete = true
     }
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
   }
-  const isThere = ({ at }: Arrival) => {
-    const edge = edgeAt?.(at)
-    return edge ? metres(at, edge) <= NEAR_EDGE : !centre || metres(at, centre) < NEAR_LOT
-  }
-  const points = ofLastMark(arrivals.filter(isThere)).map(({ at }) => at)
+  const points = ofLastMark(arrivals.filter(({ at }) => isNear(at, centre, edgeAt))).map(({ at }) => at)
   if (!points.length) return undefined
   const mean = (axis: 0 | 1) => points.reduce((sum, point) => sum + point[axis], 0) / points.length
   const value = { coord: [mean(0), mean(1)] as LngLat, count: points.length }
