@@ -171,3 +171,24 @@ test('buyers see the results that the server finds, of the very lots that were a
   await say(lot('1'), lot('2', { withdrawn: true }))
   expect(seen()).toEqual(['1 A made'])
 })
+
+test('limits that change before an approved report is published leave buyers the verdicts that were signed', async () => {
+  const { documents } = await withBackend({
+    'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
+    'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-02', rows: [row('1', 0.05)] },
+  })
+  const report = `${QUALITY_REPORTS}/r`
+  const limit = (dirtMax: number) =>
+    documents.set('qualitySettings/standardSpecs_TCCS112', { specs: { 'SVR 10': { dirtMax } } })
+  const say = (status: string) => documents.update(report, { status })
+  const shown = () => documents.list<LotResult>(LOT_RESULTS).map(({ data }) => data.status)
+  limit(0.01)
+  documents.set(report, { status: 'APPROVED', sampleDate: '2026-03-02', lotsSnapshot: [{ pkn: '1' }] })
+  say('REJECTED')
+  limit(0.08)
+  say('APPROVED')
+  expect(shown()).toEqual([])
+  limit(0.01)
+  say('PUBLISHED')
+  expect(shown()).toEqual(['A'])
+})

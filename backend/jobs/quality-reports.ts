@@ -60,7 +60,8 @@ const TOLD = 'qualityToldResults'
 
 /**
  * Stores the results of a published report's lots as the test sheets have them, which are closed by then; answers how many.
- * A verdict that buyers have seen stays, whatever the limits are now: another one needs another report.
+ * A verdict that buyers have seen stays, whatever the limits are now: another one needs another report. Of one that is only
+ * approved, its verdicts are kept until it is published: they stand in the signed file.
  */
 export function publishResults(documents: Documents, report: QualityReport, only?: ReadonlySet<LotKey>): number {
   const named = new Map(
@@ -87,7 +88,8 @@ export function publishResults(documents: Documents, report: QualityReport, only
     const lotId = (shown?.pkn === result.pkn && shown.lotId) || lotIdOf(documents, sample)
     return [{ set: path, data: { ...result, ...told[key], lotId }, merge: true }]
   })
-  if (writes.length) documents.commit([...writes, { set: `${TOLD}/${report.id}`, data: { lots: told } }])
+  const results = isPublished(report) ? writes : []
+  if (writes.length) documents.commit([...results, { set: `${TOLD}/${report.id}`, data: { lots: told } }])
   return writes.length
 }
 
@@ -97,6 +99,9 @@ function showResults(documents: Documents, id: string, before: Data | null, afte
     return report && isPublished(report) ? report : undefined
   }
   const [old, report] = [asReport(before), asReport(after)]
+  const [wasApproved, isApproved] = [before, after].map((one) => one?.status === 'APPROVED')
+  if (isApproved && !wasApproved) publishResults(documents, { ...after, id } as unknown as QualityReport)
+  if (wasApproved && !isApproved && !report) documents.delete(`${TOLD}/${id}`) // sent back: it is drawn up anew
   if (!old && !report) return
   const [was, now] = [old, report].map((one) => (one ? lotsOf(one as unknown as Data, id) : new Set<LotKey>()))
   const gone = [...was!].filter((key) => !now!.has(key))
