@@ -3,8 +3,15 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
-import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import {
+  DEVICE_RECORDS,
+  type DeviceRecord,
+  DEVICES,
+  EQUIPMENT_RECORDS,
+  type LabDevice,
+} from '#records/laboratory-devices'
 import { _tbKetLuan } from '#chatluong/equipment/core/devices'
+import { stateOf } from '#chatluong/equipment/core/register-before'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
 import { today } from '#utils/dates'
 import { codeKey } from '#utils/text'
@@ -12,7 +19,7 @@ import { isOwnWord } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
-import { intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
+import { evidence, intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 import { insist } from './refusal'
 
@@ -63,13 +70,19 @@ function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabD
     (_tbKetLuan(old) === 'KPH' && _tbKetLuan(device) !== 'KPH')
   if (isFree && !isCleared) return true
 
-  const records = find(EQUIPMENT_RECORDS, 'equipId', '==', id) as unknown as DeviceRecord[]
+  const [records, had] = [find, earlier].map(
+    (all) => all(EQUIPMENT_RECORDS, 'equipId', '==', id) as unknown as DeviceRecord[],
+  ) as [DeviceRecord[], DeviceRecord[]]
   const said = planFromRecords({ ...old, id }, records).nextCalibDate
-  const isGone = () =>
-    !records.some(({ loai }) => isMain(loai)) &&
-    earlier(EQUIPMENT_RECORDS, 'equipId', '==', id).some(({ loai }) => isMain(String(loai)))
+  const isGone = () => !records.some(({ loai }) => isMain(loai)) && had.some(({ loai }) => isMain(loai))
+  // A paper that was another device's leaves what stood there before it.
+  const isBefore = (field: 'nextCalibDate' | 'conclusion') =>
+    had.some(
+      ({ id: paper, truoc }) =>
+        truoc?.id === id && truoc[field] === device[field] && !records.some((one) => one.id === paper),
+    )
   insist(
-    isFree || (now ? now <= said : isGone()),
+    isFree || (now ? now <= said || (isGone() && isBefore('nextCalibDate')) : isGone()),
     'Hạn hiệu chuẩn mới theo giấy chứng nhận: nhập giấy vào hồ sơ thiết bị, hoặc nhờ người có quyền phê duyệt.',
   )
   insist(
@@ -78,9 +91,19 @@ function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabD
   )
   // Its figures may have been corrected; a person's word against them, or against another's, is an approver's.
   return insist(
-    !isCleared || (device.conclusion || 'auto') === (old.conclusion || 'auto'),
+    !isCleared || (device.conclusion || 'auto') === (old.conclusion || 'auto') || isBefore('conclusion'),
     'Thiết bị đang là không phù hợp: nhờ người có quyền phê duyệt đổi kết luận.',
   )
+}
+
+/** Devices go back to it: a record keeps what stood there, not what somebody would like. */
+function keepsRegister(ask: Ask) {
+  const { truoc } = (ask.next ?? {}) as Partial<DeviceRecord>
+  if (!truoc || isAdmin(ask) || isDeepStrictEqual(truoc, ask.doc?.truoc)) return true
+  const { id, ...said } = truoc
+  const now: Record<string, unknown> = { ...stateOf(ask.get(`${LAB_EQUIPMENT}/${id}`) ?? {}) }
+  const stood = Object.entries(said).every(([field, value]) => value === now[field])
+  return stood || binned(ask, EQUIPMENT_RECORDS).some((one) => isDeepStrictEqual(one.truoc, truoc))
 }
 
 /** Whether a device may be used again after a repair or a calibration, says who approves. */
@@ -106,5 +129,9 @@ export const rules: Rules = {
         hasOwnCode(ask) &&
         keepsCalibration(ask),
     }),
+  },
+  [EQUIPMENT_RECORDS]: {
+    holds: DEVICE_RECORDS,
+    ...intoTrash(EQUIPMENT_RECORDS, { ...evidence, write: (ask) => evidence.write(ask) && keepsRegister(ask) }),
   },
 }

@@ -11,7 +11,6 @@ import {
   TRASH_RETENTION_DAYS,
 } from '#records/lab-trash'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { DEVICE_RECORDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
   LAB_ASSIGNMENTS,
   LAB_RIGHTS,
@@ -403,7 +402,7 @@ export function tellsWho(ask: Ask) {
   const own = [caller?.uid, caller?.email, staff(ask)?.email || '']
   return !doc || !next || onlyTicks(ask) || own.includes(by) || (!by && isAdmin(ask))
 }
-const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
+export const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
 
 /** Test sheets warn of instruments that are unfit: where uncertainty and requirement tell it, nobody says otherwise. */
 function isRightlyConcluded(ask: Ask) {
@@ -461,7 +460,6 @@ export const rules: Rules = {
     },
   },
   [TEST_CHANGES]: { holds: CHANGES_HELD, ...changes },
-  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, evidence) },
   [CALIBRATION_LIST]: {
     holds: CALIBRATION_ITEMS,
     ...intoTrash(CALIBRATION_LIST, { ...evidence, write: (ask) => evidence.write(ask) && isRightlyConcluded(ask) }),

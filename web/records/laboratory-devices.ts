@@ -94,6 +94,23 @@ export interface LabDevice {
 /** `suco`: an incident. */
 export type DeviceRecordKind = DeviceWork | 'suco'
 
+/** `plan` is left out: its main work follows from these. */
+export type DeviceBefore = Pick<LabDevice, 'id'> &
+  Partial<
+    Pick<
+      LabDevice,
+      | 'controlType'
+      | 'cycleMonths'
+      | 'calibDate'
+      | 'nextCalibDate'
+      | 'conclusion'
+      | 'status'
+      | 'uValue'
+      | 'reqValue'
+      | 'unit'
+    >
+  >
+
 export interface DeviceRecord {
   id: string
   equipId: string
@@ -116,6 +133,8 @@ export interface DeviceRecord {
   filePath?: string
   /** Written by the next-step engine alone. */
   buocTiep?: Record<string, StepTick>
+  /** What this record changed in the register, as it stood there before; `id`: of which device. */
+  truoc?: DeviceBefore
   createdAt?: StoredDate
   createdBy?: string | null
   updatedAt?: StoredDate
@@ -169,5 +188,6 @@ export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
     ketQua: { is: 'choice', label: 'Kết quả', of: ['Đạt', 'Không đạt', ''] },
   },
   rising: [['ngay', 'hanKeTiep']],
+  maps: ['truoc'],
   others: 'text',
 }

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LAB_EQUIPMENT } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { setCurrentUser } from '#utils/current-user'
+import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { batchesOf, chooseBatch, entryOf, newEntry, suggestDue, suggestResult } from './equipment-entry'
 import { _tbKetLuan } from './core/devices'
@@ -78,6 +79,48 @@ test('the plans of devices follow their certificates, and only these', async () 
   await changeRecord({ id, fields: null })
   expect(device('b')).toMatchObject({ plan: { baotri }, calibDate: '', nextCalibDate: '', cycleMonths: null })
   await expect(changeRecord({ id, fields: { noiDung: 'x' } })).rejects.toThrow('đã bị xoá')
+})
+
+test('a paper filed on the wrong device leaves it as the register had it, also by the hand of a tester', async () => {
+  vi.setSystemTime(new Date('2026-12-29T03:00:00Z'))
+  onTestFinished(() => void vi.useRealTimers())
+  const plan = { hieuchuan: { chuKy: 12, moc: '2026-10-10' }, baotri }
+  const typed = {
+    plan,
+    cycleMonths: 12,
+    calibDate: '2026-10-10',
+    nextCalibDate: '2027-10-10',
+    controlType: 'hieuchuan',
+  }
+  const [weighs, judged] = [{ uValue: 0.3, reqValue: 0.5, unit: 'mg' }, { conclusion: 'PH' }]
+  const backend = await withBackend(
+    {
+      [`${LAB_EQUIPMENT}/a`]: { code: 'A', status: 'active', conclusion: 'auto', ...typed, ...weighs },
+      [`${LAB_EQUIPMENT}/b`]: { code: 'B', status: 'active', ...typed, ...judged },
+      [`${LAB_EQUIPMENT}/c`]: { code: 'C', status: 'active' },
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/t`]: { userId: 'tester', permissions: { canInput: true } },
+    },
+    { as: { role: 'user', department: 'lab' } },
+  )
+  setCurrentUser('tester', { role: 'user', name: 'tester' })
+  const device = (id: string) => backend.documents.get(`${LAB_EQUIPMENT}/${id}`)
+  const fields = certificate('a', '2026-12-20', {
+    hanKeTiep: '2027-06-20',
+    ketQua: 'Không đạt',
+    uValue: 0.9,
+    unit: 'mg',
+  })
+  const id = await changeRecord({ fields })
+  expect(device('a')).toMatchObject({ khongDat: true, uValue: 0.9, nextCalibDate: '2027-06-20' })
+  await changeRecord({ id, fields: { equipId: 'b' } })
+  expect(device('a')).toMatchObject({ ...typed, ...weighs, status: 'active', khongDat: false })
+  expect(device('b')).toMatchObject({ conclusion: 'auto', khongDat: true })
+  await changeRecord({ id, fields: { equipId: 'c' } })
+  expect(device('b')).toMatchObject({ ...typed, ...judged, status: 'active', uValue: null })
+  // Nobody writes down a past that the device never had, to go back to it.
+  const past = { truoc: { id: 'c', nextCalibDate: '2030-01-01' }, updatedBy: 'tester' }
+  await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, id), past)).rejects.toThrow()
 })
 
 test('a device that failed its calibration is unfit until a later certificate, or a person, says otherwise', async () => {

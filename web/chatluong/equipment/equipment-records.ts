@@ -11,6 +11,7 @@ import {
   mainOf,
   planFromRecords,
 } from '#chatluong/equipment/core/control-plan'
+import { givenBack, registerBefore } from '#chatluong/equipment/core/register-before'
 import { uncertaintyFrom, uncertaintyWithout } from '#chatluong/equipment/core/devices'
 import { showDay, thisMoment, today } from '#utils/dates'
 import {
@@ -138,6 +139,7 @@ export async function changeRecord({ id, paper, fields }: Change) {
     const certificate = [old, now].some((one) => one && isMain(one.loai))
 
     const updates: [string, object][] = []
+    let before: Pick<DeviceRecord, 'truoc'> = {}
     for (const deviceId of new Set([old?.equipId, now?.equipId])) {
       const device = deviceId && (await deviceIn(transaction, deviceId))
       if (!device) continue
@@ -145,11 +147,13 @@ export async function changeRecord({ id, paper, fields }: Change) {
       const own = now?.equipId === device.id ? now : undefined
       if (own && !old && !paper) refuseSame(own, others)
       const all = own ? [...others, own] : others
-      const before = old?.equipId === device.id ? [...others, old] : others
-      const changes = {
-        ...(certificate ? !isAhead(device, all, old) && planned(device, all) : checked(device, before, all)),
+      const had = old?.equipId === device.id ? [...others, old] : others
+      const changes: Partial<LabDevice> = {
+        ...(certificate ? !isAhead(device, all, old) && planned(device, all) : checked(device, had, all)),
         ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
       }
+      if (!own) Object.assign(changes, givenBack(device, old!, others, changes))
+      else if (old?.equipId !== device.id) before = { truoc: registerBefore(device, changes) }
       if (Object.keys(changes).length) updates.push([device.id, changes])
     }
 
@@ -157,8 +161,8 @@ export async function changeRecord({ id, paper, fields }: Change) {
     if (!fields) {
       keepInTrash!(transaction, stored!, [old!.soGiay, old!.noiDung].filter(Boolean).join(' · '))
       transaction.delete(ref)
-    } else if (old) transaction.update(ref, { ...fields, updatedAt: thisMoment().toISOString(), updatedBy })
-    else transaction.set(ref, { ...fields, createdAt: serverTimestamp(), createdBy: updatedBy })
+    } else if (old) transaction.update(ref, { ...fields, ...before, updatedAt: thisMoment().toISOString(), updatedBy })
+    else transaction.set(ref, { ...fields, ...before, createdAt: serverTimestamp(), createdBy: updatedBy })
     for (const [deviceId, changes] of updates)
       transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })
     return ref.id

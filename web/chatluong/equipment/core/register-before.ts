@@ -1,0 +1,58 @@
+// What the register said of a device before a certificate or check changed it: the device gets it back when the paper was
+// another device's, and no other paper says more.
+import type { DeviceBefore, DeviceRecord, LabDevice } from '#records/laboratory-devices'
+import { _tbKeHoach, followingPlan, hasFailed, isMain, latestOf, mainOf } from './control-plan'
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+const number = (value: unknown) => (typeof value === 'number' ? value : null)
+
+/** Older devices lack some of it, or have a text for a number. */
+export function stateOf(device: Partial<LabDevice>): Required<Omit<DeviceBefore, 'id'>> {
+  const { ma = '', chuKy, moc } = mainOf(_tbKeHoach(device)) ?? {}
+  return {
+    controlType: ma,
+    cycleMonths: number(chuKy) || null,
+    calibDate: text(moc),
+    nextCalibDate: text(device.nextCalibDate),
+    conclusion: text(device.conclusion) as LabDevice['conclusion'] & string,
+    status: device.status || 'active',
+    uValue: number(device.uValue),
+    reqValue: number(device.reqValue),
+    unit: text(device.unit),
+  }
+}
+
+/** To be kept with the record that makes these changes. */
+export const registerBefore = (device: LabDevice, changes: Partial<LabDevice>): DeviceBefore => ({
+  ...Object.fromEntries(Object.entries(stateOf(device)).filter(([field]) => field in changes)),
+  id: device.id,
+})
+
+/** `changes`: what follows for the device from the papers that it has left. */
+export function givenBack(
+  device: LabDevice,
+  gone: DeviceRecord,
+  others: readonly DeviceRecord[],
+  changes: Partial<LabDevice>,
+): Partial<LabDevice> {
+  const { truoc, ngay, uValue } = gone
+  if (truoc?.id !== device.id) return {}
+  const back: Partial<LabDevice> = {}
+  const before = mainOf(_tbKeHoach(truoc))
+  if (changes.plan && before && !latestOf(others, 'hieuchuan', 'kiemdinh')) {
+    const { ma, chuKy, moc } = before
+    const plan = { ...changes.plan, [ma]: { chuKy, moc } }
+    const following = followingPlan(plan)
+    Object.assign(back, { plan, ...following, nextCalibDate: truoc.nextCalibDate || following.nextCalibDate })
+  }
+  if ('uValue' in truoc && !('uValue' in changes) && device.uValue === uValue)
+    for (const field of ['uValue', 'reqValue', 'unit'] as const)
+      if (field in truoc) Object.assign(back, { [field]: truoc[field] })
+  // What was said of the device since holds.
+  const isLast = !others.some((one) => (isMain(one.loai) || one.ketQua) && one.ngay > ngay)
+  if (isLast && !hasFailed(others)) {
+    if (truoc.conclusion === 'PH' && device.conclusion === 'auto') back.conclusion = 'PH'
+    if (truoc.status && device.status !== 'broken') back.status = truoc.status
+  }
+  return back
+}
