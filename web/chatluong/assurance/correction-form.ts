@@ -138,23 +138,27 @@ function change(fields: Partial<CorrectiveAction>) {
   redraw()
 }
 
+/** A round brings a number of its year and its lead auditor along; both go again with a round that was chosen by mistake. */
 function _carDoiDot(choice: string) {
   if (!open) return
-  const { kind, row } = open
+  const { kind, row, before } = open
   const [, from, key = ''] = /^(dot|src):(.*)$/.exec(choice) ?? []
   const round = from === 'dot' ? audits.byId(key) : undefined
-  if (round) open.proposed = _carSoMoi(kind, +round.nam)
-  change(
-    round
-      ? {
-          auditRoundId: round.id,
-          source: kindOf(round) === 'benngoai' ? 'audit_ext' : 'audit_int',
-          findingId: '',
-          carCode: open.proposed,
-          ...(kind === 'yhk' && { truongNhomCGDG: row.truongNhomCGDG || leadOf(round) }),
-        }
-      : { auditRoundId: '', source: key || 'other', findingId: '' },
-  )
+  const former = audits.byId(row.auditRoundId)
+  const lead = former && row.truongNhomCGDG === leadOf(former) ? '' : row.truongNhomCGDG
+  let { carCode } = row
+  if (round) carCode = open.proposed = _carSoMoi(kind, +round.nam)
+  else if (former && carCode === open.proposed) {
+    carCode = before?.carCode || _carSoMoi(kind)
+    open.proposed = before ? undefined : carCode
+  }
+  change({
+    auditRoundId: round?.id ?? '',
+    source: round ? (kindOf(round) === 'benngoai' ? 'audit_ext' : 'audit_int') : key || 'other',
+    findingId: '',
+    carCode,
+    ...(kind === 'yhk' && { truongNhomCGDG: lead || (round ? leadOf(round) : '') }),
+  })
 }
 
 function _carChonPhatHien(findingId: string) {

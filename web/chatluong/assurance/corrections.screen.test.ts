@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { EVALUATIONS } from '#records/laboratory-assurance'
+import { AUDIT_ROUNDS, EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
 import { nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
 import { modules } from '#utils/modules'
-import { corrections, evaluations } from './assurance-books'
+import { audits, corrections, evaluations } from './assurance-books'
+import { openCAR } from './correction-form'
 import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval } from './corrections'
 
 const before = modules.currentUser
@@ -103,4 +104,25 @@ test('what others have raised since the page was opened takes no second sheet an
   await _carAdd(finding)
   await expect(_carAdd({ ...finding, findingId: 'g' })).rejects.toThrow()
   expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ findingId: 'g', rootCause: 'Mẫu lẫn' })
+})
+
+test('an audit round that was chosen by mistake takes its number and its lead auditor back', async () => {
+  await withBackend({
+    [`${AUDIT_ROUNDS}/r`]: { loai: 'benngoai', nam: 2025, dot: 1, toChuc: 'Văn phòng Công nhận', phatHien: [] },
+    [`${ISO_NCRS}/a`]: { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-003', source: 'kph' },
+  })
+  await Promise.all([audits.load(), corrections.load()])
+  openCAR('a')
+  const field = (name: string) => document.querySelector<HTMLInputElement>(`#car${name}`)?.value
+  const choose = (value: string) => {
+    const select = document.querySelector<HTMLSelectElement>('#carNguon')!
+    select.focus() // a field that is being typed in stays as it is
+    select.value = value
+    select.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  await expect.poll(() => field('Code')).toBe('HĐKP-2026-003')
+  choose('dot:r')
+  await expect.poll(() => [field('Code'), field('TruongCGDG')]).toEqual(['HĐKP-2025-001', 'Văn phòng Công nhận'])
+  choose('src:kph')
+  await expect.poll(() => [field('Code'), field('TruongCGDG')]).toEqual(['HĐKP-2026-003', ''])
 })
