@@ -53,6 +53,9 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   await setDoc(at(`${ENV_SHEETS}/restored`), { ...room(''), createdAt: '2026-01-01T00:00:00.000Z' })
   await expect(setDoc(at(`${CONTROL_SHEETS}/b`), { ...control('po'), createdAt: now() })).rejects.toMatchObject(refused)
   await setDoc(at(`${CONTROL_SHEETS}/c`), { ...control('ml'), createdAt: now() })
+  // The weight has been calibrated anew.
+  const anew = { ...control('po'), ts: { mauId: 'po', mean: 200.4, S: 0.1, hanDung: '' }, createdAt: now() }
+  await setDoc(at(`${CONTROL_SHEETS}/anew`), anew)
   for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
     await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
   await deleteDoc(at(`${ENV_AREAS}/kho`))

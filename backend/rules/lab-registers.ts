@@ -33,6 +33,7 @@ import {
 } from '#chatluong/registers/environment/core/environment-rules'
 import {
   controlEnded,
+  controlOutdated,
   controlRefusal,
   correctedValue,
   snapshotOf,
@@ -165,7 +166,7 @@ const environment: Register<EnvSheet> = {
 }
 const stability: Register<ControlSheet> = {
   subject: ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`,
-  ended: controlEnded,
+  ended: (sheet, day, next) => controlEnded(sheet, day) || controlOutdated(sheet, next.ts),
   terms({ get }, { ts }) {
     const sample = get(`${CONTROL_SAMPLES}/${ts.mauId}`) as ControlSample | null
     return sample ? snapshotOf({ ...sample, id: ts.mauId }) : undefined

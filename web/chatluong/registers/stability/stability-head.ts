@@ -1,22 +1,27 @@
 // What the head of a control sheet tells, on the screen and on paper.
 import { typedNumber } from '#components/number-field'
 import type { ControlSheet } from '#records/laboratory-registers'
-import { controlLimits, showValue } from '#chatluong/registers/stability/core/stability-rules'
+import { controlLimits, controlUntil, showValue } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
+import { sheets } from './stability-store'
 
 /** The device that is checked. */
 export const nameOfChecked = ({ tenMay: name, thietBiId }: ControlSheet) => name || tenMay(thietBiId)
 
+/** "30/10/2026 – 30/01/2027" */
+export const controlPeriod = (sheet: ControlSheet) =>
+  [sheet.ngayBatDau, controlUntil(sheet, sheets.rows)].filter(Boolean).map(showDay).join(' – ')
+
 export function controlHead(sheet: ControlSheet): [name: string, value: string][] {
-  const { ts, tenChuan, ngayBatDau, nguoiLap } = sheet
+  const { ts, tenChuan, nguoiLap } = sheet
   const limits = controlLimits(ts)
   const value = (number: number) => showValue(number, ts)
   return [
     ['Thiết bị', nameOfChecked(sheet)],
     ['Chỉ tiêu', ts.chiTieuTen],
     ['Mẫu kiểm soát', ts.maMau],
-    ['Thời gian', [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')],
+    ['Thời gian', controlPeriod(sheet)],
     ['Người lập', nguoiLap],
     ['Mean', limits ? `${value(limits.mean)} ${ts.donVi || ''}` : 'chưa có'],
     ['±SD', limits ? `${value(limits.low)} – ${value(limits.high)}` : '—'],

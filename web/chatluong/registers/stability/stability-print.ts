@@ -9,7 +9,7 @@ import {
 } from '#chatluong/registers/stability/core/stability-rules'
 import { factsTable, printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { showDay, today } from '#utils/dates'
-import { controlHead, nameOfChecked } from './stability-head'
+import { controlHead, controlPeriod, nameOfChecked } from './stability-head'
 
 /** One that has ended was signed on the form of that day. */
 const formOf = (sheet: ControlSheet) => ({
@@ -46,14 +46,13 @@ export function printControlSheet(sheet: ControlSheet) {
 }
 
 export function printControlChart(sheet: ControlSheet, [image]: readonly string[]) {
-  const { ts, maPhieu, ngayBatDau, dongDo } = sheet
+  const { ts, maPhieu, dongDo } = sheet
   const limits = controlLimits(ts)
   const span = (from: number, to: number) => `${showValue(from, ts)} – ${showValue(to, ts)}`
-  const period = [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')
   printRegister({
     title: 'Biểu đồ kiểm soát hằng ngày',
     name: `Biểu đồ kiểm soát ${maPhieu}`,
-    subtitle: html`<span style="font-style:normal">Kiểm soát ${period} — số phiếu <b>${maPhieu}</b></span
+    subtitle: html`<span style="font-style:normal">Kiểm soát ${controlPeriod(sheet)} — số phiếu <b>${maPhieu}</b></span
       ><br />Kèm theo biên bản soạn mẫu kiểm soát số ${ts.maMau}${ts.hanDung && `, HSD ${showDay(ts.hanDung)}`}`,
     ...formOf(sheet),
     signs: ['Người kiểm tra', 'Phụ trách phòng'],

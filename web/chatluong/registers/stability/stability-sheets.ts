@@ -7,7 +7,9 @@ import type { ControlReading, ControlSample, ControlSheet } from '#records/labor
 import {
   controlCode,
   controlEnded,
+  controlFollowed,
   controlLimits,
+  controlOutdated,
   controlRefusal,
   dayOf,
   type JudgedControl,
@@ -27,7 +29,7 @@ import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { CANVAS, controlChart } from './stability-chart'
 import { controlEntry, ruleLines } from './stability-entry'
-import { controlHead, nameOfChecked } from './stability-head'
+import { controlHead, controlPeriod, nameOfChecked } from './stability-head'
 import { printControlChart, printControlSheet } from './stability-print'
 import { samples, sheets } from './stability-store'
 
@@ -56,8 +58,8 @@ export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedC
   subject: ['Thiết bị', nameOfChecked],
   about: ['Chỉ tiêu', ({ ts }) => ts.chiTieuTen],
   startOf: ({ ngayBatDau }) => ngayBatDau,
-  hasEnded: controlEnded,
-  periodOf: ({ ngayBatDau, ts }) => [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – '),
+  hasEnded: (sheet, day) => controlEnded(sheet, day) || controlFollowed(sheet, sheets.rows),
+  periodOf: controlPeriod,
   progress({ dongDo }, day) {
     const done = dongDo.some(({ ngay }) => ngay === day)
     return { done, text: done ? 'đã đo' : 'chưa đo' }
@@ -193,7 +195,7 @@ export function createControlSheet(thietBiId = '') {
         return controlSheets.begin(
           dialog,
           sheet,
-          (other) => other.thietBiId === thietBiId && other.ts.mauId === chosen.id,
+          (other) => other.thietBiId === thietBiId && other.ts.mauId === chosen.id && !controlOutdated(other, sheet.ts),
           `Máy này đang có phiếu mở với mẫu ${chosen.maMau} — mở phiếu đó ra nhập tiếp`,
         )
       },

@@ -4,7 +4,9 @@ import { CONTROL_SHEETS, type ControlSample, type ControlSheet } from '#records/
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { done, missing, type Step, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
 import {
+  begunAt,
   controlEnded,
+  controlFollowed,
   type JudgedControl,
   judgedControls,
   showValue,
@@ -58,7 +60,7 @@ function kindOf(sheet: ControlSheet) {
 const graded = judgedOnce(judgedControls)
 const isViolation = ({ kl, vp }: JudgedControl) => kl.ma === 'khongdat' || vp.some(({ muc }) => muc === 'do')
 const violations = (sheet: ControlSheet) => graded(sheet).filter(isViolation)
-const hasEnded = (sheet: ControlSheet) => controlEnded(sheet, today())
+const hasEnded = (sheet: ControlSheet) => controlEnded(sheet, today()) || controlFollowed(sheet, book.rows)
 
 /** "15/03/2026 (62,5: NGỪNG SỬ DỤNG, báo nhân viên bảo trì)" */
 function told({ d, kl, vp }: JudgedControl, { ts }: ControlSheet) {
@@ -112,7 +114,7 @@ function reference(sheet: ControlSheet, sample: ControlSample | undefined, kind:
 // ---- the list
 
 function steps(sheet: ControlSheet): Step<ControlSheet>[] {
-  const { id, thietBiId, ngayBatDau, ts } = sheet
+  const { id, thietBiId, ts } = sheet
   const sample = sampleOf(sheet)
   const kind = kindOf(sheet)
   const section = `${THU_TUC} ${sections[kind]}`
@@ -239,7 +241,8 @@ function steps(sheet: ControlSheet): Step<ControlSheet>[] {
       kiem() {
         if (['broken', 'disposed'].includes(_tbTim(thietBiId)?.status ?? '')) return done('Thiết bị không còn sử dụng.')
         const next = sheets.find(
-          (one) => one.id !== id && one.thietBiId === thietBiId && one.ngayBatDau > ngayBatDau && kindOf(one) === kind,
+          (one) =>
+            one.id !== id && one.thietBiId === thietBiId && begunAt(one) > begunAt(sheet) && kindOf(one) === kind,
         )
         return next
           ? done(`Đã có phiếu ${next.maPhieu} từ ${showDay(next.ngayBatDau)}`)

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { ControlReading, ControlSheet, ControlSnapshot } from '#records/laboratory-registers'
-import { conclude, controlLimits, controlRefusal, isPo, runRules } from './stability-rules'
+import {
+  conclude,
+  controlLimits,
+  controlOutdated,
+  controlRefusal,
+  controlUntil,
+  isPo,
+  runRules,
+} from './stability-rules'
 
 const mooney = { mean: 50, S: 2, buoc: 1, chiTieuTen: 'Độ nhớt Mooney' } as ControlSnapshot
 const po = { ...mooney, chiTieuTen: 'Độ dẻo P0' }
@@ -44,4 +52,18 @@ test('a sheet takes one reading a day, from its first day to the last of the sam
   expect(refuse('2026-06-02')).toBeUndefined()
   expect(refuse('2026-03-03', 60)).toBe('Phải ngừng s')
   expect(refuse('2026-03-03', 60, 'dừng máy')).toBeUndefined()
+})
+
+test('a sheet whose sample was calibrated anew ends with its last reading', () => {
+  const begun = (ngayBatDau: string, ts: object, ...days: string[]) =>
+    ({
+      thietBiId: 'cb',
+      ngayBatDau,
+      ts: { ...mooney, mauId: 'qc', ...ts },
+      dongDo: days.map((ngay) => ({ ngay })),
+    }) as ControlSheet
+  const first = begun('2026-10-30', { hanDung: '2027-10-30' }, '2026-12-29', '2026-12-28')
+  const next = begun('2026-12-30', { hanDung: '2027-10-30', mean: 51 })
+  expect([first, next].map((one) => controlOutdated(one, next.ts))).toEqual([true, false])
+  expect([first, next].map((one) => controlUntil(one, [first, next]))).toEqual(['2026-12-29', '2027-10-30'])
 })

@@ -122,6 +122,30 @@ export const warningCounts = (readings: readonly JudgedControl[]) => ({
 /** The period ends with its last day. */
 export const controlEnded = ({ ts }: Pick<ControlSheet, 'ts'>, today: string) => !!ts.hanDung && ts.hanDung < today
 
+const conditionsOf = (ts: ControlSnapshot) =>
+  JSON.stringify([ts.tbTheoDoiId || '', ts.hanDung || '', controlLimits(ts) ?? ''])
+/**
+ * Has the sample another standard, another last day or other limits by now? An open sheet keeps those with which it began, so
+ * that a new one takes its place. `now`: what that one copies.
+ */
+export const controlOutdated = ({ ts }: Pick<ControlSheet, 'ts'>, now: ControlSnapshot) =>
+  conditionsOf(ts) !== conditionsOf(now)
+
+export const begunAt = ({ ngayBatDau, createdAt }: ControlSheet) => `${ngayBatDau} ${createdAt ?? ''}`
+
+/** Has a later sheet of the device with the same sample taken its place? */
+export const controlFollowed = (sheet: ControlSheet, sheets: readonly ControlSheet[]) =>
+  sheets.some(
+    (other) =>
+      other.thietBiId === sheet.thietBiId && other.ts?.mauId === sheet.ts.mauId && begunAt(other) > begunAt(sheet),
+  )
+
+/** The sheet's last day; one that gave way to another before the sample's ended with its last reading. */
+export function controlUntil(sheet: ControlSheet, sheets: readonly ControlSheet[]) {
+  if (!controlFollowed(sheet, sheets)) return sheet.ts.hanDung
+  return sheet.dongDo.reduce((last, { ngay }) => (ngay > last ? ngay : last), sheet.ngayBatDau)
+}
+
 /** "KS-20260601-ML01": a label, no key. */
 export const controlCode = (day: string, device: string) => `KS-${day.replaceAll('-', '')}-${device.replace(/\W/g, '')}`
 
