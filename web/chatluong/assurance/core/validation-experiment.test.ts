@@ -15,6 +15,10 @@ test('a pasted block is cut into analysts by their names, or by the count of the
     { name: 'Lan', rows: [[2, 5], [3]] },
     { name: 'Hùng', rows: [[4]] },
   ])
+  expect(analystsOf(docDan('Lan\t1\n\t2\nHùng\t3\nLan\t4\n\t5'), 6), 'in rounds').toEqual([
+    { name: 'Lan', rows: [[1], [2], [4], [5]] },
+    { name: 'Hùng', rows: [[3]] },
+  ])
 })
 
 test('each grade with results gets its figures; one analyst alone gives none, nor do missing inputs give U', () => {

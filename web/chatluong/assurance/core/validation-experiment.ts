@@ -8,15 +8,17 @@ const hasNames = (rows: readonly Cell[][]) => rows.some(([first]) => typeof firs
 
 /**
  * Rows of each analyst without the names, which stand in a first column when there is any text in it: in his first
- * row, or in all of them.
+ * row, or in all of them. In rounds (An, Bình, An, Bình) each comes again: one person is one analyst.
  */
 export function analystsOf(rows: readonly Cell[][], nLap: number): { name: string; rows: Cell[][] }[] {
   const found: { name: string; rows: Cell[][] }[] = []
   if (hasNames(rows)) {
+    let name = 'KNV 1'
     for (const [first, ...values] of rows) {
-      const name = typeof first === 'string' ? first : (found.at(-1)?.name ?? 'KNV 1')
-      if (found.at(-1)?.name !== name) found.push({ name, rows: [] })
-      found.at(-1)!.rows.push(values)
+      if (typeof first === 'string') name = first
+      const own = found.find((one) => one.name === name)
+      if (own) own.rows.push(values)
+      else found.push({ name, rows: [values] })
     }
     return found
   }
