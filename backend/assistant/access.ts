@@ -4,6 +4,7 @@ import { asker, FunctionError, type Call } from '#backend/functions/registry'
 import { type Asker, isAdmin, mayWrite, opens, positionOf, staff } from '#backend/rules/people'
 import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
+import { unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
 import { type Personnel, roleOf } from '#records/personnel'
@@ -74,7 +75,7 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   const tenPhong = department?.name || department?.tenPhongBan || ''
   const units = documents.list<Unit>(COL.doi).map(({ id, data }) => ({ code: data.idphongban || id, ...data }))
   const managed = documents.get<ManagerMap>(`${COL.config}/doi_managers`)?.map?.[caller.uid] ?? []
-  const named = units.filter(({ ten_doi }) => ten_doi && ten_doi === tenPhong).map(({ code }) => code)
+  const named = unitsNamed(units, tenPhong).map(({ code }) => code)
   const teams = [...new Set([...managed, ...ownTeams(person), ...named])]
   const factory = person.factory || department?.factory
   // Offices serve the whole company; teams and factories look at themselves.

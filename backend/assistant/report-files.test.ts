@@ -109,4 +109,11 @@ test('a report shows the teams of whoever asks', async () => {
   expect(await ask({ mau: 'thu_mua' })).toBe('permission-denied')
   expect(await ask({ mau: 'pl3_doi', tu: '2026-01-01' })).toBe('invalid-argument')
   expect(await ask({ mau: 'constructor' })).toBe('not-found')
+
+  const renamed = {
+    'categoryDepartments/doi-v': { name: 'Đội Một' },
+    'cansanluong_doi/V': { ...company['cansanluong_doi/V'], tenPhong: ['Đội Một'] },
+  }
+  await withBackend({ ...company, ...renamed }, { as: leader })
+  expect(await ask({ mau: 'pl3_doi', doi: 'Quenby' }), 'the department has a new name').toBe('permission-denied')
 })
