@@ -93,7 +93,7 @@ test('lists of people are read as offices make them, and what could not be read 
     [2, 'Lê', 'Bình', '12/25/1990', 'CN2', 123_456_789],
     ['', 'Tổng cộng', '', 2, '', ''],
     [3, 'Tống Văn', 'An', '07/05/1990', '', ''],
-    ['', 'Người lập biểu', '', '', '', ''],
+    ['', 'Người lập biểu', '', 'Giám đốc', '', ''],
   ]
   const { workers, notes } = readWorkers(rows)
   expect(workers).toMatchObject([

@@ -71,6 +71,8 @@ export function nameReader(heads: readonly string[], column: number) {
   }
 }
 
+const isSex = (text: string) => /^(nam|nu|male|female|trai|gai|\S)( gioi)?$/.test(fold(text))
+
 /** `notes`: rows and cells that could not be read, for whoever chose the file. */
 export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const isHeading = (row: readonly unknown[]) =>
@@ -90,7 +92,9 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     const line = `Dòng ${first + at + 1}`
     if (Object.values(columns).some((column) => isFailed(row[column])))
       notes.push(`${line}${ten && ` (${ten})`}: có ô công thức lỗi, để trống`)
-    const isPerson = (['gt', 'ngaySinh', 'ngayVao', 'thuViec'] as const).some(text)
+    // Below a list others sign, also in these columns.
+    const isPerson =
+      isSex(text('gt')) || (['ngaySinh', 'ngayVao', 'thuViec'] as const).some((name) => /\d/.test(text(name)))
     if (!ten && isPerson) notes.push(`${line}: thiếu họ tên, không nhập`)
     if (!ten || isTotal(ten) || isHeadAgain(row, heads)) return []
     const day = (name: Heading, label: string) => {
