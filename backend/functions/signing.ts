@@ -12,7 +12,7 @@ import {
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
-import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL, phoneKey, phonesIn } from '#records/personnel'
 import { holdersOf } from './people'
 import { type Call, everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
@@ -21,15 +21,6 @@ const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$
 /** Requests that one person sends: each rings at a telephone. A head signs a month's papers in one go. */
 const signings = new Pace(100, 20_000)
 
-const digits = (phone: unknown) =>
-  String(phone ?? '')
-    .replace(/\D/g, '')
-    .replace(/^(00)?84/, '0')
-/** Some people have two in one field. */
-const numbersIn = (phone: unknown) =>
-  String(phone ?? '')
-    .split(/[,;/]/)
-    .map(digits)
 const mailbox = (email: unknown) => text(email, 254).toLowerCase()
 
 /**
@@ -38,14 +29,14 @@ const mailbox = (email: unknown) => text(email, 254).toLowerCase()
  */
 function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const { documents } = backend
-  const phones = [input.phoneNumber, input.creatorPhone].map(digits).filter(Boolean)
+  const phones = [input.phoneNumber, input.creatorPhone].map(phoneKey).filter(Boolean)
   const emails = [input.email, input.creatorEmail].map(mailbox).filter(Boolean)
   const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 40).replace(/\D/g, '')).filter(Boolean)
   const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
   const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
   // Each for itself: beside one's own address a colleague's telephone would still ring.
   const holders = [
-    ...phones.map((phone) => whose((one) => numbersIn(one.phone).includes(phone))),
+    ...phones.map((phone) => whose((one) => phonesIn(one.phone).includes(phone))),
     ...emails.map((email) => whose((one) => [one.email, one.personalEmail].some((own) => mailbox(own) === email))),
     ...cards.map((card) => holdersOf(backend, card)),
   ]

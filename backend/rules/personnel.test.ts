@@ -171,17 +171,28 @@ test('what colleagues may not read of a person they do not add up either', async
   expect(await phone()).toBe(912345678)
 })
 
-test('nobody enters a colleague’s identity card as his own: the signing service would ask him', async () => {
+test('nobody enters a colleague’s identity card, telephone or mailbox as his own: the signing service would ask him', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const people = { lan: { hoTen: 'Lan', username: 'lan' }, gone: { hoTen: 'Mai', username: 'mai', status: 'resigned' } }
   const documents = Object.entries(people).flatMap(([uid, person], at) => [
     [`categoryPersonnel/${uid}`, { status: 'active', ...person }],
     [`categoryPersonnel/${uid}/private/info`, { cccd: `07908500000${at}` }],
   ])
-  await withBackend(Object.fromEntries(documents) as Record<string, object>, { as: { uid: 'binh', role: 'user' } })
+  const { documents: stored } = await withBackend(Object.fromEntries(documents) as Record<string, object>, {
+    as: { uid: 'binh', role: 'user' },
+  })
   const enter = (cccd: string, id = 'info') => setDoc(doc(db, 'categoryPersonnel/binh/private', id), { cccd })
   for (const id of ['info', 'other']) await expect(enter('079085000000', id)).rejects.toThrow('của người khác')
   await enter('079085000001') // he is back under another account
+
+  const own = { phone: '0912 000 111 / 0283 555 111', personalEmail: 'lan@mail.test' }
+  stored.update('categoryPersonnel/lan', own)
+  const change = (fields: object) => updateDoc(doc(db, 'categoryPersonnel/binh'), fields)
+  for (const his of [{ phone: '+84912000111' }, { personalEmail: 'Lan@mail.test' }])
+    await expect(change(his)).rejects.toThrow('của người khác')
+  await change({ phone: '0283 555 111' }) // the office's
+  stored.update('categoryPersonnel/binh', own) // a couple, entered by the personnel office
+  await change({ phone: '0912000111', maritalStatus: 'x' })
 })
 
 test('the last administrator stays one', async () => {

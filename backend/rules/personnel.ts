@@ -11,6 +11,7 @@ import {
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
+  phonesIn,
   PRIVATE_LIFE,
   roleOf,
 } from '#records/personnel'
@@ -90,17 +91,43 @@ function leavesAdministrator({ id, doc, next, find, after }: Ask) {
   )
 }
 
+const named = ({ earlier }: Ask) =>
+  fullNames.flatMap((name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[])
+
 /** The signing service finds people by their card: with a colleague's one would have his signature asked for. */
-function hasOwnCard({ above, doc, next, earlier, get }: Ask) {
+function hasOwnCard(ask: Ask) {
+  const { above, doc, next, get } = ask
   const card = (next as PersonnelPrivate | null)?.cccd
   if (!card || card === doc?.cccd) return true
-  const people = fullNames.flatMap(
-    (name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[],
-  )
-  const isTaken = people.some(
+  const isTaken = named(ask).some(
     (one) => one.id !== above.uid && canAct(one) && get(`${PERSONNEL}/${one.id}/private/info`)?.cccd === card,
   )
   return insist(!isTaken, 'Số CCCD này đang ở hồ sơ của người khác: xem lại số, hoặc nhờ phòng nhân sự.')
+}
+
+/** Mobile numbers and mailboxes; offices share the other numbers. */
+const addressesOf = ({ phone, personalEmail, email }: Personnel) => [
+  ...phonesIn(phone).filter((one) => /^0[35789]\d{8}$/.test(one)),
+  ...[personalEmail, email]
+    .map((one) =>
+      String(one ?? '')
+        .trim()
+        .toLowerCase(),
+    )
+    .filter(Boolean),
+]
+/** It finds them by these, too. Two who share one have the personnel office enter it. */
+function hasOwnAddress(ask: Ask) {
+  if (!ask.next || !isOwn(ask) || isAdmin(ask)) return true
+  const known = addressesOf(ask.doc ?? {})
+  const added = addressesOf(ask.next).filter((one) => !known.includes(one))
+  const isTaken =
+    added.length > 0 &&
+    named(ask).some((one) => one.id !== ask.id && canAct(one) && addressesOf(one).some((his) => added.includes(his)))
+  return insist(
+    !isTaken,
+    'Số điện thoại hoặc email này đang ở hồ sơ của người khác. Nếu dùng chung, nhờ phòng nhân sự ghi.',
+  )
 }
 
 /** What everybody keeps up to date about themselves. */
@@ -214,6 +241,7 @@ export const rules: Rules = {
             !!ask.next &&
             changed(ask).every((name) => ownFields.has(name)))) &&
       isWritable(ask) &&
+      hasOwnAddress(ask) &&
       leavesAdministrator(ask),
   },
   'categoryPersonnel/{uid}/private': {

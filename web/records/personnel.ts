@@ -131,6 +131,17 @@ export const PRIVATE_LIFE = [
 /** Digits, with what people write between them; two numbers may stand there. */
 export const isPhone = (text: unknown) => typeof text === 'string' && /^[\d\s+().,;/-]*$/.test(text)
 
+/** "+84 912 …" and "0912…" are one number. */
+export const phoneKey = (phone: unknown) =>
+  String(phone ?? '')
+    .replace(/\D/g, '')
+    .replace(/^(00)?84/, '0')
+/** Some people have two in one field. */
+export const phonesIn = (phone: unknown) =>
+  String(phone ?? '')
+    .split(/[,;/]/)
+    .map(phoneKey)
+
 export const EMPLOYEE_POSITIONS = 'employeePositions'
 
 /** A position that somebody holds, perhaps one of several; names as they were when it was added. */
