@@ -1,7 +1,7 @@
 // The cart: at most one line for each product, kept until it is sent or the page is left.
 import { redraw } from '#components/screens'
 import { publish } from '#utils/modules'
-import { countOf } from '#vpp/core/lines'
+import { countOf, hasSameUnit } from '#vpp/core/lines'
 import { allProducts, cart, showToast } from '#vpp/page'
 
 export const cartCount = () => countOf(cart)
@@ -20,6 +20,17 @@ export function putInCart(productId: string, quantity: number) {
   else cart.push({ productId, name: product.name, unit: product.unit || 'Cái', quantity })
   updateCartUI()
   return true
+}
+
+/** Lines of an earlier cart or order count by the units of then: four pieces are not four packs. */
+export function tellOfUnits(lines: readonly { productId: string; unit?: string }[]) {
+  const recounted = lines.flatMap(({ productId, unit }) => {
+    const product = allProducts.find(({ id }) => id === productId)
+    return product && unit && !hasSameUnit({ unit }, product)
+      ? `${product.name} (${unit} → ${product.unit || 'Cái'})`
+      : []
+  })
+  if (recounted.length) showToast('warning', `Đơn vị tính đã đổi, xem lại số lượng: ${recounted.join(', ')}`)
 }
 
 export function addToCart(productId: string) {

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { goTo, refusalOf } from '#components/field-marks'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
-import type { SupplyOrder } from '#records/supplies'
+import type { OrderLine, SupplyOrder, SupplyProduct } from '#records/supplies'
 import { publish } from '#utils/modules'
+import { countOf, hasSameUnit } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
 import { allProducts, me, showToast } from '#vpp/page'
 import { putInCart } from './cart'
@@ -12,22 +13,27 @@ import { QUANTITY } from './quantity'
 
 export interface Recommendation {
   productId: string
-  /** Order lines. */
-  frequency: number
-  totalQuantity: number
+  /** Its order lines. */
+  lines: Partial<OrderLine>[]
 }
 
 /** The ten products that stand on most lines. */
 function frequentProducts(orders: readonly Pick<SupplyOrder, 'items'>[]) {
   const found = new Map<string, Recommendation>()
-  for (const { productId, quantity } of orders.flatMap(({ items }) => items ?? [])) {
+  for (const line of orders.flatMap(({ items }) => items ?? [])) {
+    const { productId } = line
     if (!productId) continue
-    const one = found.get(productId) ?? { productId, frequency: 0, totalQuantity: 0 }
-    one.frequency++
-    one.totalQuantity += Number(quantity) || 0
-    found.set(productId, one)
+    const one = found.get(productId)
+    if (one) one.lines.push(line)
+    else found.set(productId, { productId, lines: [line] })
   }
-  return [...found.values()].sort((a, b) => b.frequency - a.frequency).slice(0, 10)
+  return [...found.values()].sort((a, b) => b.lines.length - a.lines.length).slice(0, 10)
+}
+
+/** By the unit of today: of a product that came in pieces nobody knows yet how many boxes are usual. */
+function usual(lines: Recommendation['lines'], product: SupplyProduct) {
+  const counted = lines.filter(({ unit }) => !unit || hasSameUnit({ unit }, product))
+  return counted.length ? Math.round(countOf(counted) / counted.length) : undefined
 }
 
 let recommended: Recommendation[] = []
@@ -59,20 +65,20 @@ function toggleAIRecommendations() {
   redraw()
 }
 
-function card({ productId, frequency, totalQuantity }: Recommendation) {
+function card({ productId, lines }: Recommendation) {
   const product = allProducts.find(({ id }) => id === productId)
   if (!product) return nothing
-  const average = Math.round(totalQuantity / frequency)
+  const average = usual(lines, product)
   const { name, unit } = product
   const add = () => addAIProductToCart(productId, average)
   return html`<div class="card flex-shrink-0" style="width:11.5rem">
     <button type="button" class="btn text-start p-2 flex-fill" title=${name} @click=${add}>
-      <span class="k-st info">${frequency}x</span>
+      <span class="k-st info">${lines.length}x</span>
       <strong class="d-block text-truncate">${name}</strong>
-      <span class="text-secondary">TB: ${average} ${unit || 'cái'}</span>
+      <span class="text-secondary">${average === undefined ? '' : `TB: ${average} `}${unit || 'cái'}</span>
     </button>
     <div class="input-group px-2 pb-2">
-      ${numberField({ id: fieldOf(productId), label: `Số lượng ${name}`, value: Math.max(1, average), ...QUANTITY })}
+      ${numberField({ id: fieldOf(productId), label: `Số lượng ${name}`, value: Math.max(1, average ?? 1), ...QUANTITY })}
       <button type="button" class="btn btn-outline-primary" aria-label="Thêm ${name} vào giỏ" @click=${add}>+</button>
     </div>
   </div>`

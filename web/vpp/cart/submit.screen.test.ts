@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import '#components/screens'
@@ -11,6 +12,7 @@ import { viewOrder } from '#vpp/orders/order-view'
 import { cart } from '#vpp/page'
 import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
+import { renderAIRecommendations } from './recommendations'
 import { letterMarkup } from './request-letter'
 import { ordering, submitOrder } from './submit'
 
@@ -115,4 +117,11 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(said()).toContain('Đã sao chép 1 SP. 1 SP không còn tồn tại.')
   expect(said()).toContain('xem lại số lượng: Giấy <A4> (Ram → Thùng)')
   expect(cart).toMatchObject([{ unit: 'Thùng', quantity: 9 }])
+  const lines = [
+    { unit: 'Ram', quantity: 9 },
+    { unit: 'Thùng', quantity: 1 },
+  ]
+  const offered = document.createElement('div')
+  render(renderAIRecommendations([{ productId: 'giay', lines }]), offered)
+  expect(offered.textContent).toContain('TB: 1 Thùng')
 })

@@ -8,7 +8,7 @@ import { addDoc, answered, collection, db, deleteDoc, doc, getDocs, query, serve
 import { publish } from '#utils/modules'
 import { cart, me, mayWrite, refill, showToast } from '#vpp/page'
 import { _vppNgay } from '#vpp/reports'
-import { putInCart } from './cart'
+import { putInCart, tellOfUnits } from './cart'
 
 export interface OrderTemplate {
   id: string
@@ -58,6 +58,7 @@ async function applyTemplate(id: string) {
   const title = `Áp dụng template "${name}" (${items.length} sản phẩm)?`
   if (!(await ask({ title, text: 'Giỏ hàng hiện tại sẽ được giữ nguyên.', yes: 'Áp dụng' }))) return
   const merged = items.filter(({ productId, quantity }) => putInCart(productId, quantity))
+  tellOfUnits(merged)
   showToast('success', `Đã thêm ${merged.length} sản phẩm từ template`)
 }
 

@@ -12,8 +12,9 @@ import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
+import { tellOfUnits } from '#vpp/cart/cart'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
-import { countOf, hasSameUnit } from '#vpp/core/lines'
+import { countOf } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
 import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
@@ -75,25 +76,20 @@ export async function copyOrderToCart(id: string) {
     if (!(await ask({ title, text, yes: 'OK', no: 'Cancel' }))) return
   }
   let copied = 0
-  /** The quantity was of another unit. */
-  const recounted: string[] = []
-  for (const { productId, unit, quantity, ...line } of items) {
+  for (const { productId, quantity, ...line } of items) {
     const product = allProducts.find((one) => one.id === productId)
     if (!product) continue
     copied++
-    const { name } = product
-    const now = product.unit || 'Cái'
-    if (unit && !hasSameUnit({ unit }, product)) recounted.push(`${name} (${unit} → ${now})`)
     const there = cart.find((one) => one.productId === productId)
     if (there) there.quantity += quantity
     else {
       const category = (line as { category?: string }).category || product.category
       // As it will be sent.
-      cart.push({ productId, name, unit: now, category, quantity })
+      cart.push({ productId, name: product.name, unit: product.unit || 'Cái', category, quantity })
     }
   }
   redraw()
-  if (recounted.length) showToast('warning', `Đơn vị tính đã đổi, xem lại số lượng: ${recounted.join(', ')}`)
+  tellOfUnits(items)
   const skipped = items.length - copied
   if (skipped) showToast('warning', `Đã sao chép ${copied} SP. ${skipped} SP không còn tồn tại.`)
   else showToast('success', `Đã sao chép ${copied} sản phẩm vào giỏ hàng`)
