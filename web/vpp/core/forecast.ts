@@ -1,11 +1,15 @@
 // What the next session will need, and which products are asked for more or less than before.
 import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
-import { countOf } from './lines'
+import { countOf, hasSameUnit } from './lines'
 
 type Orders = readonly Partial<Pick<SupplyOrder, 'items'>>[]
 
 const lineLabel = ({ name, productName }: Partial<OrderLine>) => name || productName || 'N/A'
+
+/** How many pieces there were says nothing of how many boxes there will be. */
+const isCountedBy = (one: { unit?: string }, other: { unit?: string }) =>
+  !one.unit || !other.unit || one.unit === other.unit || hasSameUnit(one, other)
 
 export interface Forecast {
   productName: string
@@ -24,7 +28,7 @@ export function forecastOf(sessions: readonly Orders[]): Forecast[] {
     const key = line.productId || productName
     const product = products.get(key) ?? { productName, unit: line.unit || '', quantities: [] }
     products.set(key, product)
-    product.quantities.push(Number(line.quantity) || 0)
+    if (isCountedBy(product, line)) product.quantities.push(Number(line.quantity) || 0)
   }
   return [...products.values()]
     .map(({ productName, unit, quantities }) => {
@@ -49,14 +53,14 @@ export interface Change {
 
 /** Sessions from the oldest on: the quantity of each, and the five products that rose or fell most. */
 export function trendsOf(sessions: readonly { name: string; orders: Orders }[]) {
-  const products = new Map<string, { first: number; last: number }>()
+  const products = new Map<string, { first: number; last: number; unit?: string }>()
   const totals = sessions.map(({ name, orders }) => {
     const lines = orders.flatMap(({ items }) => items ?? [])
     for (const line of lines) {
       const quantity = Number(line.quantity) || 0
       const product = products.get(lineLabel(line))
-      if (product) product.last = quantity
-      else products.set(lineLabel(line), { first: quantity, last: quantity })
+      if (product && isCountedBy(product, line)) product.last = quantity
+      else products.set(lineLabel(line), { first: quantity, last: quantity, unit: line.unit })
     }
     return { name, quantity: countOf(lines) }
   })

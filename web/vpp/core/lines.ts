@@ -1,6 +1,7 @@
 // Order lines: what makes two of them the same product, sums, and what an edit changed.
 import { merge } from '#utils/merge'
 import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
+import { showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
 
 /** The product id of a line that the catalogue does not have: the same name is the same product. */
@@ -56,24 +57,39 @@ export interface ProductSum {
   key: string
   productId: string
   productName: string
+  /** Where the catalogue counts by another one since: how many of each, "20 Cây + 6 Hộp". */
   unit: string
   totalQuantity: number
 }
 
+function unitsOf(counted: ReadonlyMap<string, number>) {
+  const units: { unit: string; quantity: number }[] = []
+  for (const [unit, quantity] of counted) {
+    const same = units.find((one) => hasSameUnit(one, { unit }))
+    if (same) same.quantity += quantity
+    else if (quantity) units.push({ unit, quantity })
+  }
+  return units.length > 1 && units.map(({ unit, quantity }) => `${showNumber(quantity)} ${unit}`).join(' + ')
+}
+
 /** One line per product over all orders, in the order in which they are met. */
 export function sumProducts(orders: readonly Partial<Pick<SupplyOrder, 'items'>>[]): ProductSum[] {
-  const sums = new Map<string, ProductSum>()
+  const sums = new Map<string, ProductSum & { counted: Map<string, number> }>()
   for (const line of orders.flatMap(({ items }): Partial<OrderLine>[] => items ?? [])) {
-    const { productId = '', unit } = line
+    const { productId = '' } = line
+    const unit = line.unit || 'Cái'
+    const quantity = Number(line.quantity) || 0
     const key = lineKey(line)
     let sum = sums.get(key)
     if (!sum) {
-      sum = { key, productId, productName: nameOf(line) || 'Không xác định', unit: unit || 'Cái', totalQuantity: 0 }
+      const productName = nameOf(line) || 'Không xác định'
+      sum = { key, productId, productName, unit, totalQuantity: 0, counted: new Map() }
       sums.set(key, sum)
     }
-    sum.totalQuantity += Number(line.quantity) || 0
+    sum.totalQuantity += quantity
+    sum.counted.set(unit, (sum.counted.get(unit) ?? 0) + quantity)
   }
-  return [...sums.values()]
+  return [...sums.values()].map(({ counted, ...sum }) => ({ ...sum, unit: unitsOf(counted) || sum.unit }))
 }
 
 /** The same by name. */

@@ -25,6 +25,9 @@ test('products of several orders are one row each, also those outside the catalo
     ['Rổ', 'Rổ', 'Cái', 1],
     ['Xô', 'Xô', 'Cái', 4],
   ])
+  // Nobody buys 26 pieces for 20 pieces and 6 boxes.
+  const recounted = ['Cây', 'cây', 'Hộp'].map((unit, at) => ({ items: [line('b', [15, 5, 6][at], { unit })] }))
+  expect(sumProducts(recounted)).toMatchObject([{ unit: '20 Cây + 6 Hộp', totalQuantity: 26 }])
 })
 
 test.each<[what: string, orders: SupplyOrder[], found: unknown[]]>([
@@ -108,6 +111,10 @@ test('the forecast follows the average of the lines and their trend, the trends 
     rising: [],
     falling: [{ name: 'Giấy', change: -6 }],
   })
+  // Counted by boxes since: ten pieces were neither more nor less than four of them.
+  const boxes = [{ items: [line('Giấy', 4, { unit: 'Hộp' })] }]
+  expect(forecastOf([boxes, oldest])).toMatchObject([{ unit: 'Hộp', avg: 4, trend: 0, forecast: 4 }])
+  expect(trendsOf([sessions[0]!, { name: 'Quý 2', orders: boxes }]).falling).toEqual([])
 })
 
 test('an executive sees the departments of his scope, by id or by name', () => {
