@@ -2,7 +2,7 @@
 // without one: whoever refuses the use of his face has no enrolment.
 import type { FaceEnrolment } from '#records/faces'
 import { isEmployed, type Personnel } from '#records/personnel'
-import { matches } from '#utils/text'
+import { fold, matches } from '#utils/text'
 import type { Person } from './record'
 
 export interface Listed extends Person {
@@ -51,6 +51,10 @@ export function peopleOf(
   return [...enrolled, ...withoutAccount(true), ...others, ...withoutAccount(false)]
 }
 
-/** At dawn, with gloves, nobody types accents. */
-export const findPeople = (people: readonly Listed[], text: string) =>
-  people.filter(({ name, employeeCode }) => matches(text, name, employeeCode))
+/** At dawn, with gloves, nobody types accents: whoever is called Yến stands before all the Nguyễns. */
+export function findPeople(people: readonly Listed[], text: string) {
+  const found = people.filter(({ name, employeeCode }) => matches(text, name, employeeCode))
+  const words = fold(text).split(' ')
+  const isCalled = ({ name }: Listed) => words.every((word) => ` ${fold(name)}`.includes(` ${word}`))
+  return [...found.filter(isCalled), ...found.filter((one) => !isCalled(one))]
+}
