@@ -119,6 +119,15 @@ test('who marks the entrance at the right place corrects a wrong mark, and those
   expect((await getLotEntrancePoint('VA3', centre, edgeAt))?.coord[0]).toBe(106.7685)
 })
 
+test('drivers who come from two sides send nobody into the trees between them', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  page.currentUser = { id: 'lan' }
+  for (const [i, arrivalLng] of [106.768, 106.7721, 106.7719].entries())
+    documents.set(`${SHARED_ROUTES}/${i}`, { lotKey: 'VA6', arrivalLng, arrivalLat: 11.2, createdAt: new Date(i) })
+  const entrance = await getLotEntrancePoint('VA6', [106.77, 11.2], (from) => from)
+  expect([entrance!.count, entrance!.coord[0].toFixed(4)]).toEqual([2, '106.7720'])
+})
+
 test('a way that was saved before its driver was there leads nobody to the lot', () => {
   const [west, east, south, north] = [106.77, 106.774, 11.2, 11.204]
   const ring = [

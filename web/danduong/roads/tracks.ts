@@ -181,16 +181,22 @@ interface Arrival {
 
 const millis = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
 
+/** Lots are entered from several roads, and between these stand trees: those who arrived at the most used place. */
+const atOnePlace = (arrivals: Arrival[]) =>
+  arrivals
+    .map(({ at }) => arrivals.filter((other) => metres(other.at, at) <= AT_ENTRANCE))
+    .reduce((most, some) => (some.length > most.length ? some : most), [])
+
 /** Who marks an entrance corrects the marks before, and those who were led to them. */
-function ofLastMark(arrivals: Arrival[]): Arrival[] {
+function ofLastMark(arrivals: Arrival[], hasOutline: boolean): Arrival[] {
   const marks = arrivals.filter(({ marked }) => marked)
-  if (!marks.length) return arrivals
+  if (!marks.length) return hasOutline ? atOnePlace(arrivals) : arrivals
   const last = marks.reduce((one, other) => (other.time > one.time ? other : one))
   return arrivals.filter(({ at }) => metres(at, last.at) <= AT_ENTRANCE)
 }
 
 /**
- * Where people were when they had arrived: the mean of all arrivals near `centre`, the middle of the lot, or at the entrance that
+ * Where people were when they had arrived: the mean of the arrivals near `centre`, the middle of the lot, or at the entrance that
  * somebody marked last. `edgeAt`: the point of the lot's edge that lies nearest to another.
  */
 export async function getLotEntrancePoint(
@@ -217,7 +223,9 @@ export async function getLotEntrancePoint(
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
   }
-  const points = ofLastMark(arrivals.filter(({ at }) => isNear(at, centre, edgeAt))).map(({ at }) => at)
+  const there = arrivals.filter(({ at }) => isNear(at, centre, edgeAt))
+  const hasOutline = there.some(({ at }) => edgeAt?.(at))
+  const points = ofLastMark(there, hasOutline).map(({ at }) => at)
   if (!points.length) return undefined
   const mean = (axis: 0 | 1) => points.reduce((sum, point) => sum + point[axis], 0) / points.length
   const value = { coord: [mean(0), mean(1)] as LngLat, count: points.length }
