@@ -5,7 +5,6 @@ import { empty, redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import { page } from '#danduong/page'
 import { flip, putPin } from '#danduong/search/destination'
-import { placeNow } from '#danduong/search/place-store'
 import { formatTimeAgo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
@@ -13,6 +12,7 @@ import {
   favourites,
   forgetTrips,
   isFavourite,
+  isGone,
   keyOf,
   latestPlaces,
   lotOf,
@@ -27,8 +27,10 @@ const MOST = 30
 export function goToPlace(place: Place) {
   const lot = (page.selectedLot = lotOf(place))
   putPin(lot._navTarget ?? flip(lot.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
-  if (place.kind && placeNow(place) === null)
-    showToast(`${place.name} không còn trên bản đồ: có thể đã đóng hoặc dời đi. Hỏi lại trước khi đi.`, 6000)
+  if (isGone(place)) {
+    const why = place.kind ? 'đã đóng hoặc dời đi' : 'đã thanh lý hoặc đổi mã'
+    showToast(`${place.name} không còn trên bản đồ: có thể ${why}. Hỏi lại trước khi đi.`, 6000)
+  }
   void startNavigation()
 }
 

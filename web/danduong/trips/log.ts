@@ -51,6 +51,12 @@ export function lotOf(place: Place): Lot {
   return centre ? { ...place, name: getLotName(lot), center: [centre[1], centre[0]], _feature: lot } : { ...place }
 }
 
+/** It was on the map when it was kept, and the map of today does not have it any more. */
+export const isGone = (place: Place) =>
+  place.kind
+    ? placeNow(place) === null
+    : !!page.geoJsonData && !!place.lotId && place.lotId !== 'custom' && !lotOf(place)._feature
+
 const SHORTEST = 50
 export function noteTrip({ lot, arrived, began, distance }: Driven) {
   if (!arrived && distance < SHORTEST) return // looked at, not driven

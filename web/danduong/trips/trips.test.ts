@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { places } from '#danduong/search/place-store'
-import { latestPlaces, lotOf, metresByDay, sumsOf, type TripRecord } from './log'
+import { isGone, latestPlaces, lotOf, metresByDay, sumsOf, type TripRecord } from './log'
 import { nearestFirst } from './stop-order'
 
 const trip = (name: string, at: string, metres: number, lotId = name): TripRecord => ({
@@ -39,4 +40,30 @@ test('a favourite reception point leads to where it lies now', () => {
   places._diemGiao = [{ ...now, lat: 11.2, lng: 106.7 }]
   expect(lotOf(place)).toMatchObject({ center: [11.2, 106.7], _navTarget: [106.7, 11.2] })
   places._diemGiao = []
+})
+
+test('who goes again to a lot that was felled since hears that the map does not have it any more', () => {
+  const place = { name: 'VA-1', center: [11, 106] as [number, number], lotId: 'VA12010' }
+  expect(isGone(place), 'before the map is read').toBe(false)
+  const lot = {
+    type: 'Feature',
+    geometry: {
+      type: 'Polygon',
+      coordinates: [
+        [
+          [106, 11],
+          [106.1, 11],
+          [106, 11.1],
+          [106, 11],
+        ],
+      ],
+    },
+  } as const
+  page.geoJsonData = { type: 'FeatureCollection', features: [{ ...lot, properties: { MALO: 'VA-1-2010' } }] } as never
+  expect([place, { ...place, lotId: 'VA22010' }, { ...place, lotId: 'custom' }].map(isGone)).toEqual([
+    false,
+    true,
+    false,
+  ])
+  page.geoJsonData = undefined
 })
