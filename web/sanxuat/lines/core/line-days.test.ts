@@ -1,6 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import { campaignSpan, countingExitDay, fixExitDays, latestExit, packingExitDay, productionDay } from './line-days'
+import { today } from '#utils/dates'
+import {
+  campaignLabel,
+  campaignSpan,
+  countingExitDay,
+  fixExitDays,
+  latestExit,
+  packingExitDay,
+  productionDay,
+} from './line-days'
 
 const record = (fields: Partial<LineRecord>, ...trolleys: Partial<DryingTrolley>[]): LineRecord => ({
   id: 'r',
@@ -51,4 +60,11 @@ test('the latest exit of a line group and the days of a campaign', () => {
   expect(campaignSpan(record({}, ...days))).toBe('10/03 → 12/03 · 3 thùng')
   expect(campaignSpan(record({ shiftStartDate: '2026-03-09' }, {}))).toBe('09/03 · 1 thùng')
   expect(campaignSpan(record({ shiftStartDate: '2026-03-09' }))).toBe('mở 09/03')
+})
+
+test('in January a campaign of the old year is not called like the first one of the new year', () => {
+  const named = (date: string, storageBinLabel = 'Ngăn 1 · Lần 1') => campaignLabel(record({ date, storageBinLabel }))
+  expect(named(today())).toBe('Ngăn 1 · Lần 1')
+  expect(named('2019-12-28')).toBe('Ngăn 1 · Lần 1/2019')
+  expect(named('2020-01-02', 'Ngăn 1 · Lần 1/2019'), 'named after New Year').toBe('Ngăn 1 · Lần 1/2019')
 })

@@ -1,7 +1,7 @@
 // Days of line records and of their drying trolleys: when a trolley leaves the oven, which day a record counts for.
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
-import { addDays, isDay, minutesOf, showShortDay } from '#utils/dates'
+import { addDays, isDay, minutesOf, olderYear, showShortDay } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 
 /** Older records keep the list among the parameters of the stage. */
@@ -119,8 +119,11 @@ export function campaignSpan(record: LineRecord): string {
   return `${span} · ${trolleys.length} thùng`
 }
 
-/** A campaign goes by the name of its compartment. */
-export const campaignLabel = (record: LineRecord) => record.storageBinLabel || record.recordCode || record.id
+/** A campaign goes by the name of its compartment, whose fillings are numbered anew each year: it was named in its own. */
+export function campaignLabel({ storageBinLabel: name, recordCode, id, date }: LineRecord): string {
+  if (!name) return recordCode || id
+  return name.includes('/') ? name : `${name}${olderYear(date?.slice(0, 4))}`
+}
 /** What groups the campaigns of one compartment. */
 export const compartmentKey = ({ storageCompartment, id }: LineRecord) => storageCompartment || `?${id}`
 
