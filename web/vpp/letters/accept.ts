@@ -8,7 +8,7 @@ import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } fro
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
-import { calculateItemChanges, countOf } from '#vpp/core/lines'
+import { calculateItemChanges, countOf, hasSameUnit, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
 import { codeOf, takeStep } from '#vpp/orders/steps'
@@ -16,23 +16,25 @@ import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/p
 import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
 
+const areCountedAlike = (one: string, other: string) => !one || !other || hasSameUnit({ unit: one }, { unit: other })
+
 /**
  * One line for each product; what the clerk dropped stays out. The quantity was signed for the unit of the order, or of the
- * letter: the catalogue may count by another one, or does so since.
+ * letter: the catalogue may count by another one, or does so since. Five pieces and two boxes in one letter stay two lines.
  */
 function acceptedLines({ dong }: Pick<Letter, 'dong'>, ordered: readonly OrderLine[] = []): OrderLine[] {
   const lines = new Map<string, OrderLine>()
-  for (const { productId, ten, dvt, sl, bo } of dong) {
-    if (bo || !productId) continue
+  const kept = dong.filter(({ bo, productId }) => !bo && productId)
+  for (const { productId, ten, dvt, sl } of kept) {
     const product = allProducts.find(({ id }) => id === productId)
-    const line = lines.get(productId) ?? {
-      productId,
-      name: product?.name ?? ten,
-      unit: ordered.find((one) => one.productId === productId)?.unit || dvt || product?.unit || '',
-      quantity: 0,
-    }
+    const name = product?.name ?? ten
+    const same = kept.filter((one) => one.productId === productId)
+    const isMixed = same.some((one) => !areCountedAlike(one.dvt, dvt))
+    const id = areCountedAlike(same[0]!.dvt, dvt) ? productId! : outsideId(`${name} ${dvt}`)
+    const unit = (!isMixed && ordered.find((one) => one.productId === productId)?.unit) || dvt || product?.unit || ''
+    const line = lines.get(id) ?? { productId: id, name, unit, quantity: 0 }
     line.quantity += sl
-    lines.set(productId, line)
+    lines.set(id, line)
   }
   return [...lines.values()]
 }

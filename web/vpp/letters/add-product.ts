@@ -11,7 +11,7 @@ import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { NHOM_SP } from '#vpp/constants'
 import { allProducts, showToast } from '#vpp/page'
-import { loadProducts } from '#vpp/products/products'
+import { everyProduct, loadProducts } from '#vpp/products/products'
 import { letters, vbGoiY } from './batch'
 import { khoaTen } from './core/matching'
 
@@ -41,12 +41,6 @@ async function vbLuuSP(letter: number, line: number, id: string) {
     showToast('warning', 'Điền tên và đơn vị tính')
     return false
   }
-  const same = allProducts.find((one) => khoaTen(one.name) === khoaTen(name))
-  if (same) {
-    vbGoiY(letter, line, same.id)
-    showToast('info', `"${same.name}" đã có trong danh mục — đã chọn cho dòng này`)
-    return true
-  }
   const product: Omit<SupplyProduct, 'id'> = {
     name,
     unit,
@@ -55,6 +49,14 @@ async function vbLuuSP(letter: number, line: number, id: string) {
     imageUrl: '',
   }
   try {
+    const isSame = (one: SupplyProduct) => khoaTen(one.name) === khoaTen(name)
+    const same = allProducts.find(isSame) ?? (await everyProduct()).find(isSame)
+    if (same) {
+      vbGoiY(letter, line, same.id)
+      const paused = allProducts.some(({ id }) => id === same.id) ? '' : ' (đang tạm ngưng)'
+      showToast('info', `"${same.name}" đã có trong danh mục${paused} — đã chọn cho dòng này`)
+      return true
+    }
     const now = serverTimestamp()
     await setDoc(doc(db, SUPPLY_PRODUCTS, id), { ...product, createdAt: now, updatedAt: now })
   } catch (error) {

@@ -9,6 +9,7 @@ import { forgetPersonnelData } from '#vpp/people'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { sessionsRead } from '#vpp/sessions/sessions'
 import { vbXacNhan } from './accept'
+import { vbThemSP } from './add-product'
 import { isReady, letters, themTep, vbBo, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
 import { open } from './tab'
 
@@ -138,4 +139,22 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   themTep([paper('uncoded.pdf', { don_vi: 'Kỹ thuật', so_van_ban: '10/ĐN', mat_hang: [line('Giấy in 70gsm', 2)] })])
   await read()
   expect([letters[7]!.donKhop, letters[7]!.khopTheo]).toEqual(['three', 'phong'])
+
+  // Two units in one letter are not summed, and a product that is paused is not made a second time.
+  documents.set('vpp_products/but', { name: 'Bút chì', unit: 'Cây', status: 'inactive' })
+  const mixed = [line('Giấy in 70gsm', 5), { ...line('Giấy in 70gsm', 2), dvt: 'Hộp' }, line('Bút chì', 1)]
+  themTep([paper('mixed.pdf', { don_vi: 'Kế hoạch', so_van_ban: '11/ĐN', nguoi_lap: 'Chi', mat_hang: mixed })])
+  await read()
+  vbThemSP(8, 2)
+  await vi.waitFor(() => expect(document.getElementById('vbDvtSP')).toBeTruthy())
+  const save = [...document.querySelectorAll('button')].find((one) => one.textContent!.includes('Lưu & chọn'))
+  save!.click()
+  await vi.waitFor(() => expect(letters[8]!.dong[2]!.productId).toBe('but'))
+  await vbXacNhan(8)
+  const [two] = documents.list<SupplyOrder>('vpp_orders', { where: [['vbSo', '==', '11/ĐN']] })
+  expect(two!.data.items).toMatchObject([
+    { productId: 'giay', unit: 'Cái', quantity: 5 },
+    { name: 'Giấy in 70gsm', unit: 'Hộp', quantity: 2 },
+    { productId: 'but', name: 'Bút chì', quantity: 1 },
+  ])
 })

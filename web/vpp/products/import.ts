@@ -4,16 +4,16 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
+import { SUPPLY_PRODUCTS } from '#records/supplies'
 import { newCode } from '#utils/codes'
-import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
+import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { belowHeading, isFailed, isHeadAgain, maybeDay, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { khoaTen } from '#vpp/letters/core/matching'
 import { me, showToast } from '#vpp/page'
-import { reloadProducts } from './products'
+import { everyProduct, reloadProducts } from './products'
 
 export interface ImportRow {
   /** From the start: sent twice, it is stored once. */
@@ -73,10 +73,7 @@ let importProductsData: ImportRow[] = []
 const newRows = () => importProductsData.filter(({ isValid, isDuplicate }) => isValid && !isDuplicate)
 let dialog: ReturnType<typeof openDialog> | undefined
 
-async function catalogueNames() {
-  const { docs } = await getDocsFromServer(collection(db, SUPPLY_PRODUCTS))
-  return docs.map((one) => (one.data() as SupplyProduct).name)
-}
+const catalogueNames = async () => (await everyProduct()).map(({ name }) => name)
 
 export async function handleExcelFile(file?: File) {
   if (!file) return

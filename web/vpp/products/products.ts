@@ -3,7 +3,19 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
-import { answered, collection, db, deleteDoc, doc, getDocs, orderBy, type Query, query, where } from '#utils/db'
+import {
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  getDocsFromServer,
+  orderBy,
+  type Query,
+  query,
+  where,
+} from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText, fold } from '#utils/text'
 import { allProducts, refill, showToast } from '#vpp/page'
@@ -62,6 +74,10 @@ export async function loadAdminProducts(term = '') {
   }
   redraw()
 }
+
+/** Also those that are paused: no second one gets their names. */
+export const everyProduct = async () =>
+  (await getDocsFromServer(products)).docs.map((one) => ({ ...(one.data() as SupplyProduct), id: one.id }))
 
 export const reloadProducts = () => Promise.all([loadProducts(), loadAdminProducts(adminRead.term)])
 
