@@ -11,7 +11,7 @@ import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { _findDoiId, _findToId, doiName, toName } from '#sanluong/core/names'
 import { unread, WORKERS } from '#sanluong/page'
-import { loadPc, readNow } from '#sanluong/catalogs'
+import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { guardEdit } from '#sanluong/rights'
 import { TOGETHER } from '#utils/batches'
 import { showDay, thisMoment, today } from '#utils/dates'
@@ -193,6 +193,7 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   if (!state.rows.length) return refuse('Chưa có dữ liệu.')
   if (!state.unit) return refuse('Chọn đội.')
   if (!state.point) return refuse('Chọn điểm tiếp nhận.')
+  await readNow(loadMaster) // a colleague may have imported the same file since this page was opened
   // By an empty register everybody would be new.
   if (unread.has('workers')) return refuse('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi nhập sau.')
   const here = new Set(alreadyHere(state.rows, state.unit, WORKERS, today()))

@@ -11,6 +11,7 @@ import { publish } from '#utils/modules'
 import { readFiles, readUnits } from './core/file-sheet'
 import { rereadHrAccess } from './hr-access'
 import { importHoso, storeFiles } from './hr-import'
+import { openImportWorkers } from './import-workers'
 import { workerById } from './move-worker'
 import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
 import { exportWorkersHR, exportWorkersPII } from './worker-exports'
@@ -122,6 +123,23 @@ test('a workbook that brings somebody under a second code says so before it is s
   press('Hủy')
   await work
   expect(get('cansanluong_workers/CN8')).toBeNull()
+})
+
+test('new workers whom a colleague has imported since the page was opened do not come a second time', async () => {
+  const { backend } = await start()
+  const chi = { ten_nhanvien: 'Chi', ngay_sinh: '1990-05-01', idphongban: 'V' }
+  backend.documents.set('cansanluong_workers/DB00001', { idnhanvien: 'DB00001', ...chi })
+  publish({ CAN_EDIT: true })
+  openImportWorkers()
+  const rows = ['Họ và tên,Ngày sinh,Phòng ban,Bộ phận', 'Chi,01/05/1990,Đội Veloa,Tổ SX 1_Veloa']
+  const files = [new File([rows.join('\n')], 'a.csv', { type: 'text/csv' })]
+  const drop = Object.assign(new Event('drop'), { dataTransfer: { files } })
+  document.querySelector('.k-drop')!.dispatchEvent(drop)
+  await vi.waitFor(() => expect(document.body.textContent).toContain('1 công nhân · mã'))
+  press('💾 Nhập công nhân')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('đã có trong danh sách công nhân'))
+  press('Hủy')
+  publish({ CAN_EDIT: false })
 })
 
 test('a workbook that still names a deleted team takes nobody out of the present one', async () => {
