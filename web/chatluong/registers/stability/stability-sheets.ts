@@ -119,10 +119,10 @@ export function createControlSheet(thietBiId = '') {
   if (isRefused()) return
   const row = { mauId: '', thietBiId, ngayBatDau: today(), nguoiLap: userName() }
   const sample = () => samples.byId(row.mauId)
-  /** Those that the sample is for; all when it names none. */
+  /** Those that the sample is for; all when it names none, or only such as another has replaced. */
   const devices = () => {
     const own = deviceChoices().filter(({ value }) => sample()?.thietBiIds?.includes(value))
-    return own.length ? own : deviceChoices()
+    return own.some(({ value }) => _tbTim(value)?.status !== 'broken') ? own : deviceChoices()
   }
   const form = draft('odPhieu', row, (field) => {
     if (field !== 'mauId') return
