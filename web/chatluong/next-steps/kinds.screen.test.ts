@@ -166,6 +166,10 @@ test('environment sheets: quarters are checked once for all, a new exceedance as
   expect(list(moitruong, sheet('c')).thietbi).toMatch(/^thieu: NA-1 cũ: hỏng/)
   expect(list(moitruong, ended).thietbi).toMatch(/^xong/)
   refill(equipment, [])
+  // Its area was put right on the first day, and another sheet begun.
+  const next = sheet('d', { createdAt: '2026-02-10T09:00:00.000Z' })
+  refill(envSheets.rows, [row, next] as typeof envSheets.rows)
+  expect(list(moitruong, row).phieumoi).toBe('xong: Đã có phiếu d từ 10/02/2026')
 })
 
 test.each([

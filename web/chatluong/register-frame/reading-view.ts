@@ -14,7 +14,7 @@ export function readingScreens<Key extends string>(
   choose: (key: Key) => void,
 ) {
   return html`${guidance(registerNotice(notice, form))}
-    <div class=${narrow.matches ? 'btn-group mb-2' : 'd-flex flex-wrap gap-2 mb-3'}>
+    <div class=${narrow.matches ? 'btn-group flex-wrap mb-2' : 'd-flex flex-wrap gap-2 mb-3'}>
       ${(Object.keys(screens) as Key[]).map(
         (key) =>
           html`<button

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import {
+  begunAt,
   isFollowed,
   isLimited,
   judged,
@@ -167,7 +168,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
         const area = areas.rows.find((one) => one.id === ts.khuVucId)
         if (area?.ngungTheoDoi) return done('Khu vực đã ngừng theo dõi.')
         const next = sheets.find(
-          (one) => one.id !== id && one.ts.khuVucId === ts.khuVucId && startOf(one) > startOf(sheet),
+          (one) => one.id !== id && one.ts.khuVucId === ts.khuVucId && begunAt(one) > begunAt(sheet),
         )
         return next
           ? done(`Đã có phiếu ${next.maPhieu} từ ${showDay(startOf(next))}`)

@@ -163,7 +163,7 @@ export const isOutdated = ({ ts }: EnvSheet, now: EnvSheet['ts']) => conditionsO
 /** Has a later sheet of its room taken its place? */
 export const isFollowed = (sheet: EnvSheet, sheets: readonly EnvSheet[]) =>
   sheets.some((other) => other.ts.khuVucId === sheet.ts.khuVucId && begunAt(other) > begunAt(sheet))
-const begunAt = (sheet: EnvSheet) => `${startOf(sheet)} ${sheet.createdAt ?? ''}`
+export const begunAt = (sheet: EnvSheet) => `${startOf(sheet)} ${sheet.createdAt ?? ''}`
 
 /** Until when it was written: one that gave way to another instrument ended with its last reading. */
 export function writtenUntil(sheet: EnvSheet, sheets: readonly EnvSheet[]) {
