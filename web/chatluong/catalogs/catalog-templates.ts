@@ -216,8 +216,8 @@ async function save(dialog: Dialog) {
     ? { ...changes(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
     : record
   // A new issue holds from its day on; what was signed before keeps the code that it was signed under.
-  const from = record.issueDate !== shown.issueDate && record.issueDate ? record.issueDate : today()
-  const earlier = earlierOf(templateList.rows, { ...now, ...changed, id: '' } as FormTemplate, from)
+  const issued = record.issueDate === shown.issueDate ? '' : record.issueDate
+  const earlier = earlierOf(templateList.rows, { ...now, ...changed, id: '' } as FormTemplate, today(), issued)
   await templateList.save(
     { ...changed, ...(earlier && { earlier }) },
     isDefault(id) ? now?.id : id,

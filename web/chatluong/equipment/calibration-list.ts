@@ -10,7 +10,7 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
 import { _tbKetLuan, listedAmong } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
-import { getFormTemplateCode, getTemplateField } from '#chatluong/frame/form-templates'
+import { _bcMa } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
 import { _capTv } from '#chatluong/frame/libraries'
 import { asStoredNow, reloadList } from '#chatluong/frame/lists'
@@ -239,7 +239,7 @@ async function exportCalibListExcel() {
     tenTep: `TTQLCL03_PL2_${year}.xlsx`,
     sheet: 'PL2',
     huong: 'ngang',
-    maBM: [getTemplateField('TB-DM', 'appendixLabel') || 'Phụ lục 2', getFormTemplateCode('TB-DM')].filter(Boolean),
+    maBM: _bcMa('TB-DM', 'Phụ lục 2'),
     tieuDe: `DANH MỤC THIẾT BỊ CẦN HIỆU CHUẨN, KIỂM ĐỊNH, KIỂM TRA NĂM ${year}`,
     cot: columns,
     dong: calibList.map((one, at) => [

@@ -2,11 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { FORM_TEMPLATES, type FormTemplate } from '#records/form-templates'
 import { escapeHtml } from '#utils/html'
+import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { codeOf, columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf, marksOf } from './core/form-templates-rules'
+import { columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf, marksOf } from './core/form-templates-rules'
 import { labList } from './lists'
 
-export const templateList = labList<FormTemplate>(FORM_TEMPLATES, { order: 'code', ascending: true })
+/** Followed: a page that is open since the morning prints the issue that is in force. */
+export const templateList = labList<FormTemplate>(FORM_TEMPLATES, { order: 'code', ascending: true, followed: true })
 const templates = templateList.rows
 
 /** The device's copy is enough for printing; the server's follows. */
@@ -16,13 +18,15 @@ export async function loadFormTemplates() {
 
 export const getTemplateField = (code: string, field: string) => fieldOf(templates, code, field)
 export const getTemplateIndicatorColumns = (code: string) => columnsOf(templates, code)
-export const getFormTemplateCode = (code: string) => codeOf(templates, code)
+export const getFormTemplateCode = (code: string) => _bmMa(code)[1]
 /** Appendix and document code, a line each, for the head of a report. */
-export const _bcMa = (code: string, appendix = '') =>
-  [getTemplateField(code, 'appendixLabel') || appendix, getFormTemplateCode(code)].filter(Boolean)
+export function _bcMa(code: string, appendix = '') {
+  const [own, document] = _bmMa(code)
+  return [own || appendix, document].filter(Boolean)
+}
 
-/** Appendix and document code, with a day those of that day; each '' when the form has none. */
-export const _bmMa = (code: string, day?: string) => marksOf(templates, code, day)
+/** Appendix and document code as they stand today, or on that day; each '' when the form has none. */
+export const _bmMa = (code: string, day?: string) => marksOf(templates, code, day || today())
 
 /** The same as markup for the top right of a printed form, '' without both. */
 export function _bmHaiDong(code: string, style = 'font-size:10pt', day?: string) {

@@ -103,21 +103,35 @@ export function codeOf(templates: readonly FormTemplate[], code: string): string
   return Number.isFinite(number) ? `${procedure}/${String(number).padStart(2, '0')}` : procedure
 }
 
-/** Appendix and document code; with a day those that stood on the form then, as what was signed on it keeps them. */
+const newestOf = (templates: readonly FormTemplate[], code: string): [appendix: string, code: string] => [
+  fieldOf(templates, code, 'appendixLabel'),
+  codeOf(templates, code),
+]
+
+/** Appendix and document code; with a day those that stand on the form then: of what was signed on it, or of an issue entered ahead. */
 export function marksOf(templates: readonly FormTemplate[], code: string, day = ''): [appendix: string, code: string] {
   const earlier = day ? (templateOf(templates, code)?.earlier ?? []) : []
   const then = earlier.filter(({ until }) => day < until).sort((a, b) => (a.until < b.until ? -1 : 1))[0]
-  return then ? [then.appendix, then.code] : [fieldOf(templates, code, 'appendixLabel'), codeOf(templates, code)]
+  return then ? [then.appendix, then.code] : newestOf(templates, code)
 }
 
-/** What the form keeps of itself when it becomes `next` on that day; undefined where its marks stay, or are its first. */
+/**
+ * What the form keeps of itself when it becomes `next` on the day `now`, or from the day `issued` on; undefined where its marks
+ * stay, or are its first.
+ */
 export function earlierOf(
   templates: readonly FormTemplate[],
   next: FormTemplate,
-  day: string,
+  now: string,
+  issued = '',
 ): FormMarks[] | undefined {
-  const [appendix, code] = marksOf(templates, next.code)
-  const [newAppendix, newCode] = marksOf([{ ...next, status: 'active' }], next.code)
-  if ((!appendix && !code) || (appendix === newAppendix && code === newCode)) return undefined
-  return [...(templateOf(templates, next.code)?.earlier ?? []), { until: day, appendix, code }]
+  const [appendix, code] = marksOf(templates, next.code, now)
+  const [newAppendix, newCode] = newestOf([{ ...next, status: 'active' }], next.code)
+  const known = templateOf(templates, next.code)?.earlier ?? []
+  // An issue that has not begun is only corrected, or taken back: nothing was signed under it.
+  const begun = known.filter(({ until }) => until <= now)
+  const waiting = known.find(({ until }) => until > now)
+  const isSame = appendix === newAppendix && code === newCode
+  if ((!appendix && !code) || (isSame && !waiting)) return undefined
+  return isSame ? begun : [...begun, { until: issued || waiting?.until || now, appendix, code }]
 }

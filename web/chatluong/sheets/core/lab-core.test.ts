@@ -155,4 +155,12 @@ test('what was signed keeps the code that its form had on that day, through seve
   )
   expect(codes).toEqual(['06', '07', '07', '08', '08'].map((revision) => `TT-QLCL-14/${revision}`))
   expect(earlierOf([third], issue(8, { name: 'y' }), '2026-10-01')).toBeUndefined()
+
+  // Entered in December for January, corrected the day after, then taken back.
+  const ahead = issue(19, { earlier: earlierOf([third], issue(19), '2026-12-30', '2027-01-01') })
+  const righted = issue(9, { earlier: earlierOf([ahead], issue(9), '2026-12-31') })
+  expect(['2026-12-30', '2026-12-31', '2027-01-01'].map((day) => marksOf([righted], 'KT-KHN', day)[1])).toEqual(
+    ['08', '08', '09'].map((revision) => `TT-QLCL-14/${revision}`),
+  )
+  expect(earlierOf([righted], issue(8), '2026-12-31')?.at(-1)?.until).toBe('2026-09-01')
 })
