@@ -37,5 +37,5 @@ test('a balance that replaces a broken one is offered, and a weight with new val
   await expect.poll(means).toEqual([200])
   backend.documents.update(`${CONTROL_SAMPLES}/qc`, { mean: 200.4 })
   await begin()
-  await expect.poll(() => means().sort()).toEqual([200, 200.4])
+  await expect.poll(() => new Set(means())).toEqual(new Set([200, 200.4]))
 })
