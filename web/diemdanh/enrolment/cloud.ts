@@ -9,7 +9,7 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
-import { hasDescriptor } from './core/roster'
+import { hasDescriptor, isOutdated } from './core/roster'
 
 const info = { count: 0, size: '~0 KB' }
 async function updateDatabaseInfo() {
@@ -41,7 +41,7 @@ async function run(kind: keyof typeof busy, failed: string, work: () => Promise<
 
 const lines = (...texts: (string | false)[]) => texts.filter((text) => text !== false).join('\n')
 
-/** Enrolments that were taken back stay so, whatever an old device still holds. */
+/** Enrolments that were taken back or made anew stay so, whatever an old device still holds. */
 const uploadFacesToCloud = () =>
   run('upload', 'Lỗi upload', async () => {
     const faces = await getAllRegisteredFaces()
@@ -50,17 +50,18 @@ const uploadFacesToCloud = () =>
     if (!(await ask({ title, text: 'Điều này sẽ cho phép các thiết bị khác tải về.', yes: 'Upload' }))) return
     showLoading(`Đang upload ${faces.length} khuôn mặt...`)
     const counts = { uploaded: 0, skipped: 0, errors: 0 }
-    for (const { employeeId, employeeName: name, employeeCode = '', descriptor } of faces)
+    for (const face of faces)
       try {
+        const { employeeId, employeeName: name, employeeCode, descriptor } = face
         const place = doc(db, FACES, employeeId)
         const written =
           !!descriptor?.length &&
           (await runTransaction(db, async (transaction) => {
             const stored = (await transaction.get(place)).data() as FaceEnrolment | undefined
-            if (stored?.status === 'deleted') return false
+            if (stored?.status === 'deleted' || isOutdated(face, stored)) return false
             const record: FaceEnrolment = {
               name,
-              employeeCode,
+              employeeCode: employeeCode || '',
               faceDescriptor: Array.from(descriptor),
               hasOfflineDescriptor: true,
               lastUpdated: serverTimestamp() as unknown as Date,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FaceRecord } from '#diemdanh/faces/core/match'
-import { allowedUnits, catalogueOf, enrolmentId, type Enrolled, planSync, rosterRows } from './roster'
+import { allowedUnits, catalogueOf, enrolmentId, type Enrolled, isOutdated, planSync, rosterRows } from './roster'
 
 const worker = (id: string, ten_nhanvien: string, idphongban: string, more = {}) => ({
   id,
@@ -83,4 +83,16 @@ test('a device keeps the faces of its unit, its own and those nobody can place; 
   expect(plan).toMatchObject({ add: [{ id: 'nv_VA_2' }], remove: ['back', 'photos', 'nv_SV1', 'nv_VA7'], count: 2 })
   const own = { unit: 'VA', uid: 'me', records: [record('me', { status: 'deleted' as const })], faces: [face('me')] }
   expect(planSync(catalogue, own).remove).toEqual(['me'])
+})
+
+test('a device does not bring back a face in whose place another was enrolled since', () => {
+  const here = { ...face('lanh', 1), timestamp: '2026-12-30T05:00:00.000Z' }
+  const stored = (first: number, enrolledAt: string) => record('lanh', { faceDescriptor: values(first), enrolledAt })
+  const cases = [
+    stored(2, '2026-12-30T05:10:00Z'),
+    stored(1, '2026-12-30T05:10:00Z'),
+    stored(2, '2026-12-29'),
+    undefined,
+  ]
+  expect(cases.map((one) => isOutdated(here, one))).toEqual([true, false, false, false])
 })

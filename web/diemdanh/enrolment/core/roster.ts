@@ -5,7 +5,7 @@ import type { FaceEnrolment } from '#records/faces'
 import type { Personnel } from '#records/personnel'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
-import { today } from '#utils/dates'
+import { instantOf, today } from '#utils/dates'
 import { byText, fold, plainCode } from '#utils/text'
 
 type Stored<Row> = Partial<Row> & { id: string }
@@ -169,6 +169,13 @@ export type Enrolled = FaceEnrolment & { id: string }
 
 export const hasDescriptor = ({ faceDescriptor, status }: FaceEnrolment) =>
   status !== 'deleted' && Array.isArray(faceDescriptor) && faceDescriptor.length > 0
+
+/** The person has been enrolled anew since this device learned the face: what it holds may be somebody else's. */
+export const isOutdated = ({ descriptor, timestamp }: FaceRecord, stored: FaceEnrolment | undefined) =>
+  !!stored &&
+  hasDescriptor(stored) &&
+  stored.faceDescriptor![0] !== descriptor[0] &&
+  Number(instantOf(stored.enrolledAt)) > Date.parse(timestamp)
 
 export function rosterRows(catalogue: Catalogue, unit: string, records: readonly Enrolled[]) {
   const states = new Map<string, RosterState>()
