@@ -1,5 +1,6 @@
 // The label of an internal check.
 import { html } from 'lit-html'
+import { _tbKetLuan } from './core/devices'
 import { _tbTim, deviceChoices } from './equipment'
 import { printNhanKTNoiBo } from '#chatluong/samples/sample-labels'
 import { peopleNames } from '#chatluong/frame/organisation'
@@ -11,7 +12,10 @@ let proposed = today()
 const row = { id: '', name: '', number: '', checker: '', day: proposed, result: 'dat' }
 const form = draft('nhanKT', row, (field) => {
   const device = field === 'id' && _tbTim(row.id)
-  if (device) Object.assign(row, { name: device.name ?? '', number: device.code ?? '' })
+  if (!device) return
+  // The label of an unfit device never says "ĐẠT" by what was chosen for the one before it.
+  const result = _tbKetLuan(device) === 'KPH' ? 'khongdat' : 'dat'
+  Object.assign(row, { name: device.name ?? '', number: device.code ?? '', result })
 })
 
 export function open() {
