@@ -35,6 +35,7 @@ test('a balance that replaces a broken one is offered, and a weight with new val
     backend.documents.list(CONTROL_SHEETS).map(({ data }) => (data as unknown as ControlSheet).ts.mean)
   await begin()
   await expect.poll(means).toEqual([200])
+  await expect.poll(() => document.getElementById('odPhieu-mauId')).toBeNull()
   backend.documents.update(`${CONTROL_SAMPLES}/qc`, { mean: 200.4 })
   await begin()
   await expect.poll(() => new Set(means())).toEqual(new Set([200, 200.4]))
