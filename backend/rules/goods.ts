@@ -38,7 +38,7 @@ import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { isUnmarked, keepsSettled } from './settled'
-import { takesWhatCame } from './tank-trucks'
+import { takesWhatCame, withTicketsNow } from './tank-trucks'
 import { isAuthor, isEntrusted, mayTrace } from './traceability-rights'
 
 /**
@@ -142,7 +142,8 @@ function keepsTank(ask: Ask) {
   const { id, doc, next, earlier, find } = ask
   const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
   // What its lots declare follows behind the commit: those that leave in it have left.
-  const held = doc?.materialType === 'coagulum' && (intakesStay(id, was, is, earlier) || intakesStay(id, was, is, find))
+  const heldBy = (fills = was) => intakesStay(id, fills, is, earlier) || intakesStay(id, fills, is, find)
+  const held = doc?.materialType === 'coagulum' && heldBy() && heldBy(withTicketsNow(ask, was, is))
   // Each kind keeps other fields of what has left.
   const [before, now] = [doc, next].map((tank) => tank && tank.materialType === 'coagulum')
   if (!noted(!doc || !next || before === now, 'a tank became a compartment, or the reverse')) return false

@@ -1011,3 +1011,46 @@ test('a lot that was tested keeps the number by which its results are found', as
   await settled()
   expect(documents.get('eudrFinishedLots/hidden')).toMatchObject({ sampledAs: ['SVR3L'] })
 })
+
+test('after a lot has left, its compartment follows tickets that were issued anew, and keeps its trucks', async () => {
+  const ticket = (soXe: string) => ({ importDate: day, soXe, donVi: 'Veloa', muChen: 500, source: 'WEX' })
+  const by = (...trucks: [id: string, vehicleNo: string][]) => ({
+    fills: [
+      {
+        date: day,
+        subtype: 'chen',
+        freshKg: 1000,
+        dryKg: 500,
+        vehicleRefs: trucks.map(([deliveryId, vehicleNo]) => ({ deliveryId, vehicleNo, ngay: day })),
+      },
+    ],
+  })
+  const bin = { factory: 'A1', materialType: 'coagulum', date: day, lastInputDate: day, totalWeight: 1000 }
+  await withBackend(
+    {
+      ...rights,
+      'harvestData/a': ticket('1-10A'),
+      'harvestData/new': ticket('1-11A'),
+      'harvestData/other': ticket('1-12A'),
+      'eudrBlending/n': { ...bin, inputDryKg: 500, ...by(['a', '1-10A'], ['gone', '1-11A']) },
+      'eudrFinishedLots/l': { code: '7', blendingRefs: ['n'], productionDate: day, totalBales: 5, totalWeight: 175 },
+      'eudrContainers/c': { containerCode: 'C', status: 'shipped', lotIds: ['l'] },
+    },
+    { as },
+  )
+  const save =
+    (...trucks: [string, string][]) =>
+    () =>
+      updateDoc(at('eudrBlending/n'), by(...trucks))
+  const stays = 'Mủ đã vào lô 7 đã xuất: đợt nhập này phải giữ lại.'
+  const found = await outcomes({
+    'another truck in its place': save(['a', '1-10A'], ['other', '1-11A']),
+    'the same truck by its new ticket': save(['a', '1-10A'], ['new', '1-11A']),
+    'that one taken out': save(['a', '1-10A']),
+  })
+  expect(found).toEqual({
+    'another truck in its place': stays,
+    'the same truck by its new ticket': 'ok',
+    'that one taken out': stays,
+  })
+})

@@ -33,7 +33,7 @@ import {
   type VehicleRef,
 } from '#records/blending'
 import { COL } from '#records/garden'
-import { HARVEST } from '#records/harvest'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { addDays, daysBetween, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -105,6 +105,27 @@ const refsOf = (fills: Fills = []) =>
     vehicleRefs.flatMap((ref) => (ref.manual ? [] : [{ ...ref, ngay: ref.ngay || date, kind: subtype }])),
   )
 type Ref = ReturnType<typeof refsOf>[number]
+/**
+ * Intakes by the tickets that their trucks have now: one that was issued anew has another id, and the truck is still there
+ * where its compartment goes over to it.
+ */
+export function withTicketsNow({ get }: Ask, was: Fills = [], is: Fills = []): Fills {
+  const truckOf = (id = '') => (isDocumentId(id) ? (get(`${HARVEST}/${id}`) as HarvestRecord | null) : null)
+  const taken = new Set(refsOf(was).map(({ deliveryId }) => deliveryId))
+  const fresh = refsOf(is).filter(({ deliveryId }) => deliveryId && !taken.has(deliveryId))
+  return was.map((fill) => ({
+    ...fill,
+    vehicleRefs: fill.vehicleRefs?.map((ref) => {
+      if (!ref.deliveryId || truckOf(ref.deliveryId)) return ref
+      const plate = vehicleKey(ref.vehicleNo || ref.soXe, ref.ngay || fill.date)
+      const at = fresh.findIndex(({ deliveryId, kind }) => {
+        const truck = truckOf(deliveryId)
+        return kind === fill.subtype && !!truck && vehicleKey(truck.soXe, truck.importDate) === plate
+      })
+      return at < 0 ? ref : { ...ref, deliveryId: fresh.splice(at, 1)[0]!.deliveryId }
+    }),
+  }))
+}
 const keyOf = (ref: Ref) => `${ref.deliveryId ?? ''} ${keyOfRef(ref)} ${ref.kind}`
 /** By its record, whatever plate stands beside it; two deliveries of one seller have the same plate. */
 const isSame = (one: Ref, other: Ref) =>
