@@ -8,7 +8,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { phone } from '#components/phone'
-import { empty, redraw } from '#components/screens'
+import { empty, redraw, skeleton } from '#components/screens'
 import { flattenInTurns, PARAMS } from '#moitruong/core/limits'
 import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
 import { chosenStation, loadReadings, page, stName, toast } from '#moitruong/page'
@@ -19,7 +19,7 @@ import { periodFields, periodOf, periodWords, setPeriod } from './period'
 const ON_PHONES = 200
 
 const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
-const state = { config: null as ChartConfig | null, words: '', judge: page.judge }
+const state = { config: null as ChartConfig | null, words: '', judge: page.judge, isReading: false }
 let run = 0
 
 export const isDrawn = () => !!state.config
@@ -27,6 +27,7 @@ export const isDrawn = () => !!state.config
 export async function loadChart() {
   const mine = ++run
   const period = periodOf('chart')
+  state.isReading = ticked.size > 0
   redraw()
   if (!ticked.size) return toast('Chọn ít nhất 1 chỉ tiêu', 'error')
   const wanted = new Set(ticked)
@@ -34,10 +35,13 @@ export async function loadChart() {
   try {
     byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
   } catch (error) {
-    if (mine === run) toast(`Lỗi: ${reasonOf(error)}`, 'error')
-    return
+    if (mine !== run) return
+    state.isReading = false
+    redraw()
+    return toast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   if (mine !== run) return
+  state.isReading = false
   if (![...byTag.values()].some((list) => list.length)) {
     state.config = null
     toast('Không có dữ liệu trong khoảng đã chọn', 'error')
@@ -134,7 +138,9 @@ const below = () =>
               <div class="card-body">
                 ${chart(state.config, { id: 'envChart', label: `Số liệu quan trắc ${state.words}`, height: '26rem' })}
               </div>`
-          : empty('Chưa có biểu đồ.', 'Chọn khoảng ngày, trạm và chỉ tiêu rồi bấm Vẽ biểu đồ.', '📈')
+          : state.isReading
+            ? skeleton('Đang vẽ…')
+            : empty('Chưa có biểu đồ.', 'Chọn khoảng ngày, trạm và chỉ tiêu rồi bấm Vẽ biểu đồ.', '📈')
       }
     </section>`
 
