@@ -166,13 +166,15 @@ test('who lets somebody leave reads what that person has in hand elsewhere', asy
     'isoDocuments/b': { owner: 'an', status: 'expired' },
     'giamsatBienBan/m': { toTruongUid: 'an', trangThai: 'nhap' },
     'nhienLieuVi/an': { the: ['A02168'] },
+    'sanluong_config/hr_access': { grants: { an: { scope: '*', pii: true } } },
     'cansanluong_workers/CN00002': { idnhanvien: 'CN00002', ten_nhanvien: 'An' },
   })
   const told = await whatStays({ id: 'an', hoTen: 'An', employeeCode: 'cn00002' }, [])
   const all = ['A02168', 'CN00002', '1 tài liệu', '1 biên bản']
   expect(told.match(/\d+ (tài liệu|biên bản)|A02168|CN00002/g)).toEqual(all)
   expect(await formerNumber({ hoTen: 'Bình', employeeCode: 'CN00002' })).toBe('') // it was another one's by mistake
-  expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toBe('') // who moves keeps them
+  // Who moves keeps the others.
+  expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toMatch(/^An vẫn còn\n• quyền .+ Sản lượng vườn: .+$/)
 })
 
 test('an account that gets a tapper’s number by a slip is asked about', async () => {

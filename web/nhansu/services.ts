@@ -25,6 +25,7 @@ import {
 } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { grantsOf } from '#sanluong/workforce/core/hr-grants'
 import { applications } from '#utils/applications'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { auth } from '#utils/backend'
@@ -289,9 +290,11 @@ export const NhansuServices = {
   /** Where else he was given teams or factories by his name: pages with lists of their own. */
   async chargesOf(uid: string) {
     const tasks = getDocs(query(collection(db, LAB_ASSIGNMENTS), where('userId', '==', uid)))
-    const [teams, factories, rights] = await Promise.all(
+    const [teams, points, files, factories, rights] = await Promise.all(
       [
         `${COL.config}/doi_managers`,
+        `${COL.config}/to_managers`,
+        `${COL.rights}/hr_access`,
         `${FACTORY_SETTINGS}/${FACTORY_MANAGERS}`,
         `${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`,
       ].map(async (path) => (await getDoc(doc(db, path))).data()),
@@ -299,7 +302,8 @@ export const NhansuServices = {
     const isNamed = (managers: unknown) => !!(managers as ManagerMap | undefined)?.map?.[uid]?.length
     const atFactories = isNamed(factories) || isAtFactories((rights as FactoryRightsDocument | undefined) ?? null, uid)
     const inLaboratory = answered(await tasks).docs.some((one) => holdsOn(today(), one.data() as LabAssignment))
-    return [isNamed(teams) && 'Sản lượng vườn', atFactories && 'Nhà máy', inLaboratory && 'Kiểm nghiệm'].filter(
+    const inGardens = isNamed(teams) || isNamed(points) || !!grantsOf(files)[uid]
+    return [inGardens && 'Sản lượng vườn', atFactories && 'Nhà máy', inLaboratory && 'Kiểm nghiệm'].filter(
       (one) => !!one,
     )
   },
