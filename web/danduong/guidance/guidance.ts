@@ -4,7 +4,7 @@ import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
 import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { _navZoom, belowCard, cardHeight, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
+import { _navZoom, besideCard, cardCovers, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord, withoutJumps } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes, directionsSoon } from '#danduong/routing/offline'
@@ -244,7 +244,7 @@ export function cancelNavigation() {
 
 /** `at`: who stands still gets no fix that would bring the map there. */
 const enable3DMode = (at?: { center: LngLat; zoom: number; bearing?: number }) =>
-  page.map?.easeTo({ ...at, ...(at && belowCard()), pitch: 50, duration: 500 })
+  page.map?.easeTo({ ...at, ...(at && besideCard()), pitch: 50, duration: 500 })
 const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
 
 /** From above or along the road, as the driver likes it. */
@@ -264,9 +264,10 @@ export function toggleRouteOverview() {
     const [x, y] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
     const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
     const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
-    const padding = { top: MARGIN + cardHeight(), right: MARGIN, bottom: MARGIN, left: MARGIN }
+    const { top, left } = cardCovers()
+    const padding = { top: MARGIN + top, right: MARGIN, bottom: MARGIN, left: MARGIN + left }
     map.fitBounds([least(x), least(y), most(x), most(y)], { padding, duration: 500, pitch: 0 })
-  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...belowCard() })
+  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...besideCard() })
   redraw()
 }
 

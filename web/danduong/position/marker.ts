@@ -70,10 +70,20 @@ export function _navZoom(toTurn = metresToTurn(), speed = page.currentSpeed) {
   return toTurn < 150 ? Math.max(17, zoom) : zoom
 }
 
-/** So much of the map's upper part the turn card covers while guiding, in pixels. */
-export const cardHeight = () => (page.isNavigating && document.getElementById('turnInstruction')?.offsetHeight) || 0
-/** While guiding the person stands below the card, with the road ahead in sight. */
-export const belowCard = (): { offset: [number, number] } => ({ offset: [0, cardHeight() / 2] })
+/** So much of the map the turn card covers while guiding, in pixels: its upper part, or the left one where a phone lies. */
+export function cardCovers(): { top: number; left: number } {
+  const card = page.isNavigating ? document.getElementById('turnInstruction') : null
+  if (!card) return { top: 0, left: 0 }
+  const { clientHeight = Infinity } = page.map?.getContainer() ?? {}
+  return card.offsetHeight > clientHeight / 2 && innerWidth > innerHeight
+    ? { top: 0, left: card.offsetWidth }
+    : { top: card.offsetHeight, left: 0 }
+}
+/** While guiding the person stands below the card or beside it, with the road ahead in sight. */
+export function besideCard(): { offset: [number, number] } {
+  const { top, left } = cardCovers()
+  return { offset: [left / 2, top / 2] }
+}
 
 function follow() {
   updateMyLocationMarker()
@@ -82,7 +92,7 @@ function follow() {
   if (!map || !center) return
   if (isNavigating && autoFollowEnabled) {
     const bearing = currentPosition?.heading ?? map.getBearing()
-    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part, ...belowCard() })
+    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part, ...besideCard() })
   } else if (!seen && !touched && !page.selectedLot) {
     const { lng, lat } = settings.centre
     if (metres(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
@@ -100,7 +110,7 @@ export function startFollowing() {
 }
 
 function flyHere() {
-  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16, ...belowCard() })
+  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16, ...besideCard() })
 }
 
 export function centerOnMyLocation() {
