@@ -45,7 +45,7 @@ test('each scan finds what is wrong, in lines that the page can read', async () 
     'eudrFinishedLots/1': { ...lot, batchNM: '1', productionDate: two },
     'eudrFinishedLots/2': { ...lot, batchNM: '2', productionDate: one },
     'eudrFinishedLots/3': { ...lot, batchNM: '3', productionDate: two, materialSuffix: 'H' },
-    'productionLineRecords/1': { ...campaign, storageCompartment: 'n1', storageBinLabel: '1/2' },
+    'productionLineRecords/1': { ...campaign, storageCompartment: 'n1', storageBinLabel: 'Ngăn 1 · Lần 2' },
     'eudrBlending/n1': { date: two, materialType: 'coagulum', inputDryKg: 1000 },
     'eudrFinishedLots/4': { factory: 'A4', totalWeight: 900, blendingRefs: ['n1'], productionDate: two },
   })
@@ -59,7 +59,7 @@ test('each scan finds what is wrong, in lines that the page can read', async () 
     'gn_chua_giao|V': [`${dm(one)} · Tổ SX 2_Veloa · cân 600 kg · KHÔNG có phiếu giao nào`],
     'lo_chua_nhap|A1': [`Lô 3K · SVR 10 · ${dm(two)}`],
     'ngay_sx_lech|A1': [`Lô 2K · SVR 10 · QLCL ${dm(two)} ≠ app ${dm(one)}`],
-    'ngan_hao_hut|A4': ['Ngăn 1/2 · hao hụt 10 %'],
+    'ngan_hao_hut|A4': ['Ngăn 1 · Lần 2 · hao hụt 10 %'],
   })
   for (const { id, data } of items()) expect(findingsOf({ id, so: data.so }, data.chiTiet), id).not.toEqual([])
 

@@ -20,6 +20,7 @@ import { _pcDateStr, _pcLoai, currentPeriods, isVacant } from '#sanluong/panels/
 import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
+import { campaignLabel } from '#sanxuat/lines/core/line-days'
 import { lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays, dayOf, daysBetween, showShortDay } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
@@ -315,8 +316,9 @@ function scanCompartments(documents: Reader, last: string): Finding[] {
   const wrong = Object.entries(balances).flatMap(([id, { hh }]): Wrong[] => {
     if (hh === null || (hh >= 0 && hh <= highest)) return []
     const one = closed.get(id)!
-    const name = one.storageBinLabel || tank(id)?.code || id
-    return [{ unit: factory, day: dayOf(one.nganClosedAt), line: `Ngăn ${name} · hao hụt ${decimal(hh)} %` }]
+    const name = one.storageBinLabel ? campaignLabel(one) : tank(id)?.code || id
+    const bin = name.startsWith('Ngăn ') ? name : `Ngăn ${name}`
+    return [{ unit: factory, day: dayOf(one.nganClosedAt), line: `${bin} · hao hụt ${decimal(hh)} %` }]
   })
   const order = byText(({ day = '', line }: Wrong) => `${day} ${line}`)
   return findings(
