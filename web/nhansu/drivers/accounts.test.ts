@@ -4,7 +4,15 @@ import { withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
 import { db, doc, getDoc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
-import { changePassword, drivers, grantAccount, loadDrivers, loadVehicles, saveVehiclesOf } from './accounts'
+import {
+  changePassword,
+  drivers,
+  grantAccount,
+  loadDrivers,
+  loadVehicles,
+  saveVehiclesOf,
+  usedAddresses,
+} from './accounts'
 
 const email = 'taixe.lai@test.example'
 
@@ -41,6 +49,13 @@ test('a driver gets an account and his vehicles; the server takes both back, but
     null,
     'tester',
   ])
+})
+
+test('a driver whom a colleague has just added keeps his address', async () => {
+  const { documents } = await withBackend()
+  await loadDrivers()
+  documents.set(`driverProfiles/${email}`, { hoTen: 'Lái' })
+  expect([...(await usedAddresses())]).toEqual([email])
 })
 
 test('a truck that two share goes back to the other one', async () => {

@@ -51,7 +51,11 @@ export async function loadDrivers() {
   drivers.splice(0, drivers.length, ...all.sort(byText(({ hoTen, email }) => hoTen || email)))
 }
 
-export const usedAddresses = () => new Set(drivers.map(({ email }) => email.toLowerCase()))
+/** As the server has them now: a colleague's new driver may have the same name, and two would share one account. */
+export async function usedAddresses() {
+  await loadDrivers()
+  return new Set(drivers.map(({ email }) => email.toLowerCase()))
+}
 
 const codeOfError = (error: unknown) => (error as { code?: string }).code ?? ''
 const words: Record<string, string> = {

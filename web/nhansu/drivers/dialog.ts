@@ -76,7 +76,7 @@ async function importFleet(file: File) {
     if (!found.size) throw new Error('Không thấy dòng "Vận chuyển" nào trong file.')
     const password = await readyPassword()
     if (!password) return
-    const used = usedAddresses()
+    const used = await usedAddresses()
     const all = [...found]
       .sort(([a], [b]) => (a < b ? -1 : Number(a > b)))
       .flatMap(([name, codes]) => {
@@ -124,7 +124,12 @@ async function addDriver() {
     field('driver').focus()
     return toast('Nhập họ tên tài xế', 'error')
   }
-  const email = newAddress(name, usedAddresses(), settings.mailDomain)
+  let email: string | undefined
+  try {
+    email = newAddress(name, await usedAddresses(), settings.mailDomain)
+  } catch (error) {
+    return toast(`Lỗi tạo tài khoản: ${shortError(error)}`, 'error')
+  }
   if (!email) return toast('Tên không hợp lệ (phải có chữ/số)', 'error')
   const [code, plate] = [codeOf(field('code').value), field('plate').value.trim()]
   const same = drivers.find((one) => one.hoTen?.toLowerCase() === name.toLowerCase())
