@@ -118,6 +118,13 @@ test('a paper filed on the wrong device leaves it as the register had it, also b
   expect(device('b')).toMatchObject({ conclusion: 'auto', khongDat: true })
   await changeRecord({ id, fields: { equipId: 'c' } })
   expect(device('b')).toMatchObject({ ...typed, ...judged, status: 'active', uValue: null })
+  // What a wrong paper had said does not come back with the right one that followed it.
+  const right = await changeRecord({
+    fields: certificate('c', '2026-12-21', { ketQua: 'Đạt', uValue: 0.2, unit: 'mg' }),
+  })
+  await changeRecord({ id, fields: { equipId: 'a' } })
+  await changeRecord({ id: right, fields: null })
+  expect(device('c')).toMatchObject({ calibDate: '', nextCalibDate: '' })
   // Nobody writes down a past that the device never had, to go back to it.
   const past = { truoc: { id: 'c', nextCalibDate: '2030-01-01' }, updatedBy: 'tester' }
   await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, id), past)).rejects.toThrow()

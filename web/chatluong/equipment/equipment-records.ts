@@ -153,7 +153,7 @@ export async function changeRecord({ id, paper, fields }: Change) {
         ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
       }
       if (!own) Object.assign(changes, givenBack(device, old!, others, changes))
-      else if (old?.equipId !== device.id) before = { truoc: registerBefore(device, changes) }
+      else if (old?.equipId !== device.id) before = { truoc: registerBefore(device, changes, others) }
       if (Object.keys(changes).length) updates.push([device.id, changes])
     }
 

@@ -22,11 +22,21 @@ export function stateOf(device: Partial<LabDevice>): Required<Omit<DeviceBefore,
   }
 }
 
-/** To be kept with the record that makes these changes. */
-export const registerBefore = (device: LabDevice, changes: Partial<LabDevice>): DeviceBefore => ({
-  ...Object.fromEntries(Object.entries(stateOf(device)).filter(([field]) => field in changes)),
-  id: device.id,
-})
+const figures = ['uValue', 'reqValue', 'unit'] as const
+
+/** To be kept with the record that makes these changes: not what came from other papers, which may leave in their turn. */
+export function registerBefore(
+  device: LabDevice,
+  changes: Partial<LabDevice>,
+  others: readonly DeviceRecord[],
+): DeviceBefore {
+  const isPlanned = others.some(({ loai }) => isMain(loai))
+  const isMeasured = others.some(({ uValue }) => typeof uValue === 'number')
+  const isTyped = (field: string) =>
+    field === 'conclusion' || !(figures.some((one) => one === field) ? isMeasured : isPlanned)
+  const typed = Object.entries(stateOf(device)).filter(([field]) => field in changes && isTyped(field))
+  return { ...Object.fromEntries(typed), id: device.id }
+}
 
 /** `changes`: what follows for the device from the papers that it has left. */
 export function givenBack(
@@ -46,8 +56,7 @@ export function givenBack(
     Object.assign(back, { plan, ...following, nextCalibDate: truoc.nextCalibDate || following.nextCalibDate })
   }
   if ('uValue' in truoc && !('uValue' in changes) && device.uValue === uValue)
-    for (const field of ['uValue', 'reqValue', 'unit'] as const)
-      if (field in truoc) Object.assign(back, { [field]: truoc[field] })
+    for (const field of figures) if (field in truoc) Object.assign(back, { [field]: truoc[field] })
   // What was said of the device since holds.
   const isLast = !others.some((one) => (isMain(one.loai) || one.ketQua) && one.ngay > ngay)
   if (isLast && !hasFailed(others)) {
