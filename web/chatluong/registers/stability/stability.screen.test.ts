@@ -40,3 +40,28 @@ test('a balance that replaces a broken one is offered, and a weight with new val
   await begin()
   await expect.poll(() => new Set(means())).toEqual(new Set([200, 200.4]))
 })
+
+test('a sample that was named after another indicator by mistake no longer counts for it', async () => {
+  const backend = await withBackend({
+    [`${CONTROL_SAMPLES}/a`]: { maMau: 'MKS', chiTieuTen: 'Độ dẻo Po', chiTieu: 'Po', mean: 6, S: 0.5 },
+    [`${CONTROL_SAMPLES}/b`]: { maMau: 'CŨ', chiTieu: 'ML', mean: 60, S: 1 }, // of an older program, without a name
+  })
+  vi.stubGlobal('currentUser', { id: 'tester', role: 'admin', hoTen: 'Lan' })
+  document.body.insertAdjacentHTML('beforeend', '<div id="odPane"></div>')
+  await QlclOnDinh.loadAll()
+  for (const id of ['a', 'b']) {
+    QlclOnDinh.moMau(id)
+    await expect
+      .poll(() => document.querySelector<HTMLInputElement>('#odPane-maMau')?.value)
+      .toBe(id === 'a' ? 'MKS' : 'CŨ')
+    const name = document.querySelector<HTMLInputElement>('#odPane-chiTieuTen')!
+    name.value = 'Màu'
+    name.dispatchEvent(new Event('change', { bubbles: true }))
+    ;[...document.querySelectorAll('#odPane button')]
+      .find((one) => one.textContent.includes('💾 Lưu'))!
+      .dispatchEvent(new Event('click'))
+    await expect.poll(() => backend.documents.get(`${CONTROL_SAMPLES}/${id}`)).toMatchObject({ chiTieuTen: 'Màu' })
+  }
+  const keys = ['a', 'b'].map((id) => backend.documents.get(`${CONTROL_SAMPLES}/${id}`)!.chiTieu)
+  expect(keys).toEqual(['', 'ML'])
+})

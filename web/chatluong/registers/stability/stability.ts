@@ -5,7 +5,7 @@ import { type ControlSample, CONTROL_SAMPLES_HELD } from '#records/laboratory-re
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { controlLimits, isPo, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability-rules'
+import { controlledBy, controlLimits, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability-rules'
 import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
@@ -73,9 +73,9 @@ const register: Register<ControlSample> = labRegister<ControlSample>({
     if (!silent && row.mean === null) return 'Nhập giá trị trung bình (Mean)'
     if (!silent && !((row.S ?? 0) > 0)) return 'Nhập độ lệch chuẩn (SD) lớn hơn 0'
     row.buoc = stepOf(row)
-    // By these two the frequency of controls is counted.
-    if (isPo({ chiTieuTen: row.chiTieuTen })) row.chiTieu = 'Po'
-    else if (/mooney/i.test(row.chiTieuTen) || /\bML\b/.test(row.chiTieuTen)) row.chiTieu = 'ML' // "50 ml" is a volume
+    const key = controlledBy(row.chiTieuTen)
+    // Older samples have one without a name that says it; that of a name which was corrected goes with it.
+    if (key || row.chiTieu === controlledBy(samples.byId(register.open ?? '')?.chiTieuTen)) row.chiTieu = key
     return undefined
   },
   saved: () => 'Đã lưu mẫu kiểm soát',

@@ -62,6 +62,12 @@ export function conclude(value: unknown, sample: Sample): Conclusion {
 export const isPo = ({ chiTieu, chiTieuTen = '' }: Partial<ControlSnapshot>) =>
   chiTieu === 'Po' || /(^|[^a-z])(po|p0|p₀)(?![a-z])/i.test(chiTieuTen)
 
+/** The indicator by which the frequency of controls is counted, of a sample's name; '' for all but two. */
+export function controlledBy(name = '') {
+  if (isPo({ chiTieuTen: name })) return 'Po'
+  return /mooney/i.test(name) || /\bML\b/.test(name) ? 'ML' : '' // "50 ml" is a volume
+}
+
 export interface RunRule {
   ma: '5-cung-phia' | '4-tren-5' | '5-ngau-nhien'
   muc: 'do' | 'vang'
@@ -123,7 +129,7 @@ export const warningCounts = (readings: readonly JudgedControl[]) => ({
 export const controlEnded = ({ ts }: Pick<ControlSheet, 'ts'>, today: string) => !!ts.hanDung && ts.hanDung < today
 
 const conditionsOf = (ts: ControlSnapshot) =>
-  JSON.stringify([ts.tbTheoDoiId || '', ts.hanDung || '', controlLimits(ts) ?? ''])
+  JSON.stringify([ts.tbTheoDoiId || '', ts.hanDung || '', controlLimits(ts) ?? '', isPo(ts)])
 /**
  * Has the sample another standard, another last day or other limits by now? An open sheet keeps those with which it began, so
  * that a new one takes its place. `now`: what that one copies.
