@@ -103,7 +103,7 @@ function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
   const press = button(record, { buoc, kq })
   return html`<tr data-step=${buoc.ma}>
     <td class="align-top"><span role="img" aria-label=${said} title=${said}>${icon}</span></td>
-    <td class="k-wrap w-100">
+    <td class="k-wrap w-100" style="min-width:0">
       <div class=${look}>${number}. ${buoc.ten}</div>
       ${kq.ghi ? html`<div>${kq.ghi}</div>` : nothing} ${kq.goiY ? html`<div>${kq.goiY}</div>` : nothing}
       <div class="small text-secondary">
