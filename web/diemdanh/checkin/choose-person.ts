@@ -4,19 +4,20 @@ import { openDialog } from '#components/dialog'
 import { personalPhoto } from '#components/personal-photo'
 import { redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
-import type { Lookalike } from '#records/checkins'
+import type { Checkin, Lookalike } from '#records/checkins'
+import { today } from '#utils/dates'
 import { reasonOf } from '#utils/reason'
 import { findPeople, type Listed } from './core/people'
-import { knownPeople } from './manual'
+import { peopleOn } from './manual'
 
 const MOST = 20
 
 /** Undefined when he leaves without a choice. */
-export function choosePerson(photo?: string) {
+export function choosePerson({ evidencePhotoUrl: photo, checkinDate = today() }: Checkin) {
   let people: readonly Listed[] | undefined
   let problem = ''
   let words = ''
-  knownPeople()
+  peopleOn(checkinDate)
     .then(
       (list) => (people = list),
       (error) => (problem = `Không tải được danh sách: ${reasonOf(error)}`),

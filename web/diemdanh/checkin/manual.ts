@@ -8,7 +8,7 @@ import { personalPhoto } from '#components/personal-photo'
 import { drawNow, redraw, typed } from '#components/screens'
 import { frameOf, jpegOf } from '#diemdanh/camera/camera'
 import { allowedUnits, catalogue, loadCat } from '#diemdanh/enrolment/catalogue'
-import { type Enrolled, enrolmentId } from '#diemdanh/enrolment/core/roster'
+import { type Enrolled, enrolmentId, type RosterWorker } from '#diemdanh/enrolment/core/roster'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, isManager, showLoading } from '#diemdanh/page'
 import { NO_FACE_REASON } from '#records/checkins'
@@ -64,18 +64,29 @@ export async function knownPeople() {
     }),
     CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL).catch(() => []),
   ])
-  const own = new Set(allowedUnits().map(({ id }) => id))
-  const workers = (catalogue?.workers ?? []).map(({ code, name, unit }) => {
-    const elsewhere = own.has(unit) ? '' : catalogue!.units.find(({ id }) => id === unit)?.name
-    return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit), elsewhere }
-  })
   const list = peopleOf(
     faces,
     staff.map((person) => [person.id, person]),
-    workers,
+    listed(catalogue?.workers),
   )
   if (fresh) people = { list, at: Date.now() }
   return list
+}
+
+function listed(workers: readonly RosterWorker[] = []) {
+  const own = new Set(allowedUnits().map(({ id }) => id))
+  return workers.map(({ code, name, unit }) => {
+    const elsewhere = own.has(unit) ? '' : catalogue!.units.find(({ id }) => id === unit)?.name
+    return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit), elsewhere }
+  })
+}
+
+/** With who has left since: photos of the last days of a contract wait for their reviewer until the next week. */
+export async function peopleOn(day: string): Promise<Listed[]> {
+  const now = await knownPeople()
+  const known = new Set(now.map(({ id }) => id))
+  const left = listed(catalogue?.leftSince(day)).filter(({ id }) => !known.has(id))
+  return [...peopleOf([], [], left), ...now]
 }
 
 let found: Listed[] | undefined

@@ -62,7 +62,7 @@ function arrivedLate({ checkinTime, createdAt }: Checkin) {
 
 async function nameAnother(row: Row) {
   const { choosePerson } = await import('#diemdanh/checkin/choose-person')
-  const person = await choosePerson(row.evidencePhotoUrl)
+  const person = await choosePerson(row)
   if (person) await change(row, 'REJECTED', person)
 }
 

@@ -118,7 +118,7 @@ export async function approveCheckin(id: string, employeeId?: string) {
   let person = persons.find((one) => one.id === employeeId) ?? persons[0]
   if (row && !person?.id) {
     const { choosePerson } = await import('#diemdanh/checkin/choose-person')
-    person = await choosePerson(row.evidencePhotoUrl)
+    person = await choosePerson(row)
     if (!person) return
   }
   const title = person?.name ? `Duyệt điểm danh: ${person.name}` : 'Duyệt điểm danh'

@@ -85,6 +85,11 @@ test('a device keeps the faces of its unit, its own and those nobody can place; 
   expect(planSync(catalogue, own).remove).toEqual(['me'])
 })
 
+test('who has left is still there for the photos of his last day', () => {
+  const left = (day: string) => catalogue.leftSince(day).map(({ code }) => code)
+  expect([left('2026-01-01'), left('2026-01-02')]).toEqual([['VA9'], []])
+})
+
 test('a device does not bring back a face in whose place another was enrolled since', () => {
   const here = { ...face('lanh', 1), timestamp: '2026-12-30T05:00:00.000Z' }
   const stored = (first: number, enrolledAt: string) => record('lanh', { faceDescriptor: values(first), enrolledAt })

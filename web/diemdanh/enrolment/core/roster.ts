@@ -32,6 +32,8 @@ export interface Catalogue {
   units: ListedUnit[]
   points: Point[]
   workers: RosterWorker[]
+  /** Who worked here on that day, and no longer does. */
+  leftSince: (day: string) => RosterWorker[]
   byCode: Map<string, RosterWorker>
   /** The only one with this name. */
   named: (name: string) => RosterWorker | undefined
@@ -65,11 +67,13 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     name: pointName(ten_to || idbophan || id),
   }))
   const now = today()
-  const workers = stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
-    const code = up(idnhanvien) || up(id)
-    if (!code || !unit || hasLeft(worker, now) || worker.la_daidien) return [] // of a group nobody has a face
-    return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
-  })
+  const workersOf = (isMeant: (worker: Partial<Worker>) => boolean) =>
+    stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
+      const code = up(idnhanvien) || up(id)
+      if (!code || !unit || worker.la_daidien || !isMeant(worker)) return [] // of a group nobody has a face
+      return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
+    })
+  const workers = workersOf((worker) => !hasLeft(worker, now))
   // Once for each: put together at every comparison, they hold up a phone.
   const order = new Map(workers.map((worker) => [worker, `${givenName(worker.name)} ${worker.name}`]))
   /** Null: several people have this name. Put together when somebody asks for one: few records lack their code. */
@@ -96,6 +100,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     units: units.sort(byText(({ name }) => name)),
     points: points.sort(byText(({ name }) => name)),
     workers: workers.sort(byText((worker) => order.get(worker))),
+    leftSince: (day) => workersOf((worker) => hasLeft(worker, now) && !hasLeft(worker, day)),
     byCode: new Map(workers.map((worker) => [worker.code, worker])),
     named,
     accountOf,
