@@ -8,8 +8,9 @@ import { unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
 import { type Personnel, roleOf } from '#records/personnel'
-import type { Unit } from '#records/units'
+import { FORMER_UNITS, type FormerUnits, type Unit } from '#records/units'
 import { ownTeams } from '#sanluong/core/rights'
+import { formerTeams } from '#sanluong/core/unit-team'
 import { DATA_GROUPS, type DataGroup, type Level } from '#utils/assistant/protocol'
 
 /** The person who asks. */
@@ -75,7 +76,10 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   const tenPhong = department?.name || department?.tenPhongBan || ''
   const units = documents.list<Unit>(COL.doi).map(({ id, data }) => ({ code: data.idphongban || id, ...data }))
   const managed = documents.get<ManagerMap>(`${COL.config}/doi_managers`)?.map?.[caller.uid] ?? []
-  const named = unitsNamed(units, tenPhong).map(({ code }) => code)
+  const here = unitsNamed(units, tenPhong).map(({ code }) => code)
+  // Who led a team that was closed is no head of an office by that.
+  const former = formerTeams(documents.get<FormerUnits>(`${COL.config}/${FORMER_UNITS}`) ?? {})
+  const named = here.length ? here : unitsNamed(former, tenPhong).map(({ idphongban }) => idphongban)
   const teams = [...new Set([...managed, ...ownTeams(person), ...named])]
   const factory = person.factory || department?.factory
   // Offices serve the whole company; teams and factories look at themselves.

@@ -114,6 +114,9 @@ test('a report shows the teams of whoever asks', async () => {
     'categoryDepartments/doi-v': { name: 'Đội Một' },
     'cansanluong_doi/V': { ...company['cansanluong_doi/V'], tenPhong: ['Đội Một'] },
   }
-  await withBackend({ ...company, ...renamed }, { as: leader })
+  const { documents } = await withBackend({ ...company, ...renamed }, { as: leader })
   expect(await ask({ mau: 'pl3_doi', doi: 'Quenby' }), 'the department has a new name').toBe('permission-denied')
+  documents.delete('cansanluong_doi/V')
+  documents.set('cansanluong_config/doi_da_xoa', { map: { V: { ten_doi: 'Đội Một' } } })
+  expect(await ask({ mau: 'pl3_doi', doi: 'Quenby' }), 'the team was closed').toBe('permission-denied')
 })
