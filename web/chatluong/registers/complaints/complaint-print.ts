@@ -1,14 +1,22 @@
 // Complaints and nonconforming work on paper: one record, and the book of a year.
 import { html } from 'lit-html'
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
-import { KENH, KN_TT, KP_CONGDOAN, KP_TT } from '#chatluong/registers/complaints/core/complaints-rules'
+import {
+  decided,
+  decisionsOf,
+  KENH,
+  KN_TT,
+  KP_CONGDOAN,
+  KP_TT,
+} from '#chatluong/registers/complaints/core/complaints-rules'
 import { factsTable, printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 
 const label = (all: readonly (readonly [string, string, ...unknown[]])[], key: string) =>
   all.find(([one]) => one === key)?.[1] ?? ''
-const decided = (value: boolean | null, yes = 'Có', no = 'Không') =>
-  value === true ? yes : value === false ? no : 'chưa kết luận'
+/** Why it is none of the laboratory's, or what came of it. */
+const resultOf = ({ thuocTrachNhiem, lyDoKhongThuoc, ketQuaDieuTra }: Complaint) =>
+  (thuocTrachNhiem === false && lyDoKhongThuoc) || ketQuaDieuTra
 
 const box = (title: string, text: string) =>
   html`<h2>${title}</h2>
@@ -37,12 +45,12 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
         ['Người phê duyệt', row.nguoiPheDuyet],
       ])}
       ${box('Nội dung khiếu nại', row.noiDung)} ${box('Phiếu kết quả, mẫu liên quan', row.hoSoLienQuan)}
-      ${box('Kết quả điều tra', row.ketQuaDieuTra || row.lyDoKhongThuoc)} ${box('Nguyên nhân', row.nguyenNhan)}
-      ${box('Biện pháp', row.bienPhap)}
+      ${box('Kết quả điều tra', resultOf(row))} ${box('Nguyên nhân', row.nguyenNhan)} ${box('Biện pháp', row.bienPhap)}
       ${box('Thông báo kết quả', [showDay(row.ngayThongBao), row.hinhThucThongBao].filter(Boolean).join(' — '))}`,
     })
   }
   const row = one as NonconformingWork
+  const { recall, notice, action } = decisionsOf(row)
   printRegister({
     title: 'Phiếu xử lý công việc không phù hợp',
     name: `Phiếu ${row.so}`,
@@ -56,9 +64,9 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
       ['Công đoạn', label(KP_CONGDOAN, row.congDoan)],
       ['Mức độ', { nhe: 'Nhẹ', nang: 'Nặng', '': 'chưa phân loại' }[row.mucDo]],
       ['Đã phát hành kết quả', decided(row.daPhatHanh)],
-      ['Thu hồi báo cáo', decided(row.thuHoi)],
-      ['Thông báo khách hàng', decided(row.thongBaoKhachHang)],
-      ['Hành động khắc phục', row.maHDKP || decided(row.canHDKP, 'Cần', 'Không cần')],
+      ['Thu hồi báo cáo', recall],
+      ['Thông báo khách hàng', notice],
+      ['Hành động khắc phục', action],
     ])}
     ${box('Mô tả', row.moTa)} ${box('Đánh giá mức độ nghiêm trọng', row.danhGiaMucDo)}
     ${box('Hành động tức thời', row.hanhDongTucThoi)} ${box('Nguyên nhân', row.nguyenNhan)}
@@ -84,7 +92,7 @@ export function printBook(kind: 'kn' | 'kp', rows: readonly (Complaint | Nonconf
         { label: 'Người khiếu nại', show: ({ nguoiKhieuNai }) => nguoiKhieuNai },
         { label: 'Nội dung', show: ({ noiDung }) => noiDung },
         { label: 'Thuộc TN phòng', show: ({ thuocTrachNhiem }) => decided(thuocTrachNhiem), centred: true },
-        { label: 'Kết quả', show: ({ ketQuaDieuTra, lyDoKhongThuoc }) => ketQuaDieuTra || lyDoKhongThuoc },
+        { label: 'Kết quả', show: resultOf },
         { label: 'Ngày thông báo', show: ({ ngayThongBao }) => showDay(ngayThongBao), centred: true },
         { label: 'Trạng thái', show: ({ trangThai }) => label(KN_TT, trangThai) },
       ]),
@@ -100,8 +108,8 @@ export function printBook(kind: 'kn' | 'kp', rows: readonly (Complaint | Nonconf
       { label: 'Công đoạn', show: ({ congDoan }) => label(KP_CONGDOAN, congDoan) },
       { label: 'Mô tả', show: ({ moTa }) => moTa },
       { label: 'Hành động tức thời', show: ({ hanhDongTucThoi }) => hanhDongTucThoi },
-      { label: 'Thu hồi KQ', show: ({ thuHoi }) => decided(thuHoi), centred: true },
-      { label: 'HĐKP', show: ({ maHDKP, canHDKP }) => maHDKP || decided(canHDKP, 'Cần', 'Không'), centred: true },
+      { label: 'Thu hồi KQ', show: (row) => decisionsOf(row).recall, centred: true },
+      { label: 'HĐKP', show: (row) => decisionsOf(row).action, centred: true },
       { label: 'Trạng thái', show: ({ trangThai }) => label(KP_TT, trangThai) },
     ]),
   })

@@ -1,13 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
+import { type Complaint, COMPLAINTS, type NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { today } from '#utils/dates'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { QlclKhieuNai } from './complaints'
-import { complaintLacks, nextNumber, notIndependent } from './core/complaints-rules'
+import { complaintLacks, decisionsOf, nextNumber, notIndependent } from './core/complaints-rules'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -131,4 +131,11 @@ test('numbers go on in their year; nobody looks into his own work', () => {
   const outside = { ngayNhan: '2026-01-02', noiDung: 'x', thuocTrachNhiem: false, trangThai: 'dong' } as Complaint
   expect(complaintLacks(outside)).toEqual([])
   expect(complaintLacks({ ...outside, thuocTrachNhiem: true })).toHaveLength(4)
+})
+
+test('papers recall nothing that was never released, and name no action that is not needed', () => {
+  const work = { daPhatHanh: true, thuHoi: true, thongBaoKhachHang: null, canHDKP: true, maHDKP: 'HĐKP-2026-003' }
+  const said = (more: object) => Object.values(decisionsOf({ ...work, ...more } as NonconformingWork))
+  expect(said({})).toEqual(['Có', 'chưa kết luận', 'HĐKP-2026-003'])
+  expect(said({ daPhatHanh: false, canHDKP: false })).toEqual(['—', '—', 'Không cần'])
 })

@@ -1,5 +1,5 @@
 // What complaints and nonconforming work need before they can be closed, and who may look into them.
-import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
+import type { Complaint, Decision, NonconformingWork } from '#records/laboratory-registers'
 import type { SharedFields, SharedStatus } from '#records/shared-register'
 import { lacking } from '#chatluong/frame/core/lacking'
 
@@ -92,6 +92,19 @@ export function workLacks(one: NonconformingWork): string[] {
     [!closed || isDecided(one.canHDKP), 'kết luận có cần mở HĐKP hay không (§7.10.2)'],
   ])
 }
+
+export const decided = (value: Decision, yes = 'Có', no = 'Không') =>
+  value === true ? yes : value === false ? no : 'chưa kết luận'
+
+/**
+ * What papers say of nonconforming work. A decision that was corrected leaves others behind which the form no longer shows:
+ * the recall of a report that nobody has got, the action that is not needed after all.
+ */
+export const decisionsOf = ({ daPhatHanh, thuHoi, thongBaoKhachHang, canHDKP, maHDKP }: NonconformingWork) => ({
+  recall: daPhatHanh === false ? '—' : decided(thuHoi),
+  notice: daPhatHanh === false && thongBaoKhachHang !== true ? '—' : decided(thongBaoKhachHang),
+  action: (canHDKP !== false && maHDKP) || decided(canHDKP, 'Cần', 'Không cần'),
+})
 
 const KP_TT_ISO: Record<string, SharedStatus> = { moi: 'open', xuly: 'corrective_action', dong: 'closed' }
 
