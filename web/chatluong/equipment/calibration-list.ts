@@ -14,7 +14,7 @@ import { _bcMa } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
 import { _capTv } from '#chatluong/frame/libraries'
 import { asStoredNow, reloadList } from '#chatluong/frame/lists'
-import { devices } from './equipment'
+import { devices, inOrder } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
@@ -154,7 +154,7 @@ async function importFromEquipment() {
   async function missing() {
     await Promise.all([asStoredNow(calibration), devices.load()])
     const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
-    return equipment.filter(({ code }) => !known.has(codeKey(code)))
+    return inOrder().filter(({ code }) => !known.has(codeKey(code)))
   }
   const allThere = () => showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
   const { length: count } = await missing()
