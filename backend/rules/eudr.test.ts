@@ -182,6 +182,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [true, () => updateDoc(doc(db, 'eudrContainers/packed'), { billNo: 'BL' })],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
+    [false, () => updateDoc(doc(db, 'eudrBales/mine-A'), { trolleyAllocations: [{ trolleyNo: 1, soBanh: 36 }] })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
     [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
     [false, () => add('eudrPlotOverrides', { team: 'X' })],

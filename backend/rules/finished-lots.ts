@@ -291,7 +291,9 @@ export const rules: Rules = {
       (ask) => mayMakeLots(ofLot(ask)) && keepsLabel(ask),
       (ask) => {
         const lot = ofLot(ask).doc
-        return !lot || isOwn(ask, lot)
+        // Buyers read in which trolleys it was dried: the factory knows that.
+        const isToldByFactory = noted(!changed(ask).includes('trolleyAllocations'), 'trolleys told by a partner')
+        return (!lot || isOwn(ask, lot)) && isToldByFactory
       },
     ),
   },
