@@ -98,6 +98,13 @@ function pointsOf(token: string, entry: LotEntry): number | undefined {
 }
 
 const teamWords = new Set(Object.entries(DOI_TEN).flatMap(([code, name]) => [_sNorm(code), ...wordsOf(name)]))
+/** The numbers of a query, as one. */
+const numbersOf = (words: string[]) => words.filter((word) => !teamWords.has(word)).join('')
+/** Does a lot have the numbers as they were said? "3.10" also finds 10.3. */
+export function isMeant(query: string, { so = '', malo = '' }: Pick<SearchResult, 'so' | 'malo'>): boolean {
+  const numbers = numbersOf(_parseLotQuery(query).toks)
+  return joined(_sNorm(so)).startsWith(numbers) || joined(_sNorm(malo)).includes(numbers)
+}
 const whole = (number = '') => parseInt(number, 10) || 0
 const NEAR = 10
 
@@ -120,7 +127,7 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
   }
   // "VA1.32004", as the other pages write VA-1.3-2004
   const code = joined(_sNorm(query))
-  const together = toks.filter((token) => !teamWords.has(token)).join('')
+  const together = numbersOf(toks)
   const results: SearchResult[] = []
   for (const entry of open) {
     let score = entry.cat ? -5 : 0

@@ -3,7 +3,7 @@ import type { GardenFeature } from '#records/garden-map'
 import { page } from '#danduong/page'
 import type { Site } from '#utils/known-sites'
 import { searchLots, _applyLotCatalog } from './lot-index'
-import { findLots, lotEntry } from './lot-search'
+import { findLots, isMeant, lotEntry } from './lot-search'
 import { _nhanDiemGiao, entriesOf, findPoints, findSites } from './places'
 import { _sNorm, _tachTuDen, formatTimeAgo, normalizeVietnamese } from './words'
 
@@ -123,5 +123,15 @@ test('sites are found by their names; "nhà máy" means factories, the nearest f
   expect(['trụ sở công ty', 'Văn phòng công ty'].map((query) => ids(query, [11.1, 106]))).toEqual([
     ['congty'],
     ['congty'],
+  ])
+})
+
+test('a lot with the same digits in another order is not the one that was said', () => {
+  const lot = { so: '10.3', malo: 'TR-10.3-1999' }
+  expect(['10 3 tr', 'tr 10 3 1999', 'tr 10', '3 10 tr'].map((said) => isMeant(said, lot))).toEqual([
+    true,
+    true,
+    true,
+    false,
   ])
 })

@@ -7,6 +7,7 @@ import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
 import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
 import { searchLots } from '#danduong/search/lot-index'
+import { isMeant } from '#danduong/search/lot-search'
 import { timTrongO } from '#danduong/search/place-store'
 import { laCauDiemGiao, laCauTruSo, namesPoint } from '#danduong/search/places'
 import { goToRouteSelection } from '#danduong/search/popups'
@@ -121,6 +122,11 @@ function findSpokenLot(text: string) {
     searchFor(query)
     speak('Có nhiều lô trùng số, mời chọn trong danh sách')
     return showToast(`Nghe: “${text}” — chọn lô trong danh sách`, 4000)
+  }
+  if (/\d/.test(query) && !isMeant(query, best)) {
+    searchFor(query)
+    speak('Không có đúng lô này, mời chọn trong danh sách')
+    return showToast(`Nghe: “${text}” — không có đúng lô này, xem lô gần giống`, 4000)
   }
   showToast(`Nghe: “${text}”`)
   if (!best.f) return _selectLotMatch(best)

@@ -9,6 +9,7 @@ test.each([
   ['một trăm hai mươi', '120'],
   ['Đi đến lô hai trăm Veloa', '200 va'],
   ['về lô 112', '112'],
+  ['lấy mủ lô ba chấm sáu Tirnu', '3 6 tr'],
   ['dẫn em vô lô 3.6 đội sản xuất Tirnu nha', '3 6 tr'],
   ['chạy vào lô ba chấm sáu tê rờ', '3 6 tr'],
   ['V A 109', 'va 109'],

@@ -46,7 +46,7 @@ const _CHU_CAI = table('a:a be:b xe:c ce:c de:d e:e gie:g hat:h ca:k pe:p quy:q 
 /** How a team's letters are spelled. "ve" is not among those above: "về 112" asks for lot 112. */
 const SPELLED = new Map([..._CHU_CAI, ...table('ve:v ro:r er:r u:u gi:j quy:q cu:q')])
 const commands =
-  'di den toi ve vao vo ra qua sang len xuong chay ghe lo chi duong dan cho em anh tim kiem hay muon can o dau tai gan nhat giup minh nhe nha oi voi dua xem mo so cham phay doi san xuat nong truong cua'
+  'di den toi ve vao vo ra qua sang len xuong chay ghe lo chi duong dan cho em anh tim kiem hay muon can o dau tai gan nhat giup minh nhe nha oi voi dua xem mo so cham phay doi san xuat nong truong cua lay mu'
 const _LENH = new Set(commands.split(' '))
 /** "về tổ 3": the number of a reception point follows. */
 const isRequest = (word: string) => _LENH.has(word) || word === 'to'
