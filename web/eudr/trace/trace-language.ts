@@ -27,6 +27,13 @@ export function _figure(value: unknown, decimals?: number) {
 /** "01/09/2026" would be a day in January to many buyers: in English it reads "2026-09-01", as on that paper, too. */
 export const _day = (day: StoredDate) => _t(showDay(day), dayOf(day))
 
+/** Numbers of trolleys begin again every day: packages name that of 13 February "73~0213". */
+export function _trolley(name: string | number): string {
+  const [number = '', of = ''] = String(name).split('~')
+  const [, month, day] = /^(\d\d)(\d\d)$/.exec(of) ?? []
+  return day ? `${number} (${_t(`${day}/${month}`, `${month}-${day}`)})` : number
+}
+
 /** Kinds of organisation in a name without accents, and how they are called in English. */
 const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
   [/\b(cong ty|cty) tnhh( mtv| mot thanh vien)?\b/i, 'Co., Ltd.'],

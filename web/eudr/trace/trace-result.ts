@@ -19,7 +19,7 @@ import type {
 import { EudrFactories } from '#eudr/factories'
 import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
-import { _day, _enName, _figure, _t, language } from './trace-language'
+import { _day, _enName, _figure, _t, _trolley, language } from './trace-language'
 
 /** Above so many vehicles a list is folded. */
 const FOLD = 25
@@ -178,7 +178,7 @@ const trolleyCard = (trolleys: NonNullable<NonNullable<TraceAnswer['lot']>['trol
       ({ trolleyNo, muongNos, soBanh }) =>
         html`<div class="d-flex justify-content-between border-bottom py-1">
           <span
-            >${_t('Thùng sấy', 'Drying trolley')} ${trolleyNo}
+            >${_t('Thùng sấy', 'Drying trolley')} ${_trolley(trolleyNo)}
             ${
               muongNos.length
                 ? html`<small class="text-secondary">${_t('mương', 'channels')} ${muongNos.join(', ')}</small>`
