@@ -48,6 +48,7 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   // The room has got another instrument.
   const other = { ...room(''), ts: { ...room('').ts, thietBiId: 'nk-2' }, createdAt: now() }
   await setDoc(at(`${ENV_SHEETS}/other`), other)
+  await setDoc(at(`${ENV_SHEETS}/back`), { ...room(''), createdAt: now() }) // and then its own one again
   await expect(setDoc(at(`${ENV_SHEETS}/x`), { ...room(''), createdAt: now() })).rejects.toMatchObject(refused)
   await expect(setDoc(at(`${ENV_SHEETS}/bare`), { maPhieu: 'MT', dongDo: [] })).rejects.toMatchObject(refused)
   await setDoc(at(`${ENV_SHEETS}/restored`), { ...room(''), createdAt: '2026-01-01T00:00:00.000Z' })

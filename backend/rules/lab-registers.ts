@@ -27,12 +27,14 @@ import {
   copyOfArea,
   corrected,
   hasEnded,
+  isFollowed,
   isOutdated,
   quantities,
   refusalOf,
 } from '#chatluong/registers/environment/core/environment-rules'
 import {
   controlEnded,
+  controlFollowed,
   controlOutdated,
   controlRefusal,
   correctedValue,
@@ -58,6 +60,8 @@ interface Register<Sheet extends EnvSheet | ControlSheet> {
   subject: (sheet: Sheet) => string
   /** `next`: the one that begins. */
   ended: (sheet: Sheet, day: string, next: Sheet) => boolean
+  /** Has one of the others taken its place? */
+  followed: (sheet: Sheet, others: readonly Sheet[]) => boolean
   /** What the sheet copies when it begins, and judges all its readings by. */
   terms: (ask: Ask, sheet: Sheet) => Sheet['ts'] | undefined
   /** Why the reading cannot go on the sheet; with the others it was compared where it was typed. */
@@ -67,17 +71,18 @@ interface Register<Sheet extends EnvSheet | ControlSheet> {
 /** Whoever begins a sheet finds no open one of the same. A backup brings its sheets as they were. */
 function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   name: string,
-  { subject, ended, terms, fault }: Register<Sheet>,
+  { subject, ended, followed, terms, fault }: Register<Sheet>,
 ): Rule {
   const begins = ({ doc, next }: Ask) => !doc && !!next?.createdAt && isJustNow(new Date(String(next.createdAt)))
   function isFirst(ask: Ask) {
     const { id, next, find } = ask
     const sheet = next as Sheet | null
     if (!sheet || !begins(ask)) return true
-    const others = (find(name, 'maPhieu', '>', '') as unknown as Sheet[]).filter((other) => !!other.ts)
-    return !others.some(
-      (other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today(), sheet),
+    const others = (find(name, 'maPhieu', '>', '') as unknown as Sheet[]).filter(
+      (other) => !!other.ts && other.id !== id && subject(other) === subject(sheet),
     )
+    // An instrument that was lent away comes back: the sheet that it had then ended when the other one's began.
+    return !others.some((other) => !ended(other, today(), sheet) && !followed(other, others))
   }
   /** What it is about, and by which limits it is judged: without them no sheet of the register could be shown. */
   const isWhole = ({ doc, next }: Ask) =>
@@ -154,6 +159,7 @@ const isNear = (one: number | null | undefined, other: number | null) =>
 const environment: Register<EnvSheet> = {
   subject: ({ ts }) => ts.khuVucId,
   ended: (sheet, day, next) => hasEnded(sheet, day) || isOutdated(sheet, next.ts),
+  followed: isFollowed,
   terms({ get }, { ts }) {
     const area = get(`${ENV_AREAS}/${ts.khuVucId}`) as EnvArea | null
     const device = area?.thietBiId ? (get(`${LAB_EQUIPMENT}/${area.thietBiId}`) as LabDevice | null) : null
@@ -167,6 +173,7 @@ const environment: Register<EnvSheet> = {
 const stability: Register<ControlSheet> = {
   subject: ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`,
   ended: (sheet, day, next) => controlEnded(sheet, day) || controlOutdated(sheet, next.ts),
+  followed: controlFollowed,
   terms({ get }, { ts }) {
     const sample = get(`${CONTROL_SAMPLES}/${ts.mauId}`) as ControlSample | null
     return sample ? snapshotOf({ ...sample, id: ts.mauId }) : undefined
