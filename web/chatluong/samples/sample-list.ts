@@ -206,7 +206,7 @@ const filters = () =>
       ),
       (value) => change('status')(value),
     )}
-    ${searchField('sampleSearch', 'Số lô, P.KN, nhà máy, người soạn', filter.search, change('search'))}
+    ${searchField('sampleSearch', 'Số lô, P.KN, hạng, nhà máy, người soạn', filter.search, change('search'))}
     <label class="form-check mb-2">
       <input
         class="form-check-input"

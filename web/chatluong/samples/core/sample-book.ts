@@ -31,6 +31,7 @@ interface Lines {
   ends: number[]
   /** Codes; people read their names. */
   factories: Set<string>
+  grades: Set<string>
 }
 
 /** Samples that are entered between two pauses. */
@@ -43,17 +44,18 @@ function* entered(samples: readonly SvrSample[]): Generator<undefined, Lines> {
     add(sample)
     if (at % STEP === 0) yield
   }
-  const lines: Lines = { samples: [], text: '', ends: [], factories: new Set() }
+  const lines: Lines = { samples: [], text: '', ends: [], factories: new Set(), grades: new Set() }
   const texts: string[] = []
   let end = 0
   for (const day of [...days.keys()].sort().reverse()) {
     const ofDay = days.get(day)!.map((sample) => ({ sample, number: productionNumber(sample.batchPKN) }))
     for (const { sample } of ofDay.sort((one, other) => one.number - other.number)) {
-      const { batchNM, batchPKN, factory, preparer } = sample
+      const { batchNM, batchPKN, factory, preparer, grade } = sample
       const text = `${batchNM ?? ''}\n${batchPKN ?? ''}\n${factory ?? ''}\n${preparer ?? ''}\n`.toLowerCase()
       texts.push(text)
       lines.samples.push(sample)
       if (factory) lines.factories.add(factory)
+      if (grade) lines.grades.add(grade)
       lines.ends.push((end += text.length))
     }
     yield
@@ -69,21 +71,25 @@ function atOnce(steps: Generator<undefined, Lines>) {
 }
 
 type NameOf = (factory: string) => string
-function holding({ samples, text, ends, factories }: Lines, wanted: string, nameOf: NameOf) {
+function holding({ samples, text, ends, factories, grades }: Lines, wanted: string, nameOf: NameOf) {
   if (!wanted) return samples
   // Without these two words: "hà" would find all samples of "Nhà máy …".
   const named = [...factories].filter((code) =>
     /^(?:nhà máy)?(.*)/.exec(nameOf(code).toLowerCase())![1]!.includes(wanted),
   )
+  // A mere number is that of a lot: "10" would find all of SVR 10.
+  const graded = /^\d*$/.test(wanted) ? [] : [...grades].filter((grade) => grade.toLowerCase().includes(wanted))
   const found: SvrSample[] = []
   let line = 0
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, ends[line])) {
     while (ends[line]! <= at) line++
     found.push(samples[line]!)
   }
-  if (!named.length) return found
+  if (!named.length && !graded.length) return found
   const all = new Set(found)
-  return samples.filter((sample) => all.has(sample) || named.includes(sample.factory ?? ''))
+  return samples.filter(
+    (sample) => all.has(sample) || named.includes(sample.factory ?? '') || graded.includes(sample.grade ?? ''),
+  )
 }
 
 /**

@@ -37,7 +37,7 @@ test.each([false, true])('the book is searched as it stands on paper; entered ah
       of('31', undefined, 'Lê Hà'),
       of('10', '2026-03-07', 'Lê Hà'),
       of('9', '2026-03-07', 'ĐỖ AN', { deletedAt: 'x' }),
-      of('3', '2026-03-08', 'Đỗ An', { status: 'testing' }),
+      of('3', '2026-03-08', 'Đỗ An', { status: 'testing', grade: 'SVR CV60' }),
     ],
     (code) => (code === 'A1' ? 'Nhà máy Veloa' : ''),
   )
@@ -51,6 +51,7 @@ test.each([false, true])('the book is searched as it stands on paper; entered ah
     [],
   ])
   expect([found('veloa').length, found('máy').length]).toEqual([4, 0])
+  expect([found('cv60'), found('10')]).toEqual([['3'], ['10']]) // a number is that of a lot
   expect([found('', { status: 'testing' }), found('hà', { prepDate: '2026-03-07' })]).toEqual([['3'], ['10']])
 })
 
