@@ -101,6 +101,16 @@ test('lists of people are read as offices make them, and what could not be read 
     { ten: 'Lê Bình', ngaySinh: '' },
   ])
   expect(notes.map((note) => /\d+/.exec(note)?.[0])).toEqual(['9', '6', '8'])
+  const bySex = [
+    ['Họ và tên', 'Ngày sinh', 'Ngày sinh'],
+    ['Họ và tên', 'Nam', 'Nữ'],
+    ['Võ Bình', '5/1/1990', ''],
+    ['Lê Thị Chi', '', '6/1/1991'],
+  ]
+  expect(readWorkers(bySex).workers).toMatchObject([
+    { gt: 'Nam', ngaySinh: '1990-01-05' },
+    { gt: 'Nữ', ngaySinh: '1991-01-06' },
+  ])
   const here = { idnhanvien: 'CN7', ten_nhanvien: 'Tống Văn An', ngay_sinh: '1990-05-07' }
   expect(alreadyHere(workers, 'V', [here], '2026-03-01')).toEqual([workers[0]])
   expect(alreadyHere(workers, 'V', [{ ...here, ngay_nghi_viec: '2026-02-01' }], '2026-03-01')).toEqual([])

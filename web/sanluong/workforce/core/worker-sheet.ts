@@ -73,6 +73,13 @@ export function nameReader(heads: readonly string[], column: number) {
 
 const isSex = (text: string) => /^(nam|nu|male|female|trai|gai|\S)( gioi)?$/.test(fold(text))
 
+/** "Nam" and "Nữ" below one heading: a birthday, or a cross, stands in the column of the person's sex. */
+function sexesOf(heads: readonly string[], column: number) {
+  const names: Record<string, string> = { nam: 'Nam', nu: 'Nữ' }
+  const [one, other] = [0, 1].map((next) => names[/\n(nam|nu)$/.exec(heads[column + next] ?? '')?.[1] ?? ''])
+  return one && other && one !== other ? [one, other] : undefined
+}
+
 /** `notes`: rows and cells that could not be read, for whoever chose the file. */
 export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const isHeading = (row: readonly unknown[]) =>
@@ -82,10 +89,22 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     Object.entries(headings).map(([name, keys]) => [name, columnOf(heads, keys)]),
   ) as Record<Heading, number>
   if (columns.stt < 0) columns.stt = heads.indexOf('tt')
+  const pairs = [columns.gt, columns.ngaySinh].flatMap((column) => {
+    const sexes = sexesOf(heads, column)
+    return sexes ? [{ column, sexes }] : []
+  })
   const nameOf = nameReader(heads, columns.ten)
   const notes: string[] = []
   const seen = new Set<string>()
-  const people = rows.slice(first).flatMap((row, at) => {
+  const people = rows.slice(first).flatMap((stored, at) => {
+    const row = [...stored]
+    let sex = ''
+    for (const { column, sexes } of pairs) {
+      const filled = [column, column + 1].findIndex((one) => !!String(row[one] ?? '').trim())
+      if (filled < 0) continue
+      sex = sexes[filled]!
+      row[column] = row[column + filled]
+    }
     const cell = (name: Heading) => (columns[name] < 0 ? '' : row[columns[name]])
     const text = (name: Heading) => (isFailed(cell(name)) ? '' : String(cell(name) ?? '').trim())
     const ten = nameOf(row)
@@ -102,7 +121,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
       if (text(name) && !read) notes.push(`${line} (${ten}): ${label} "${text(name)}" không phải ngày, để trống`)
       return read
     }
-    return [{ ten, text, cell, day, line, isPerson }]
+    return [{ ten, text, cell, day, line, isPerson, gt: sex || text('gt') }]
   })
   const isNumbered = people.some(({ text }) => /^\d+$/.test(text('stt')))
   const isFilled = people.some(({ isPerson }) => isPerson)
@@ -113,7 +132,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     return stays
   })
   const firstOf = (name: Heading) => named.map(({ text }) => text(name)).find(Boolean) ?? ''
-  const workers = named.flatMap(({ ten, text, day, line }): ImportRow[] => {
+  const workers = named.flatMap(({ ten, text, day, line, gt }): ImportRow[] => {
     const ngaySinh = day('ngaySinh', 'ngày sinh')
     const key = `${ten.toLowerCase()}|${ngaySinh}`
     if (ngaySinh && seen.has(key)) {
@@ -124,7 +143,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     return [
       {
         ten,
-        gt: text('gt'),
+        gt,
         ngaySinh,
         ngayVao: day(text('ngayVao') ? 'ngayVao' : 'thuViec', 'ngày vào làm'),
         que: text('que'),
