@@ -102,14 +102,19 @@ test('lists of people are read as offices make them, and what could not be read 
   ])
   expect(notes.map((note) => /\d+/.exec(note)?.[0])).toEqual(['9', '6', '8'])
   const bySex = [
-    ['Họ và tên', 'Ngày sinh', 'Ngày sinh'],
-    ['Họ và tên', 'Nam', 'Nữ'],
-    ['Võ Bình', '5/1/1990', ''],
-    ['Lê Thị Chi', '', '6/1/1991'],
+    ['Mã NV', 'Họ và tên', 'Ngày sinh', 'Ngày sinh'],
+    ['Mã NV', 'Họ và tên', 'Nam', 'Nữ'],
+    ['CN1', 'Võ Bình', '5/1/1990', ''],
+    ['CN2', 'Lê Thị Chi', '', '6/1/1991'],
   ]
-  expect(readWorkers(bySex).workers).toMatchObject([
-    { gt: 'Nam', ngaySinh: '1990-01-05' },
-    { gt: 'Nữ', ngaySinh: '1991-01-06' },
+  const days = ['1990-01-05', '1991-01-06']
+  expect(readWorkers(bySex).workers.map(({ gt, ngaySinh }) => [gt, ngaySinh])).toEqual([
+    ['Nam', days[0]],
+    ['Nữ', days[1]],
+  ])
+  expect(readFiles(bySex)).toMatchObject([
+    { gioiTinh: 'Nam', ngaySinh: days[0] },
+    { gioiTinh: 'Nữ', ngaySinh: days[1] },
   ])
   const here = { idnhanvien: 'CN7', ten_nhanvien: 'Tống Văn An', ngay_sinh: '1990-05-07' }
   expect(alreadyHere(workers, 'V', [here], '2026-03-01')).toEqual([workers[0]])

@@ -4,7 +4,7 @@ import type { Worker } from '#records/workers'
 import { headingTexts, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/excel'
 import { codeKey, fold } from '#utils/text'
 import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
-import { _xlSerialToDate, doubtfulDays, nameReader } from './worker-sheet'
+import { _xlSerialToDate, doubtfulDays, nameReader, sexReader } from './worker-sheet'
 
 type Rows = readonly (readonly unknown[])[]
 const textOf = (cell: unknown) => String(cell ?? '').trim()
@@ -63,6 +63,11 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
   })
   const names = columns.find(({ key }) => key === 'hoTen')
   const nameOf = names && nameReader(heads, names.column)
+  const bySex = sexReader(
+    heads,
+    columns.flatMap(({ key, column }) => (['gioiTinh', 'ngaySinh'].includes(key) ? column : [])),
+  )
+  for (const column of bySex.pairs) taken.add(column + 1)
   const ignored = heads.filter((head, place) => {
     const isGiven = names && place === names.column + 1 && head === 'ten'
     return head && !taken.has(place) && !isGiven && !['stt', 'tt', 'so tt'].includes(head)
@@ -70,7 +75,8 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
   if (ignored.length) notes.push(`Cột không nhập: ${ignored.map((head) => head.replaceAll('\n', ' ')).join(', ')}`)
 
   const lines = new Map<string, { line: number; name?: string }>()
-  const records = rows.slice(first).flatMap((row, place) => {
+  const records = rows.slice(first).flatMap((stored, place) => {
+    const { row, sex } = bySex.read(stored)
     const line = first + place + 1
     if (isHeadAgain(row, heads)) return []
     const record: Record<string, string> = {}
@@ -86,6 +92,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
         unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} ghi dạng số nên Excel đã làm tròn, giữ nguyên`)
       else record[key] = value
     }
+    if (sex) record.gioiTinh = sex
     const { maNV, hoTen } = record
     if (!maNV || isTotal(maNV)) {
       if (hoTen && !isTotal(hoTen)) notes.push(`Dòng ${line} (${hoTen}): không có mã NV, không nhập`)

@@ -73,11 +73,26 @@ export function nameReader(heads: readonly string[], column: number) {
 
 const isSex = (text: string) => /^(nam|nu|male|female|trai|gai|\S)( gioi)?$/.test(fold(text))
 
-/** "Nam" and "Nữ" below one heading: a birthday, or a cross, stands in the column of the person's sex. */
-function sexesOf(heads: readonly string[], column: number) {
-  const names: Record<string, string> = { nam: 'Nam', nu: 'Nữ' }
-  const [one, other] = [0, 1].map((next) => names[/\n(nam|nu)$/.exec(heads[column + next] ?? '')?.[1] ?? ''])
-  return one && other && one !== other ? [one, other] : undefined
+const sexes: Record<string, string> = { nam: 'Nam', nu: 'Nữ' }
+/**
+ * "Nam" and "Nữ" below one heading: a birthday, or a cross, stands in the column of the person's sex. Gives each row with
+ * the value in the first of the two, whose `columns` these are.
+ */
+export function sexReader(heads: readonly string[], columns: readonly number[]) {
+  const sexAt = (column: number) => sexes[/\n(nam|nu)$/.exec(heads[column] ?? '')?.[1] ?? '']
+  const pairs = columns.filter((one) => sexAt(one) && sexAt(one + 1) && sexAt(one) !== sexAt(one + 1))
+  const read = (stored: readonly unknown[]) => {
+    const row = [...stored]
+    let sex = ''
+    for (const first of pairs) {
+      const filled = [first, first + 1].find((one) => !!String(row[one] ?? '').trim())
+      if (filled === undefined) continue
+      sex = sexAt(filled)!
+      row[first] = row[filled]
+    }
+    return { row, sex }
+  }
+  return { pairs, read }
 }
 
 /** `notes`: rows and cells that could not be read, for whoever chose the file. */
@@ -89,22 +104,12 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     Object.entries(headings).map(([name, keys]) => [name, columnOf(heads, keys)]),
   ) as Record<Heading, number>
   if (columns.stt < 0) columns.stt = heads.indexOf('tt')
-  const pairs = [columns.gt, columns.ngaySinh].flatMap((column) => {
-    const sexes = sexesOf(heads, column)
-    return sexes ? [{ column, sexes }] : []
-  })
+  const bySex = sexReader(heads, [columns.gt, columns.ngaySinh])
   const nameOf = nameReader(heads, columns.ten)
   const notes: string[] = []
   const seen = new Set<string>()
   const people = rows.slice(first).flatMap((stored, at) => {
-    const row = [...stored]
-    let sex = ''
-    for (const { column, sexes } of pairs) {
-      const filled = [column, column + 1].findIndex((one) => !!String(row[one] ?? '').trim())
-      if (filled < 0) continue
-      sex = sexes[filled]!
-      row[column] = row[column + filled]
-    }
+    const { row, sex } = bySex.read(stored)
     const cell = (name: Heading) => (columns[name] < 0 ? '' : row[columns[name]])
     const text = (name: Heading) => (isFailed(cell(name)) ? '' : String(cell(name) ?? '').trim())
     const ten = nameOf(row)
