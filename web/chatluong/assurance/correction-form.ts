@@ -147,7 +147,9 @@ function _carDoiDot(choice: string) {
   const former = audits.byId(row.auditRoundId)
   const lead = former && row.truongNhomCGDG === leadOf(former) ? '' : row.truongNhomCGDG
   let { carCode } = row
-  if (round) carCode = open.proposed = _carSoMoi(kind, +round.nam)
+  // The complaint, or the nonconforming work, for which it was raised names it by its number.
+  const isNamed = !!before?.sourceId && ['khieunai', 'kph'].includes(before.source ?? '')
+  if (round && !isNamed) carCode = open.proposed = _carSoMoi(kind, +round.nam)
   else if (former && carCode === open.proposed) {
     carCode = before?.carCode || _carSoMoi(kind)
     open.proposed = before ? undefined : carCode

@@ -110,6 +110,7 @@ test('an audit round that was chosen by mistake takes its number and its lead au
   await withBackend({
     [`${AUDIT_ROUNDS}/r`]: { loai: 'benngoai', nam: 2025, dot: 1, toChuc: 'Văn phòng Công nhận', phatHien: [] },
     [`${ISO_NCRS}/a`]: { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-003', source: 'kph' },
+    [`${ISO_NCRS}/b`]: { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-004', source: 'kph', sourceId: 'k' },
   })
   await Promise.all([audits.load(), corrections.load()])
   openCAR('a')
@@ -125,4 +126,9 @@ test('an audit round that was chosen by mistake takes its number and its lead au
   await expect.poll(() => [field('Code'), field('TruongCGDG')]).toEqual(['HĐKP-2025-001', 'Văn phòng Công nhận'])
   choose('src:kph')
   await expect.poll(() => [field('Code'), field('TruongCGDG')]).toEqual(['HĐKP-2026-003', ''])
+
+  openCAR('b')
+  await expect.poll(() => field('Code')).toBe('HĐKP-2026-004')
+  choose('dot:r')
+  await expect.poll(() => [field('Code'), field('TruongCGDG')]).toEqual(['HĐKP-2026-004', 'Văn phòng Công nhận'])
 })
