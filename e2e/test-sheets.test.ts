@@ -138,6 +138,8 @@ test('readings are typed with the number pad', async () => {
     for (const key of keys.split(' ')) buttons.find((one) => one.textContent!.includes(key))!.click()
   }, '2 1 . 5 Tab 2 1 . 5 0 1 Enter')
   await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
+  const isSeen = () => cell(page, 6, 'm2').evaluate((field) => field.getBoundingClientRect().right <= innerWidth)
+  await expect.poll(isSeen).toBe(true)
   expect([await cell(page, 5, 'm1').inputValue(), await cell(page, 5, 'm2').inputValue()]).toEqual(['21,5', '21,501'])
   await expect.poll(() => cell(page, 5, 'result').inputValue()).toBe('0,010')
   // Saving takes along what still stands under the pad.

@@ -73,8 +73,17 @@ function activate(input: HTMLInputElement) {
     if (field !== input) return
     const height = pad.offsetHeight
     document.body.style.paddingBottom = `${height}px`
-    const { top, bottom } = input.getBoundingClientRect()
-    if (bottom > innerHeight - height - 10 || top < 60) input.scrollIntoView({ block: 'center', behavior: 'smooth' })
+    const { top, bottom, left, right } = input.getBoundingClientRect()
+    const isUnder = bottom > innerHeight - height - 10 || top < 60
+    // A phone shows two columns of the sheet beside the one that stands still.
+    const still = input.closest('tr')?.querySelector('.k-fix')?.getBoundingClientRect().right ?? 0
+    const isBeside = right > innerWidth || left < still
+    if (isUnder || isBeside)
+      input.scrollIntoView({
+        block: isUnder ? 'center' : 'nearest',
+        inline: isBeside ? 'center' : 'nearest',
+        behavior: 'smooth',
+      })
   })
 }
 
