@@ -8,15 +8,14 @@ import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } fro
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
-import { calculateItemChanges, countOf, hasSameUnit, outsideId } from '#vpp/core/lines'
+import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
 import { codeOf, takeStep } from '#vpp/orders/steps'
 import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/page'
+import { areCountedAlike } from './core/matching'
 import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
-
-const areCountedAlike = (one: string, other: string) => !one || !other || hasSameUnit({ unit: one }, { unit: other })
 
 /**
  * One line for each product; what the clerk dropped stays out. The quantity was signed for the unit of the order, or of the

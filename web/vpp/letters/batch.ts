@@ -15,7 +15,15 @@ import { outsideId } from '#vpp/core/lines'
 import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
-import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
+import {
+  areCountedAlike,
+  type Comparison,
+  khoaTen,
+  khopDonVi,
+  khopSanPham,
+  type LetterLine,
+  soVoiDon,
+} from './core/matching'
 import {
   chuanHoaKetQuaAI,
   docNgayVN,
@@ -258,6 +266,11 @@ export function tinhLai(letter: Letter) {
       tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
     if (order && letter.donVi && !isOfUnit(order, letter.donVi))
       tell(`Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.donVi}" — kiểm lại đơn và đơn vị`)
+    const recounted = dong.flatMap(({ productId, ten, dvt, bo }) => {
+      const unit = order?.items.find((one) => one.productId === productId)?.unit
+      return bo || areCountedAlike(dvt, unit) ? [] : `${ten} (văn bản: ${dvt}, đơn: ${unit})`
+    })
+    if (recounted.length) tell(`Đơn vị tính khác đơn đã đăng ký, xem lại số lượng: ${recounted.join('; ')}`)
     const others = donKhop === 'moi' ? waiting.filter((one) => isOfUnit(one, letter.donVi)).length : 0
     if (others)
       tell(`${letter.donVi} có ${others} đơn đang chờ văn bản ký — chọn đơn của văn bản này, kẻo cấp hàng hai lần`)

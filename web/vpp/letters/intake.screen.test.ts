@@ -131,6 +131,8 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   themTep([paper('renamed.pdf', { ma_dk: 'VPP-2601-BBBB', so_van_ban: '8/ĐN', mat_hang: [line('Giấy A4', 2)] })])
   await read()
   expect([blocking(6), letters[6]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
+  const notes = letters[6]!.canhBao.map(({ text }) => text)
+  expect(notes).toContain('Đơn vị tính khác đơn đã đăng ký, xem lại số lượng: Giấy A4 (văn bản: Cái, đơn: Ram)')
   await vbXacNhan(6)
   expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', unit: 'Ram', quantity: 2 }])
 

@@ -1,6 +1,7 @@
 // What a signed letter means by its own words: which product, which department, and how it differs from the order.
 import type { OrderLine, SupplyProduct } from '#records/supplies'
 import { fold } from '#utils/text'
+import { hasSameUnit } from '#vpp/core/lines'
 import { DONG_NGHIA, MAU_SAC, NGUONG_GOI_Y } from '#vpp/constants'
 
 type Product = Pick<SupplyProduct, 'id' | 'name' | 'tenGoiKhac'>
@@ -80,6 +81,10 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
     }
   )
 }
+
+/** Letters write "gram" for a ream of paper, and often no unit at all. */
+const unitIn = (written: string) => ({ unit: fold(written) === 'gram' ? 'Ram' : written })
+export const areCountedAlike = (one = '', other = '') => !one || !other || hasSameUnit(unitIn(one), unitIn(other))
 
 /** "PHÒNG KẾ HOẠCH", "P. Kế hoạch" and "Kế hoạch" are one department. */
 const khoaPhong = (name: unknown) =>
