@@ -6,6 +6,7 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
 import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
+import { hideList, write } from '#danduong/search/found'
 import { searchLots } from '#danduong/search/lot-index'
 import { isMeant } from '#danduong/search/lot-search'
 import { timTrongO } from '#danduong/search/place-store'
@@ -130,6 +131,8 @@ function findSpokenLot(text: string) {
   }
   showToast(`Nghe: “${text}”`)
   if (!best.f) return _selectLotMatch(best)
+  hideList() // of a search before
+  write(best.label ?? best.name)
   speak(pronounceLotName(best.name))
   goToRouteSelection(best.f)
 }
