@@ -1,4 +1,5 @@
 // A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
+import { setTimeout as pause } from 'node:timers/promises'
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { vi } from 'vitest'
 import { catalogNames } from '#records/catalogs'
@@ -24,6 +25,12 @@ let started: Promise<Backend> | undefined
 let turn = 0
 let emptied = false
 
+/** A test that failed in the middle may leave a write without an answer: every later one would wait for it, each for minutes. */
+async function tooLong() {
+  await pause(30_000, undefined, { ref: false })
+  throw new Error('A write of an earlier test has no answer')
+}
+
 /**
  * Gives the test an empty back end with these documents, by path. The caller is an administrator called "tester", or
  * who `as` says; with `as: null` nobody is signed in. It starts once per worker, and each call empties it.
@@ -32,7 +39,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   started ??= start()
   const backend = await started
   globalThis.XMLHttpRequest = Request as unknown as typeof XMLHttpRequest // each screen test file brings its own window
-  await waitForPendingWrites(db)
+  await Promise.race([waitForPendingWrites(db), tooLong()])
   await backend.settled()
 
   const { uid = 'tester', claims = {}, ...person } = as ?? {}

@@ -241,6 +241,7 @@ test.each([
 
 /** A page that somebody can leave; `kept`: what it has put on the device for the next one. */
 function leavable() {
+  unsaved.clear() // screens that another file has loaded would look for their fields
   const page = { leave() {}, kept: '' }
   vi.stubGlobal('localStorage', {
     getItem: () => page.kept || null,
