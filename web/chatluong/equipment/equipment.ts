@@ -56,6 +56,13 @@ export const nameOfDevice = ({ code, name }: Pick<LabDevice, 'code' | 'name'>) =
 /** As the register lists them: by code, parts behind their instrument. */
 export const inOrder = () => _tbSapXepMeCon(equipment).map(({ e }) => e)
 
+/** Why nothing that the device measures counts; '' while it is in use. */
+export function whyUnused(id: string | undefined): string {
+  const device = _tbTim(id)
+  const state = device && (device.status === 'broken' ? 'hỏng / không sử dụng' : _tbKetLuan(device) === 'KPH' && 'KPH')
+  return state ? `${nameOfDevice(device!)}: ${state}` : ''
+}
+
 /** For selects: `choices(deviceChoices(), chosen, '— Chọn thiết bị —')`. */
 export const deviceChoices = () => inOrder().map((device) => ({ value: device.id, label: nameOfDevice(device) }))
 

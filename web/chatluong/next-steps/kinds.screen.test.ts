@@ -212,6 +212,10 @@ test('control sheets: after a violation only a good reading lets the device back
     hanmau: expect.stringMatching(/^thieu: .*vượt 3 tháng/),
     vp_datlai: 'xong: Đạt lại ngày 04/02/2026 (60,5).',
   })
+  const weight = { ...sheet, ts: { ...sheet.ts, chiTieuTen: 'Khối lượng', hanDung: '', tbTheoDoiId: 'qc' } }
+  refill(equipment, [{ id: 'qc', code: 'QC-01', conclusion: 'KPH' }] as typeof equipment)
+  expect(list(ondinh, weight).chuan).toMatch(/^thieu: QC-01: KPH/)
+  refill(equipment, [])
 })
 
 test('management reviews: decisions are followed until they are done or taken over', () => {

@@ -1,7 +1,6 @@
 // The records of the environment monitoring.
 import { ENV_AREAS, ENV_SHEETS, ENV_SHEETS_HELD, type EnvArea, type EnvSheet } from '#records/laboratory-registers'
-import { _tbTim, nameOfDevice } from '#chatluong/equipment/equipment'
-import { _tbKetLuan } from '#chatluong/equipment/core/devices'
+import { whyUnused } from '#chatluong/equipment/equipment'
 import { recordBook } from '#chatluong/register-frame/register-book'
 
 export const areas = recordBook<EnvArea>(ENV_AREAS)
@@ -12,7 +11,6 @@ export const sheets = recordBook<EnvSheet>(ENV_SHEETS, { holds: ENV_SHEETS_HELD 
  * other corrections: a sheet of its own.
  */
 export function outOfUse({ ts }: EnvSheet): string {
-  const device = _tbTim(ts.thietBiId)
-  const state = device && (device.status === 'broken' ? 'hỏng / không sử dụng' : _tbKetLuan(device) === 'KPH' && 'KPH')
-  return state ? `${nameOfDevice(device!)}: ${state}. Chọn máy đang dùng cho khu vực rồi lập phiếu mới.` : ''
+  const why = whyUnused(ts.thietBiId)
+  return why && `${why}. Chọn máy đang dùng cho khu vực rồi lập phiếu mới.`
 }

@@ -16,6 +16,7 @@ import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
+import { standardOutOfUse } from './stability-store'
 import { thisMoment, today } from '#utils/dates'
 
 export const ruleLines = (all: readonly RunRule[]) =>
@@ -24,8 +25,13 @@ export const ruleLines = (all: readonly RunRule[]) =>
 const alerts = { '': 'alert-light', dat: 'alert-success', canhbao: 'alert-warning', khongdat: 'alert-danger' }
 
 function preview(sheet: ControlSheet, reading: number | null) {
+  const stopped = standardOutOfUse(sheet)
+  return html`${stopped && html`<div class="alert alert-danger py-2 mb-2" role="status">⚠ ${stopped}</div>`}
+  ${reading === null ? nothing : verdict(sheet, reading)}`
+}
+
+function verdict(sheet: ControlSheet, reading: number) {
   const { ts } = sheet
-  if (reading === null) return nothing
   const value = correctedValue(reading, ts)
   const { ma, chu } = conclude(value, ts)
   return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">

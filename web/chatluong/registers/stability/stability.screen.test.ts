@@ -7,6 +7,16 @@ import { QlclOnDinh } from './stability'
 
 afterAll(() => vi.unstubAllGlobals())
 
+const press = async (text: string) => {
+  const button = () =>
+    [...document.querySelectorAll<HTMLButtonElement>('button:not([disabled])')]
+      .filter((one) => one.textContent.includes(text))
+      .at(-1)
+  await expect.poll(button).toBeTruthy()
+  button()!.click()
+}
+const isGone = (id: string) => expect.poll(() => document.getElementById(id)).toBeNull()
+
 test('a balance that replaces a broken one is offered, and a weight with new values gets a new sheet', async () => {
   const backend = await withBackend({
     [`${LAB_EQUIPMENT}/old`]: { code: 'CB-01', name: 'Cân', status: 'broken' },
@@ -26,16 +36,13 @@ test('a balance that replaces a broken one is offered, and a weight with new val
     QlclOnDinh.taoPhieu()
     await choose('odPhieu-mauId', 'qc')
     await choose('odPhieu-thietBiId', 'new')
-    ;[...document.querySelectorAll('button')]
-      .filter((one) => one.textContent.includes('💾 Tạo phiếu'))
-      .at(-1)!
-      .click()
+    await press('💾 Tạo phiếu')
   }
   const means = () =>
     backend.documents.list(CONTROL_SHEETS).map(({ data }) => (data as unknown as ControlSheet).ts.mean)
   await begin()
   await expect.poll(means).toEqual([200])
-  await expect.poll(() => document.getElementById('odPhieu-mauId')).toBeNull()
+  await isGone('odPhieu-mauId')
   backend.documents.update(`${CONTROL_SAMPLES}/qc`, { mean: 200.4 })
   await begin()
   await expect.poll(() => new Set(means())).toEqual(new Set([200, 200.4]))
@@ -47,7 +54,7 @@ test('a sample that was named after another indicator by mistake no longer count
     [`${CONTROL_SAMPLES}/b`]: { maMau: 'CŨ', chiTieu: 'ML', mean: 60, S: 1 }, // of an older program, without a name
   })
   vi.stubGlobal('currentUser', { id: 'tester', role: 'admin', hoTen: 'Lan' })
-  document.body.insertAdjacentHTML('beforeend', '<div id="odPane"></div>')
+  document.body.innerHTML = '<div id="odPane"></div><div id="dialogs"></div>'
   await QlclOnDinh.loadAll()
   for (const id of ['a', 'b']) {
     QlclOnDinh.moMau(id)
@@ -57,11 +64,12 @@ test('a sample that was named after another indicator by mistake no longer count
     const name = document.querySelector<HTMLInputElement>('#odPane-chiTieuTen')!
     name.value = 'Màu'
     name.dispatchEvent(new Event('change', { bubbles: true }))
-    ;[...document.querySelectorAll('#odPane button')]
-      .find((one) => one.textContent.includes('💾 Lưu'))!
-      .dispatchEvent(new Event('click'))
-    await expect.poll(() => backend.documents.get(`${CONTROL_SAMPLES}/${id}`)).toMatchObject({ chiTieuTen: 'Màu' })
+    await press('💾 Lưu')
+    await isGone('odPane-maMau')
   }
-  const keys = ['a', 'b'].map((id) => backend.documents.get(`${CONTROL_SAMPLES}/${id}`)!.chiTieu)
-  expect(keys).toEqual(['', 'ML'])
+  const stored = ['a', 'b'].map((id) => backend.documents.get(`${CONTROL_SAMPLES}/${id}`))
+  expect(stored).toMatchObject([
+    { chiTieuTen: 'Màu', chiTieu: '' },
+    { chiTieuTen: 'Màu', chiTieu: 'ML' },
+  ])
 })

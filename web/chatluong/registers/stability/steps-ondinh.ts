@@ -15,7 +15,7 @@ import { _tbTim } from '#chatluong/equipment/equipment'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { samples, sheets as book } from './stability-store'
+import { samples, sheets as book, standardOutOfUse } from './stability-store'
 import { typedNumber } from '#components/number-field'
 import { fold } from '#utils/text'
 
@@ -97,6 +97,8 @@ function shelfLife(sample: ControlSample | undefined): StepResult {
 
 function reference(sheet: ControlSheet, sample: ControlSample | undefined, kind: Kind): StepResult {
   if (!sample) return missing('mau', GONE)
+  const stopped = !hasEnded(sheet) && standardOutOfUse(sheet)
+  if (stopped) return missing('mau', stopped)
   // Named on the sample later on, it counts for the sheets that are there.
   const deviceId = sheet.ts.tbTheoDoiId || sample.tbTheoDoiId
   if (!deviceId && (kind === 'can' || kind === 'tusay'))
