@@ -163,12 +163,22 @@ test('what colleagues may not read of a person they do not add up either', async
   vi.spyOn(console, 'warn').mockReturnValue()
   const lan = { hoTen: 'Lan', status: 'active', emergencyContact: { phone: 912345678 } }
   const phone = async (as?: Person) => {
-    await withBackend({ 'categoryPersonnel/lan': lan }, { as })
+    await withBackend(
+      { 'categoryPersonnel/lan': lan, 'roleDefinitions/nhansu_hr': { permissions: ['employee:edit'] } },
+      { as },
+    )
     const hers = query(collection(db, 'categoryPersonnel'), where('hoTen', '==', 'Lan'))
     return (await getAggregateFromServer(hers, { sum: sum('emergencyContact.phone') })).data().sum
   }
   await expect(phone({ uid: 'binh', role: 'user' })).rejects.toThrow('permissions')
   expect(await phone()).toBe(912345678)
+  const office = (...departments: string[]): Person => ({
+    uid: 'binh',
+    role: 'user',
+    appRolesCache: { nhansu: { roles: ['hr'], scopes: { departments } } },
+  })
+  expect(await phone(office('*'))).toBe(912345678)
+  await expect(phone(office()), 'for no department').rejects.toThrow('permissions')
 })
 
 test('nobody enters a colleague’s identity card, telephone or mailbox as his own: the signing service would ask him', async () => {

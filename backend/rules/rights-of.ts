@@ -163,8 +163,10 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
   if (app === 'nortanegreen' && !isClosed(given))
     rights.push(...roles.flatMap((role) => (RIGHTS_OF[role as CarbonRole] ?? []).map((one) => `${app}.${one}`)))
   if (app === 'nhansu') {
-    if (may(EDIT)) rights.push('people.place', ...(places ? at(places, 'people.keep') : ['people.keep']))
-    if (may(ORGANISE)) rights.push(...(places ? at(places, 'people.organise') : ['people.organise']))
+    // As on its page, an empty list reaches nobody.
+    const within = (right: string) => (type === 'all' ? [right] : at(ids, right))
+    if (may(EDIT)) rights.push('people.place', ...within('people.keep'))
+    if (may(ORGANISE)) rights.push(...within('people.organise'))
   }
   return rights
 }
