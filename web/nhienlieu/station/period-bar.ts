@@ -55,13 +55,19 @@ function troubles() {
   }`
 }
 
+/** A ledger that is read over midnight stays where it is: in January December is not "Tháng này". */
+function isInFront(key: string) {
+  const { tu, den } = tinhPreset(key)
+  return key === preset && tu === page.khoang.tu && den === page.khoang.den
+}
+
 export function periodBar() {
   const { tu, den } = page.khoang
   return html`<div class="k-main pb-0">
     <div class="k-bar">
       <div class="btn-group" id="presets" role="group" aria-label="Chọn nhanh kỳ">
         ${PRESETS.map(({ key, label }) => {
-          const chosen = key === preset
+          const chosen = isInFront(key)
           return html`<button
             type="button"
             class=${chosen ? 'preset btn btn-outline-secondary on active' : 'preset btn btn-outline-secondary'}
