@@ -3,7 +3,7 @@ import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { fold } from '#utils/text'
-import { lineKey } from '#vpp/core/lines'
+import { lineKey, sumProducts } from '#vpp/core/lines'
 import { codeOf, pieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
@@ -18,15 +18,16 @@ export interface Demand {
 
 /** By product, the largest quantity first. */
 export function demandOf(orders: readonly SupplyOrder[]): Demand[] {
-  const all = new Map<string, Demand>()
-  for (const line of orders.flatMap(({ items }) => items ?? [])) {
-    const key = lineKey(line)
-    const demand = all.get(key) ?? { name: line.name || line.productName || '', unit: line.unit, quantity: 0, lines: 0 }
-    all.set(key, demand)
-    demand.quantity += Number(line.quantity) || 0
-    demand.lines++
-  }
-  return [...all.values()].sort((a, b) => b.quantity - a.quantity)
+  const lines = new Map<string, number>()
+  for (const key of orders.flatMap(({ items }) => (items ?? []).map(lineKey))) lines.set(key, (lines.get(key) ?? 0) + 1)
+  return sumProducts(orders)
+    .map(({ key, productName: name, unit, totalQuantity: quantity }) => ({
+      name,
+      unit,
+      quantity,
+      lines: lines.get(key)!,
+    }))
+    .sort((a, b) => b.quantity - a.quantity)
 }
 
 /** What a list shows, and how its export calls that. */
