@@ -258,6 +258,7 @@ export const rules: Rules = {
   },
   // A wrong voucher is deleted with a reason and entered again, never changed.
   [FERTILISER_RECEIPTS]: {
+    once: true,
     holds: RECEIPTS_HELD,
     read,
     write: (ask) =>

@@ -23,6 +23,7 @@ import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, generation, LOS } from '#sanluong/page'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
+import { joined } from '#sanluong/visits/visit-entry'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
@@ -39,6 +40,7 @@ import { allSent, readMany } from '#utils/whole-collection'
 import { rightNow } from '#utils/server-clock'
 import { CLASSES } from './constants'
 import { diaryEntry } from './diary-entry'
+import { receiptEntry } from './receipt-entry'
 
 export type ViewKey = 'kh' | 'nk' | 'td' | 'bd' | 'nhap' | 'mt' | 'gs' | 'dl'
 
@@ -117,7 +119,7 @@ async function readYear(year: number) {
 
 async function read(year: number) {
   const mine = ++sequence
-  const waiting = await diaryEntry.waiting()
+  const waiting = { diary: await diaryEntry.waiting(), receipts: await receiptEntry.waiting() }
   const isHere = () => mine === sequence // else another year was chosen meanwhile
   await lastRead(
     `bonphan/${year}`,
@@ -129,20 +131,25 @@ async function read(year: number) {
 function take(
   inYear: number,
   { configs, plans, diary, states, receipts, problem }: Awaited<ReturnType<typeof readYear>>,
-  waiting: readonly DiaryRow[],
+  waiting: { diary: readonly DiaryRow[]; receipts: readonly FertiliserReceipt[] },
   asOf?: number,
 ) {
   const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(inYear)) ?? {}
   for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= _loKeyOf(row.loCode)
-  for (const row of waiting) if (diary && row.nam === inYear && !diary.some(({ id }) => id === row.id)) diary.push(row)
+  const withWaiting = <Row extends { id: string; nam: number }>(rows: Row[] | undefined, unsent: readonly Row[]) =>
+    rows &&
+    joined(
+      rows,
+      unsent.filter(({ nam }) => nam === inYear),
+    )
   // What was there before stays in sight when the same year cannot be read anew.
   const old = year.loaded === inYear ? year : undefined
   Object.assign(year, {
     nam: inYear,
     cfg: configs ? ('nam' in cfg ? cfg : null) : (old?.cfg ?? null),
     plans: plans ?? old?.plans ?? [],
-    diary: diary ?? old?.diary ?? [],
-    receipts: receipts ?? old?.receipts ?? [],
+    diary: withWaiting(diary, waiting.diary) ?? old?.diary ?? [],
+    receipts: withWaiting(receipts, waiting.receipts) ?? old?.receipts ?? [],
     states: states
       ? Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : [])))
       : (old?.states ?? {}),
@@ -298,13 +305,16 @@ export interface Writer {
   delete: (place: DocumentReference) => unknown
 }
 
-/** The line of the history that goes into the same batch, or transaction, as the change. */
-export function _ls(to: Writer, entry: Omit<HistoryEntry, 'id' | 'nam' | 'at' | 'byName'> & { nam?: number }) {
+type Change = Omit<HistoryEntry, 'id' | 'nam' | 'at' | 'byName'> & { nam?: number }
+export function historyLine(entry: Change) {
   const { updatedBy: by, updatedByName: byName } = stamp()
   const at = new Date(rightNow()).toISOString()
   const known = Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined))
-  to.set(doc(collection(db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
+  return { nam: year.nam, at, by, byName, ...known }
 }
+/** The line of the history that goes into the same batch, or transaction, as the change. */
+export const _ls = (to: Writer, entry: Change) =>
+  void to.set(doc(collection(db, FERTILISER_HISTORY)), historyLine(entry))
 
 /** Documents of one transaction. */
 const AT_ONCE = 100

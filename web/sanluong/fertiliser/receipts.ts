@@ -16,18 +16,20 @@ import {
   RECEIPTS_HELD,
   type YearConfig,
 } from '#records/fertiliser'
-import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
+import { joined } from '#sanluong/visits/visit-entry'
+import { newCode } from '#utils/codes'
+import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { readRows } from '#utils/whole-collection'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
 import {
   _chanGhi,
   _ls,
+  historyLine,
   idOf,
   mayWriteLot,
   mayWriteSome,
@@ -39,6 +41,7 @@ import {
   teamName,
   year,
 } from './programme'
+import { receiptEntry } from './receipt-entry'
 import { mustReason } from './texts'
 
 export interface TeamStock {
@@ -257,20 +260,16 @@ async function luuNhap(): Promise<boolean> {
     createdByName: updatedByName,
     source: 'app-sanluong',
   }
-  const place = doc(collection(db, FERTILISER_RECEIPTS))
-  const batch = writeBatch(db)
-  batch.set(place, receipt)
-  _ls(batch, {
-    loai: 'nhap',
-    doi,
-    hanhDong:
-      loai === 'dieuchuyen'
-        ? `Điều chuyển phân ${fromTeam} → ${doi} ${showDay(ngay)}`
-        : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
-    thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
-  })
-  if (!(await whenSaved(batch.commitLater()))) notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
-  year.receipts.push({ ...receipt, id: place.id })
+  const made = { ...receipt, id: newCode() }
+  const hanhDong = fromTeam
+    ? `Điều chuyển phân ${fromTeam} → ${doi} ${showDay(ngay)}`
+    : `Nhận phân về đội ${doi} ${showDay(ngay)}`
+  const entered = kilosText(receipt.kg)
+  const line = historyLine({ loai: 'nhap', doi, hanhDong, thayDoi: [{ k: 'bao', tu: '', den: entered }] })
+  const says = [receipt.soPhieu, entered, receipt.nguon, receipt.ghiChu]
+  if (!(await receiptEntry.save({ ...made, line }, { title: hanhDong, says })))
+    notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
+  year.receipts = joined(year.receipts, [made]) // it may have been read meanwhile
   redraw()
   return true
 }

@@ -10,6 +10,7 @@ import { ownTeam, search, shown, teamCodes, teamName, year } from '#sanluong/fer
 import { kho, mayEnter, moNhap, type TeamStock, xoaNhap } from '#sanluong/fertiliser/receipts'
 import { kilos } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
+import { isWaiting } from '#utils/outbox'
 
 export const shared = { to: false }
 
@@ -77,16 +78,18 @@ const columns: PlainColumn<FertiliserReceipt>[] = [
     label: '',
     end: true,
     show: ({ id, doi, soPhieu }) =>
-      ownTeam(doi)
-        ? html`<button
-            type="button"
-            class="btn btn-link text-danger"
-            aria-label="Xoá phiếu ${soPhieu}"
-            @click=${() => void xoaNhap(id)}
-          >
-            🗑
-          </button>`
-        : nothing,
+      isWaiting(id)
+        ? html`<span class="k-st warn">Chờ gửi</span>`
+        : ownTeam(doi)
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              aria-label="Xoá phiếu ${soPhieu}"
+              @click=${() => void xoaNhap(id)}
+            >
+              🗑
+            </button>`
+          : nothing,
   },
 ]
 const more = unroll()
