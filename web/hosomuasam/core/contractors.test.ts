@@ -32,6 +32,7 @@ test('what should be a number and is none is named, not left out', () => {
 test('cells say how a spreadsheet writes its numbers', () => {
   const [tin] = docDongDan('Tôn\tm²\t1,250\t185,000 ₫\t190,000\t')
   expect(tin).toMatchObject({ sl: 1250, g: [185_000, 190_000, ''] })
+  expect(docDongDan('Thép\ttấn\t2.125\t18,500,000')[0]).toMatchObject({ sl: 2.125, g: [18_500_000, '', ''] })
   expect(docDongDan('Phân\ttấn\t1,250\t8.500.000 đ')[0]).toMatchObject({ sl: 1.25, g: [8_500_000, '', ''] })
 })
 

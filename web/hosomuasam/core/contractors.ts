@@ -5,7 +5,7 @@ import { so } from './numbers'
 import { laCungTen } from './paid-twice'
 import { copiedCells } from '#utils/clipboard'
 import { isTotal } from '#utils/excel'
-import { readAmount } from '#utils/numbers'
+import { readAmount, readNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 
 /** `sua_boi`: who saved it last. */
@@ -121,7 +121,10 @@ function goodsCells(text: string) {
 const CURRENCY = /(?<=\d)\s*(?:đ|₫|vnđ|vnd|đồng)$/iu
 const priceIn = (cell: string) => readAmount(cell.replace(CURRENCY, ''))
 
-/** Beside "39,200,000" or "63,000" a quantity of "1,250" is no 1,25: prices in dong have no three decimals. */
+/**
+ * Beside "39,200,000" or "63,000" a quantity of "1,250" is no 1,25, and one of "2.125" no 2125: prices in dong have no three
+ * decimals.
+ */
 const hasCommaGroups = (prices: string[]) =>
   prices.some((cell) => /^\d{1,3}(,\d{3})+(?!\d)/.test(cell)) && !prices.some((cell) => /\.\d{3}(?!\d)/.test(cell))
 
@@ -135,7 +138,10 @@ export function docDongDan(text: string): GoodsLine[] {
   const price = (cell = '') => priceIn(cell) || ''
   const rows = goodsCells(text)
   const groupsByComma = hasCommaGroups(rows.flatMap((cells) => cells.slice(3, 7)))
-  const count = (cell: string) => (groupsByComma ? (readAmount(cell) ?? 0) : so(cell))
+  const count = (cell: string) => {
+    if (!groupsByComma) return so(cell)
+    return (/^\d+\.\d{3}$/.test(cell) ? readNumber(cell) : readAmount(cell)) ?? 0
+  }
   return rows.flatMap((cells) => {
     const [ten, dvt = '', sl = '', g1, g2, g3, place, yc = '', rate = ''] = cells
     const vat = rate.replace('%', '').trim()
