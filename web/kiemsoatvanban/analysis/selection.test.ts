@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { findCitations, matchLaw } from '#kiemsoatvanban/references/core/citations'
 import type { InternalDocument } from '#records/internal-documents'
 import { isRelatedDomain } from './core/field-of-law'
-import { buildSharedContext, UPLOAD_END, uploadIn } from './core/request'
+import { buildBatchLegalContext, buildSharedContext, UPLOAD_END, uploadIn } from './core/request'
 import { type Law, selectDocuments } from './core/select'
 
 beforeEach(() => void vi.spyOn(console, 'info').mockReturnValue())
@@ -63,6 +63,31 @@ test('a replacement that was entered among the related documents counts from the
   expect(from('2026-06-15').allLegalDocs).toMatchObject([{ isReplacementOf: '24/2024/NĐ-CP' }])
   const before = from('2026-06-16')
   expect([numbers(before.allLegalDocs), before.expiring]).toMatchObject([['24'], [{ expiredDate: '2026-06-16' }]])
+})
+
+test('what amends or replaces a law is followed to what holds today', () => {
+  const related = (relation: 'suadoi' | 'thaythet', number: string) => ({ relatedDocs: [{ relation, number }] })
+  const sent = (...register: Law[]) =>
+    select(upload, register).allLegalDocs.map(
+      ({ number, isAmendmentOf, isReplacementOf }) => `${number} ${isAmendmentOf ?? isReplacementOf ?? ''}`,
+    )
+  const [first, second, third] = ['24/2024/NĐ-CP', '25/2025/NĐ-CP', '26/2026/NĐ-CP'] as const
+  const amended = [law(first, related('suadoi', second)), law(second, related('suadoi', third)), law(third)]
+  expect(sent(...amended)).toEqual([`${first} `, `${second} ${first}`, `${third} ${second}`])
+  const replaced = [
+    law(first, { expiredDate: '2026-01-01', replacedBy: second }),
+    law(second, related('thaythet', third)),
+  ]
+  expect(sent(...replaced, law(third, { effectiveDate: '2026-06-15' }))).toEqual([`${third} ${first}`])
+  expect(sent(...replaced, law(third, { effectiveDate: '2026-06-16' }))).toEqual([`${second} ${first}`])
+  expect(sent(law('24 / 2024/nđ-cp', { id: 'again', fullText: '' }), law(first))).toEqual([`${first} `])
+
+  const begun = { effectiveDate: '2020-01-01' } // the old law was entered with the new one
+  const turned = { effectiveDate: '2024-01-01', relatedDocs: [{ relation: 'thaythet' as const, number: second }] }
+  expect(sent(law(first, turned), law(second, begun))).toEqual([`${first} `])
+
+  const ahead = select(upload, [law(first, { amendedBy: third }), law(third, { effectiveDate: '2026-06-16' })])
+  expect(buildBatchLegalContext(ahead.allLegalDocs)).toContain(`[SỬA ĐỔI ${first} TỪ NGÀY 2026-06-16:`)
 })
 
 test('amendments go once, amended laws and cited ones come along, other fields stay out', () => {

@@ -28,6 +28,7 @@ const laws = [
 test.each([
   ['214/2025/nđ-cp', 'nd'],
   ['214/2025', 'nd'],
+  ['Nghị định 214/2025/ND-CP', 'nd'],
   ['Nghị định 214/2025', 'nd'],
   ['Luật Đấu thầu số 22/2023/QH15', 'new'], // another law has the same title
   ['Luật Đấu thầu', 'old'],

@@ -10,7 +10,7 @@ import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
-import { numberKey } from '#kiemsoatvanban/core/document-number'
+import { numberKey, plainKey } from '#kiemsoatvanban/core/document-number'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
@@ -159,7 +159,8 @@ const fullTextPart = () =>
   })
 
 const relatedPart = () =>
-  html`<h3 class="h6 mt-3">Văn bản liên quan</h3>
+  html`<h3 class="h6 mt-3 mb-1">Văn bản liên quan</h3>
+    <p class="form-text mt-0">Văn bản nhập ở đây hướng dẫn, sửa đổi, bổ sung hoặc thay thế văn bản này.</p>
     <ul class="list-group mb-2" id="ldRelatedList">
       ${
         editingRelatedDocs.length
@@ -305,7 +306,7 @@ export async function saveLegalDoc() {
       showToast('Đã cập nhật văn bản', 'success')
     } else {
       await loadLegalDocs()
-      const known = page.legalDocsCache.some((law) => law.number?.toLowerCase() === number.toLowerCase())
+      const known = page.legalDocsCache.some((law) => plainKey(law.number) === plainKey(number))
       const message = `VB số "${number}" đã tồn tại trong CSDL.\nBạn vẫn muốn thêm?`
       if (known && !(await showCustomConfirm({ message, icon: '📚', confirmText: 'Vẫn thêm' }))) return false
       const fields = { ...now, relatedDocs: editingRelatedDocs }

@@ -63,8 +63,10 @@ export function buildSharedContext(
 
 /** What the AI has to know of a law before it reads it. */
 function markOf(law: SentLaw) {
-  const { isReplacementOf, isAmendmentOf, _expired, replacedBy, priority, _deepRef, _referencedBy, amendedBy } = law
+  const { isReplacementOf, isAmendmentOf, _from, _expired, replacedBy, priority, _deepRef, _referencedBy, amendedBy } =
+    law
   if (isReplacementOf) return ` [THAY THẾ ${isReplacementOf} đã hết hiệu lực: dùng nội dung của văn bản này]`
+  if (_from) return ` [SỬA ĐỔI ${isAmendmentOf} TỪ NGÀY ${_from}: đến ngày đó các điều cũ của văn bản ấy vẫn áp dụng]`
   if (isAmendmentOf) return ` [SỬA ĐỔI ${isAmendmentOf}: các điều ở đây thay cho điều tương ứng của văn bản đó]`
   if (_expired) return ` [⚠️ ĐÃ HẾT HIỆU LỰC, thay bởi ${replacedBy || 'văn bản mới'}: chỉ để tham khảo]`
   const direct = priority ? ' [ĐƯỢC VIỆN DẪN TRỰC TIẾP]' : ''

@@ -1,7 +1,7 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
 import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
-import { isOut } from '#kiemsoatvanban/register/core/law'
+import { allAmending, isOut, numbersIn } from '#kiemsoatvanban/register/core/law'
 import { normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import type { InternalDocument } from '#records/internal-documents'
 import { CLEARED, type LegalDocument } from '#records/legal-documents'
@@ -21,6 +21,8 @@ export interface SentLaw {
   replacedBy?: string
   /** It amends the law with this number. */
   isAmendmentOf?: string
+  /** The day on which an amendment begins, while that lies ahead. */
+  _from?: string
   /** It replaces the law with this number, which has expired. */
   isReplacementOf?: string
   /** Out of force, sent for reference only. */
@@ -91,10 +93,6 @@ const THE_UPLOAD = 'Văn bản tải lên'
 const MOST_CITED = 8
 
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
-/** The editor enters it among the related documents, some by their title alone. */
-const replacementOf = ({ replacedBy, relatedDocs }: LegalDocument) =>
-  known(replacedBy || relatedDocs?.find(({ relation, number }) => relation === 'thaythet' && number)?.number)
-
 const inOneLine = (text: string) => text.toLowerCase().trim().replace(/\s+/g, ' ')
 
 interface Wanted {
@@ -114,7 +112,15 @@ export function selectDocuments({ upload, references, register, internal, today 
     // Of two records with one number the one with a text counts.
     if (key && !byKey.get(key)?.fullText) byKey.set(key, law)
   }
-  const find = (number: string) => byKey.get(numberKey(number))
+  const find = (number?: string) => byKey.get(numberKey(number))
+  const beginOf = (law?: LegalDocument) => normalizeExpDate(law?.effectiveDate)
+  /** The editor enters here what replaces and amends a law. Some enter the old law with the new one, which means nothing. */
+  const relatedTo = (law: LegalDocument) =>
+    law.relatedDocs?.filter(({ number }) => !beginOf(find(number)) || beginOf(find(number)) >= beginOf(law))
+  const replacementOf = (law: LegalDocument) =>
+    known(law.replacedBy || relatedTo(law)?.find(({ relation, number }) => relation === 'thaythet' && number)?.number)
+  const amendingOf = (law: LegalDocument) =>
+    allAmending({ amendedBy: known(law.amendedBy), relatedDocs: relatedTo(law) })
   /** As entered, else the day on which the one that replaces it begins. */
   const endOf = (law: LegalDocument) =>
     normalizeExpDate(law.expiredDate) || normalizeExpDate(find(findNumber(replacementOf(law), 'words'))?.effectiveDate)
@@ -144,30 +150,56 @@ export function selectDocuments({ upload, references, register, internal, today 
   }
 
   // ---- what the document names, with what amends and replaces it
+  const beginsAhead = (number: string) => (beginOf(find(number)) > today ? beginOf(find(number)) : '')
+  /** An amendment may have been amended again. */
+  const sendAmendments = (law: Law) => {
+    for (const amending of numbersIn(amendingOf(law))) {
+      const amendment = find(amending)
+      if (added.has(numberKey(amending))) continue
+      if (!amendment?.fullText) {
+        const title = amendment?.title || `VB sửa đổi ${law.number} (chưa có ${amendment ? 'nội dung' : 'trong CSDL'})`
+        lack(amending, title, amendment?.id ?? '', law.number!)
+        continue
+      }
+      added.add(numberKey(amending))
+      use(amendment, 'amendment', law.number)
+      const _from = beginsAhead(amending)
+      send(amendment, { priority: true, isAmendmentOf: law.number, ...(_from && { _from }) })
+      sendAmendments(amendment)
+    }
+  }
+  /** What holds in the place of a law: its replacement may have been replaced, too. */
+  const successorOf = (law: Law) => {
+    const passed = new Set([law])
+    for (let last = law; ;) {
+      const named = findNumber(replacementOf(last), 'words') || replacementOf(last)
+      const next = find(named)
+      if (!next || passed.has(next) || !isOver(next) || !replacementOf(next)) return { named, replacement: next }
+      passed.add(next)
+      last = next
+    }
+  }
+
   const priorityNumbers = new Set<string>()
-  for (const law of namedLaws(text, references, register)) {
+  for (const { number: cited } of namedLaws(text, references, register)) {
+    const law = find(cited!)!
     const { number = '', title = '', fullText = '', id } = law
     const key = numberKey(number)
     priorityNumbers.add(key)
     if (added.has(key)) continue
     added.add(key)
     const replacedBy = replacementOf(law)
-    const amendedBy = known(law.amendedBy)
+    const amendedBy = numbersIn(amendingOf(law))
+      .filter((one) => !beginsAhead(one))
+      .join(', ')
     use(law, 'match')
     if (hasEnded(law) && replacedBy) console.info(`[phan-tich] ${number} hết hiệu lực, dùng ${replacedBy}`)
     else if (fullText) send(law, { priority: true, amendedBy, replacedBy, ...(isOver(law) && { _expired: true }) })
     else lack(number, title || number, id, THE_UPLOAD)
 
-    for (const amending of amendedBy.split(',')) {
-      const amendment = find(amending)
-      if (!amendment?.fullText || added.has(numberKey(amending))) continue
-      added.add(numberKey(amending))
-      use(amendment, 'amendment', number)
-      send(amendment, { priority: true, isAmendmentOf: number })
-    }
+    sendAmendments(law)
     if (!replacedBy || endOf(law) > today) continue // until its last day it holds itself
-    const named = findNumber(replacedBy, 'words') || replacedBy
-    const replacement = find(named)
+    const { named, replacement } = successorOf(law)
     if (replacement?.fullText) {
       if (added.has(numberKey(named))) {
         // The document names both: the AI has to know that one of them is out of date.
@@ -178,6 +210,7 @@ export function selectDocuments({ upload, references, register, internal, today 
       added.add(numberKey(named))
       use(replacement, 'replacement', number)
       send(replacement, { priority: true, isReplacementOf: number })
+      sendAmendments(replacement)
     } else if (replacement)
       lack(replacement.number!, replacement.title || named, replacement.id, `${number} (hết HL, cần VB thay thế)`)
     else {
@@ -191,7 +224,7 @@ export function selectDocuments({ upload, references, register, internal, today 
   for (const law of register) {
     const { number = '', title = '', fullText = '' } = law
     if (!numberKey(number) || !fullText || priorityNumbers.has(numberKey(number))) continue
-    const amendedBy = known(law.amendedBy)
+    const amendedBy = known(law.amendedBy) || amendingOf(law)
     const amending = find(amendedBy)
     if (priorityNumbers.has(numberKey(amendedBy)) && !(amending && isOut(amending) && replacementOf(amending))) {
       relatedDocs.push({ title, number, fullText, relationType: 'amends', relatedTo: amendedBy })
@@ -232,7 +265,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     }
   for (const { law, by } of cited.filter(({ law: { fullText } }) => fullText).slice(0, MOST_CITED)) {
     use(law, 'cited', by)
-    send(law, { _deepRef: true, _referencedBy: by, amendedBy: known(law.amendedBy) })
+    send(law, { _deepRef: true, _referencedBy: by, amendedBy: amendingOf(law) })
   }
   for (const { law, by } of cited) if (!law.fullText) lack(law.number!, law.title || law.number!, law.id, by)
 

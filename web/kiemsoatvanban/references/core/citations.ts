@@ -1,5 +1,5 @@
 // Legal citations in a text: "Nghị định số 214/2025/NĐ-CP", "Luật Đấu thầu", "khoản 2 Điều 5"; and which law each one names.
-import { findNumber, numberKey, numberPattern, shortNumber } from '#kiemsoatvanban/core/document-number'
+import { findNumber, numberKey, numberPattern, plainKey, shortNumber } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
 
 const ALONE = String.raw`(?<!\p{L})` // not inside another word
@@ -89,14 +89,17 @@ interface Named {
 
 /** The first record whose number the citation names. By its title alone only where the citation gives no number. */
 export function matchLaw<Law extends Named>(cited: string, laws: readonly Law[]): Law | undefined {
-  const key = numberKey(cited)
   const full = findNumber(cited)
-  const named = numberKey(full || shortNumber(cited)) || key
   const numbered = laws.filter(({ number }) => numberKey(number))
-  const byNumber = numbered.find(({ number }) => {
-    const own = numberKey(number)
-    return holdsNumber(key, own) || holdsNumber(own, named)
-  })
+  const withKey = (keyOf: typeof numberKey) => {
+    const key = keyOf(cited)
+    const named = keyOf(full || shortNumber(cited)) || key
+    return numbered.find(({ number }) => {
+      const own = keyOf(number)
+      return holdsNumber(key, own) || holdsNumber(own, named)
+    })
+  }
+  const byNumber = withKey(numberKey) ?? (full ? withKey(plainKey) : undefined)
   if (byNumber || full) return byNumber
   const words = cited.toLowerCase()
   return numbered.find(({ title }) => title?.trim() && words.includes(title.trim().toLowerCase()))
