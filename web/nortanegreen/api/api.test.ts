@@ -110,6 +110,8 @@ test('a template is written whole or not at all, and only where a value is new',
   ).toMatchObject({ da_ghi: 1, xung_dot: [second.id] })
   expect((await api.bieuMau.dong(1)).find(({ id }) => id === first.id)).toMatchObject({ so_luong: 5 })
   expect(documents.get(`${PERIOD}/dong_lci/${second.id}`)).toMatchObject({ so_luong: 8 })
+  documents.update(`${PERIOD}/dong_lci/${second.id}`, { don_vi: 'tấn' })
+  expect(await api.bieuMau.ghi(1, [{ id: second.id, so_luong: 9, cu: 8, don_vi: 'kg' }])).toMatchObject({ da_ghi: 0 })
   expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 10 })
   expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 0 })
   const covered = (await api.bieuMau.danhSach(2025)).filter(({ ma }) => ma.startsWith('BM-CFP'))
@@ -128,6 +130,12 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ san_luong: 9 })
   await save()
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
+  // So is who gives an amount in a unit that somebody has changed.
+  const inTonnes = documents.get(`${PERIOD}/san_pham/1`)!
+  documents.update(`${PERIOD}/san_pham/1`, { he_so_quy_doi_kg: 1 })
+  await expect(
+    api.ghi.sua('san_pham', 1, { ...inTonnes, san_luong: 8 }, { du_an_id: 2025, goc: { ...inTonnes } }),
+  ).rejects.toMatchObject({ now: { he_so_quy_doi_kg: 1 } })
   await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
   // A list that the desktop edition stored as text is still the one that the form showed.
   const shown = (await api.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!

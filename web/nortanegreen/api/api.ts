@@ -43,6 +43,12 @@ const list = (json: unknown): never[] => {
     return []
   }
 }
+/** What says nothing without the others: 1,200 of kilowatt hours are no 1,200 of megawatt hours. */
+const AMOUNTS: Partial<Record<WritableTable | 'cham_chat_luong', string[]>> = {
+  dong_lci: ['so_luong', 'don_vi'],
+  he_so_phat_thai: ['gia_tri', 'don_vi'],
+  san_pham: ['san_luong', 'don_vi_san_luong', 'he_so_quy_doi_kg'],
+}
 /** What somebody changed since the form first showed the record. */
 const changedSince = (shown: object | undefined, fields: object) =>
   shown
@@ -91,7 +97,10 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
   async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, original?: object) {
     const shown = original as Record<string, unknown> | undefined
     const mine = changedSince(shown, changes)
-    const daThay = shown && Object.fromEntries(Object.keys(mine).map((name) => [name, shown[name] ?? null]))
+    const amount = AMOUNTS[table] ?? []
+    const beside = amount.some((name) => name in mine) ? amount.filter((name) => shown && name in shown) : []
+    const read = new Set([...Object.keys(mine), ...beside])
+    const daThay = shown && Object.fromEntries([...read].map((name) => [name, shown[name] ?? null]))
     const report = await store.sua(table, id, mine, { daThay })
     if (!report.xung_dot) return report
     Object.assign(shown!, report.xung_dot)
@@ -232,11 +241,11 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         const wanted = template(id)
         const { bo_qua, chi_tiet } = quantityChanges(wanted, lines(), changes)
         const ghi_chu = `Nhập theo biểu mẫu ${wanted.ma}${note ? ` – ${note}` : ''}`
-        const seen = new Map(changes.map((change) => [String(change.id), change.cu]))
+        const seen = new Map(changes.map((change) => [String(change.id), change]))
         const [written, xung_dot]: [typeof chi_tiet, number[]] = [[], []]
         const write = async (change: (typeof chi_tiet)[number]) => {
-          const before = seen.get(String(change.id))
-          const daThay = before === undefined ? undefined : { so_luong: before }
+          const { cu, don_vi } = seen.get(String(change.id))!
+          const daThay = cu === undefined ? undefined : { so_luong: cu, ...(don_vi !== undefined && { don_vi }) }
           const { da_doi } = await store.sua('dong_lci', change.id, { so_luong: change.moi }, { ghi_chu, daThay })
           if (da_doi) written.push(change)
           else xung_dot.push(change.id)

@@ -284,8 +284,8 @@ export interface CarbonApi {
     dong: (template: Id) => Promise<ListedLine[]>
     ghi: (
       template: Id,
-      /** `cu`: the quantity that the person saw; where somebody else has changed it since, the line is not written. */
-      changes: { id: Id; so_luong: number | string | null; cu?: number | null }[],
+      /** `cu`, `don_vi`: what the person saw; where somebody else has changed it since, the line is not written. */
+      changes: { id: Id; so_luong: number | string | null; cu?: number | null; don_vi?: string | null }[],
       note?: string | null,
       progress?: (done: number, all: number) => void,
     ) => Promise<TemplateWriteReport>

@@ -79,7 +79,7 @@ const veBang = (grid: LuoiNhap) =>
       <tbody>
         ${grid.dong.map((line, at) => {
           const { id, ef_code } = line
-          const conflict = grid.xungDot.has(id)
+          const conflict = grid.xungDot.get(id)
           const changed = daDoi(grid, line)
           return html`<tr
             class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
@@ -127,6 +127,11 @@ const veBang = (grid: LuoiNhap) =>
             </td>
             <td class="k-num">
               ${mucDoi(line.so_luong, grid.nhap.get(id))}
+              ${
+                conflict?.donViCu === undefined
+                  ? nothing
+                  : html`<small class="d-block text-danger">${conflict.donViCu || '—'} → ${line.don_vi || '—'}</small>`
+              }
               ${
                 conflict
                   ? html`<button
@@ -303,7 +308,12 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
     try {
       const report = await api.bieuMau.ghi(
         template.id,
-        changes.map(({ line, moi }) => ({ id: line.id, so_luong: moi, cu: line.so_luong ?? null })),
+        changes.map(({ line, moi }) => ({
+          id: line.id,
+          so_luong: moi,
+          cu: line.so_luong ?? null,
+          don_vi: line.don_vi,
+        })),
         note,
         (done, all) => BM.dangMo === mine && BM.thongBao(`Đang ghi… ${done}/${all}`),
       )

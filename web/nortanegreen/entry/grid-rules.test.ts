@@ -50,4 +50,11 @@ test('what others write flows into untouched cells and is marked in the others',
   expect(cells(again)).toEqual(['10', '21', '33', '4'])
   go(again, 1, '12')
   expect(again.xungDot.size).toBe(0)
+
+  // Typed in kilowatt hours, and the line now counts megawatt hours.
+  const [line] = lines(5)
+  const metered = moLuoi([{ ...line!, don_vi: 'kWh' }])
+  go(metered, 1, '1.200')
+  dongBo(metered, [{ ...line!, don_vi: 'MWh' }])
+  expect([metered.dong[0]!.don_vi, ...metered.xungDot.values()]).toEqual(['MWh', { cu: 5, moi: 5, donViCu: 'kWh' }])
 })

@@ -14,8 +14,17 @@ export interface LuoiNhap {
   /** Cells that this person typed or pasted into. */
   daGo: Set<number>
   /** Cells that somebody else changed while this person had another value in them. */
-  xungDot: Map<number, { cu: Amount; moi: Amount }>
+  xungDot: Map<number, { cu: Amount; moi: Amount; donViCu?: string | null }>
 }
+
+/** An amount says nothing without its unit. */
+const cungDonVi = (one: ListedLine, other: ListedLine) => (one.don_vi ?? '') === (other.don_vi ?? '')
+const laMot = (one: ListedLine, other: ListedLine) => bangNhau(one.so_luong, other.so_luong) && cungDonVi(one, other)
+const lech = (old: ListedLine, now: ListedLine) => ({
+  cu: reference(old),
+  moi: reference(now),
+  ...(!cungDonVi(old, now) && { donViCu: old.don_vi ?? null }),
+})
 
 /** "1.234,5" and 1234.5 are equal; what is no number is equal to its own text alone. */
 export function bangNhau(one: unknown, other: unknown) {
@@ -43,7 +52,7 @@ export function moLuoi(lines: readonly ListedLine[], before?: LuoiNhap): LuoiNha
     if (bangNhau(text, line.so_luong)) continue
     grid.nhap.set(line.id, text)
     grid.daGo.add(line.id)
-    if (!bangNhau(old.so_luong, line.so_luong)) grid.xungDot.set(line.id, { cu: reference(old), moi: reference(line) })
+    if (!laMot(old, line)) grid.xungDot.set(line.id, lech(old, line))
     else if (before!.xungDot.has(line.id)) grid.xungDot.set(line.id, before!.xungDot.get(line.id)!)
   }
   return grid
@@ -78,15 +87,15 @@ export function dongBo(grid: LuoiNhap, lines: readonly ListedLine[]) {
   const followed: number[] = []
   for (const line of grid.dong) {
     const found = now.get(line.id)
-    if (!found || bangNhau(found.so_luong, line.so_luong)) continue
-    const [cu, next] = [reference(line), reference(found)]
-    line.so_luong = next
+    if (!found || laMot(found, line)) continue
+    const [conflict, next] = [lech(line, found), reference(found)]
+    Object.assign(line, { so_luong: next, don_vi: found.don_vi })
     if (!grid.daGo.has(line.id)) {
       grid.nhap.set(line.id, asText(next))
       grid.xungDot.delete(line.id)
       followed.push(line.id)
     } else if (bangNhau(grid.nhap.get(line.id), next)) grid.xungDot.delete(line.id)
-    else grid.xungDot.set(line.id, { cu, moi: next })
+    else grid.xungDot.set(line.id, conflict)
   }
   return followed
 }
