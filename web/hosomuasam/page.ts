@@ -52,6 +52,8 @@ export const S = {
   kinhNghiem: { mac: {}, khoang: {}, canhBao: {}, soBanKy: 0, soGoi: 0 } as Lessons,
   phongBan: [] as DepartmentEntry[],
   nhanSu: [] as PersonEntry[],
+  /** Names of people who have left the company. */
+  daNghi: [] as string[],
   tab: 'chung',
   /** The step that the person looks at, from 1; null: the current one. */
   buocXem: null as number | null,

@@ -1,5 +1,6 @@
 // What the open package's checks find, and its steps, for the editor and the checks tab.
 import { type CheckContext, kiemTra, type StepFinding } from '#hosomuasam/core/checks'
+import { kiemNguoiKyCu } from '#hosomuasam/core/signers'
 import { buocHienTai, cacBuoc } from '#hosomuasam/core/steps'
 import { parts, tabViews } from '#hosomuasam/editor/parts'
 import { S } from '#hosomuasam/page'
@@ -8,7 +9,7 @@ import { today } from '#utils/dates'
 import { veTabKiemTra } from './checks-tab'
 
 /** Checks of other subjects: `kiemThem.push(kiemHanBanKy)`. */
-export const kiemThem: ((goi: Goi) => Finding[])[] = []
+export const kiemThem: ((goi: Goi) => Finding[])[] = [(pack) => kiemNguoiKyCu(pack, S)]
 
 const context = (pack: Goi): CheckContext => ({
   id: S.goiId,

@@ -68,6 +68,13 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
     .sort(byText(({ ten }) => ten))
 }
 
+/** Names of those who have left, unless somebody who works here bears the same one. */
+export function tenDaNghi(people: Row<Personnel>[]): string[] {
+  const nameOf = (person: Personnel) => (person.hoTen || person.name || '').trim()
+  const here = new Set(people.filter(isEmployed).map(nameOf))
+  return people.map(nameOf).filter((name) => name && !here.has(name))
+}
+
 const RANKS = [/^tong giam doc/, /^pho tong giam doc/, /^(truong|giam doc|quan doc|ke toan truong|chanh)/, /phu trach/]
 /** Lower is higher. */
 export function hangCd(title: string): number {

@@ -2,7 +2,17 @@ import { expect, test } from 'vitest'
 import type { Goi } from '#records/procurement'
 import { goiMoi } from './package'
 import { dsNhanSu, type PersonEntry } from './people'
-import { choKy, chonLanhDao, chonNguoi, docCho, doiPhong, ghiCho, lanhDao, theoPhongChinh } from './signers'
+import {
+  choKy,
+  chonLanhDao,
+  chonNguoi,
+  docCho,
+  doiPhong,
+  ghiCho,
+  lanhDao,
+  kiemNguoiKyCu,
+  theoPhongChinh,
+} from './signers'
 
 const person = (ten: string, ...held: [cv: string, dept: string][]): PersonEntry => ({
   id: ten,
@@ -85,4 +95,25 @@ test('e-mail and user units follow the main department unless they were set othe
     old = { ...old, ten }
   }
   expect(typed.sd_ds).toMatchObject([{ ten: 'Lê An' }])
+})
+
+test('whoever no longer holds the position in which he signs is told, while papers are still to be drawn up', () => {
+  const { nguoi_ky, pb } = goi()
+  const [head, leader, other] = [nguoi_ky.tp_khvt.ten, nguoi_ky.tgd.ten, nguoi_ky.tp_tckt.ten]
+  const told = (more: Partial<Goi>, people: PersonEntry[], daNghi: string[] = []) =>
+    kiemNguoiKyCu(goi(more), { nhanSu: people, daNghi }).map(({ noi }) => noi.split(' theo ')[0])
+  const now = [
+    person(head, ['Trưởng phòng', 'ke-hoach']),
+    person(leader, ['Tổng giám đốc', 'x']),
+    person(other, ['Trưởng phòng', 'ke-toan']),
+  ]
+  expect(told({ pb }, now)).toEqual([])
+  const later = [person(leader, ['Cố vấn', 'x']), person(other, ['Trưởng phòng', 'ke-hoach'])]
+  expect(told({ pb }, later, [head])).toEqual([
+    `${leader} không còn là Tổng Giám đốc`,
+    `${head} đã nghỉ việc`,
+    `${other} không còn là Trưởng phòng`,
+  ])
+  const ngay = { dn: '2026-10-02' }
+  expect(told({ hinh_thuc: 'duoi_50', ngay }, later, [head])).toEqual([]) // its only paper has been drawn up
 })

@@ -1,6 +1,7 @@
 // The people who sign a package's documents. Each has a slot, which is filled from the personnel records or by hand.
 import { CAU_HINH_MAC_DINH, CHO_KY } from '#hosomuasam/constants'
-import type { DepartmentSigner, Goi, MainDepartment, Signers, UserUnit } from '#records/procurement'
+import type { DepartmentSigner, Finding, Goi, MainDepartment, Signers, UserUnit } from '#records/procurement'
+import { vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
 import {
   cvCua,
@@ -160,4 +161,35 @@ const BARE =
 export function cvDonVi({ cv, phong }: HeldPosition) {
   if (!phong || !BARE.test(cv.normalize('NFC'))) return cv
   return /phòng$/iu.test(cv) ? `${cv} ${phong.replace(/^phòng\s+/iu, '')}` : `${cv} ${phong}`
+}
+
+/** Does somebody still hold the position in which he signs? Departments are renamed, their heads stay. */
+const conGiu = ({ cd, dept }: SignSlot, positions: HeldPosition[]) =>
+  positions.some((one) => {
+    const isThere = !dept || !one.dept || one.dept === dept
+    return isSame(tenCd(one), cd) || (isThere && isSame(one.cv, cd.split(' – ')[0]!))
+  })
+
+/**
+ * Heads change, mostly with the year, and packages go on: what is still to be drawn up would name the former one. It is
+ * asked at each key that somebody types, so names are compared as the personnel records write them.
+ */
+export function kiemNguoiKyCu(
+  pack: Goi,
+  { nhanSu, daNghi }: Pick<Records, 'nhanSu'> & { daNghi: string[] },
+): Finding[] {
+  if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []
+  const former = new Map<string, string>()
+  for (const key of ['tgd', 'pb', ...CHO_KY.map(({ k }) => k)] as const) {
+    const slot = docCho(pack, key)
+    const name = slot.ten.trim()
+    const positions = nhanSu.filter(({ ten }) => ten === name).flatMap(({ cds }) => cds)
+    if (daNghi.includes(name)) former.set(name, 'đã nghỉ việc')
+    else if (slot.cd && positions.length && !conGiu(slot, positions)) former.set(name, `không còn là ${slot.cd}`)
+  }
+  return [...former].map(([name, why]) => ({
+    muc: 'luuy',
+    nhom: 'Người ký',
+    noi: `${name} ${why} theo app Nhân sự — các văn bản sắp lập vẫn in tên này: chọn người ký mới ở thẻ Thông tin chung, khối Thành phần thực hiện & ký.`,
+  }))
 }

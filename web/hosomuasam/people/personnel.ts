@@ -1,7 +1,7 @@
 // The company's departments and people, read once for the life of the page.
 import { html, render } from 'lit-html'
 import { redraw } from '#components/screens'
-import { dsNhanSu, dsPhongBan, tenCd } from '#hosomuasam/core/people'
+import { dsNhanSu, dsPhongBan, tenCd, tenDaNghi } from '#hosomuasam/core/people'
 import { S } from '#hosomuasam/page'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
@@ -42,6 +42,7 @@ async function read() {
   S.phongBan = dsPhongBan(departments)
   await breathe() // a weak phone needs a while for each step
   S.nhanSu = dsNhanSu(people, positions)
+  S.daNghi = tenDaNghi(people)
   await breathe()
   suggest()
   await breathe()
