@@ -54,7 +54,7 @@ function takeFromBook(id: string) {
   Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()
-  const other = giaCuaNguoiKhac(S.goi, entry.ten)
+  const other = giaCuaNguoiKhac(S.goi, entry)
   if (other) toast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'loi')
   if (!toCheck.length) return
   const who = S.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'

@@ -91,9 +91,11 @@ function kiemHinhThuc(pack: Goi, add: Add) {
 }
 
 function kiemTien(pack: Goi, add: Add) {
-  const { items, vat_pct, ncc } = pack
+  const { items, vat_pct, ncc, ncc_can_kiem = [] } = pack
   if (!items.some(({ dg }) => so(dg) > 0)) return
-  const quoting = trimmed(ncc.ten) && giaCuaNguoiKhac(pack, ncc.ten)
+  // Beside a name that was typed over another one the tax code is still the former firm's.
+  const mst = ncc_can_kiem.includes('mst') ? '' : ncc.mst
+  const quoting = trimmed(ncc.ten) && giaCuaNguoiKhac(pack, { ten: ncc.ten, mst })
   if (quoting)
     add('luuy', 'Tiền', `Đơn giá nhà thầu đang là giá của ${quoting}, không phải của ${ncc.ten_thuong || ncc.ten}.`)
   for (const [at, { ten, dg, g }] of items.entries()) {

@@ -60,10 +60,11 @@ test('the book wins for the names, the quotation for the details; what only the 
 
 test('prices that one firm quoted are not another one’s', () => {
   const line = { ten: 'Máy in', dvt: 'cái', sl: 1, g: [100, 120, ''], dg: 100 }
-  const bao_gia = [{ ten: 'An Phát' }, { ten: 'Hòa Phú' }, { ten: '' }]
-  const whose = (dg: number | '', contractor: string) =>
-    giaCuaNguoiKhac({ items: [{ ...line, dg }], bao_gia }, contractor)
+  const bao_gia = [{ ten: 'An Phát', ncc: { mst: '0301' } }, { ten: 'Hòa Phú' }, { ten: '' }]
+  const whose = (dg: number | '', ten: string, mst = '') =>
+    giaCuaNguoiKhac({ items: [{ ...line, dg }], bao_gia }, { ten, mst })
   expect([whose(100, 'HÒA PHÚ'), whose(100, 'CÔNG TY AN PHÁT'), whose(95, 'HÒA PHÚ'), whose('', 'HÒA PHÚ')]).toEqual(['An Phát', '', '', '']) // prettier-ignore
+  expect(whose(100, 'SAO MAI', '0301'), 'renamed since').toBe('')
 })
 
 test('a firm does not get the account of its namesake', () => {

@@ -80,12 +80,21 @@ export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): {
 export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
   items.filter(({ dg, g }) => so(dg) > 0 && so(dg) !== so(g?.[j])).length
 
-/** The firm whose quoted prices stand as the contractor's, where that is another one. */
-export const giaCuaNguoiKhac = ({ items, bao_gia }: Pick<Goi, 'items' | 'bao_gia'>, contractor: string) => {
+/**
+ * The firm whose quoted prices stand as the contractor's, where that is another one. One that has taken a new name since is
+ * known by its tax code.
+ */
+export const giaCuaNguoiKhac = (
+  { items, bao_gia }: Pick<Goi, 'items' | 'bao_gia'>,
+  contractor: Pick<Contractor, 'ten' | 'mst'>,
+) => {
   const priced = bao_gia.filter(
     (_, j) => items.length > 0 && !dongKhacGia({ items }, j) && items.some(({ dg }) => so(dg)),
   )
-  return priced.some(({ ten }) => laCungTen(ten, contractor)) ? '' : (priced[0]?.ten?.trim() ?? '')
+  const code = codeKey(contractor.mst)
+  const isOwn = (quotation: Quotation) =>
+    laCungTen(quotation.ten, contractor.ten) || (!!code && codeKey(baoGiaCua(quotation).ncc?.mst) === code)
+  return priced.some(isOwn) ? '' : (priced[0]?.ten?.trim() ?? '')
 }
 
 const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
