@@ -200,6 +200,31 @@ test('a night sheet that is corrected to another line keeps its shift and its da
   expect(documents.get('productionLineRecords/r')).toMatchObject({ date: day, recordCode: 'MN2-SX3-20260306' })
 })
 
+test('the stages that were entered for a wrong shift go with the corrected one; those of other shifts stay', async () => {
+  const shift = { code: 'SX-3', name: 'Ca 3' }
+  const wrong = { ...record, shift: 'SX-3', stageData: { canmu: { shift, params: {} }, taohat: { shift, params: {} } } }
+  const { documents } = await withBackend({
+    'shiftSchedules/A1_2026-03-06': plan,
+    'productionBatches/b1': {},
+    'productionLineRecords/r': wrong,
+  })
+  modules._invalidateSchedDoc!()
+  batches.push(poured('b1', 'H01/01', 1, 2))
+  const shifts = () => {
+    const { canmu, taohat } = documents.get<LineRecord>('productionLineRecords/r')!.stageData!
+    return [canmu, taohat].map((stage) => (stage!.shift as typeof shift).code)
+  }
+  lineRecords.push({ ...wrong, id: 'r' } as LineRecord)
+  await modules.editLineRecordAtStage!('r', 'taohat')
+  choose('lineRecordShift', 'SX-1@@2026-03-06')
+  await modules.TabMES!.saveLineRecord()
+  expect(shifts()).toEqual(['SX-1', 'SX-1'])
+  choose('shiftCode', 'SX-2')
+  choose('lineRecordShift', 'SX-3@@2026-03-06')
+  await modules.TabMES!.saveLineRecord()
+  expect(shifts()).toEqual(['SX-3', 'SX-2'])
+})
+
 test('trolleys filled when their trough was rolled go with its corrected start; a time of their own stays', async () => {
   const trolleys = [
     { trolleyNo: 1, muongNo: 1, xhTime: '08:00' },

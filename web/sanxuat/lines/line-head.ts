@@ -11,6 +11,7 @@ import { beganAt } from './core/line-days'
 import { ORIGIN } from './late-sheets'
 import { dayInput, selectInput } from '#sanxuat/processing/form-fields'
 import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { codeOf } from '#sanxuat/processing/stage-shift'
 import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
 import { follow, form, put, text } from '#sanxuat/processing/form-state'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -110,6 +111,9 @@ export async function onLineRecordDateChange() {
   await Promise.all([fillCompartments(), _populateLineRecordShifts(null), _ensureScheduleThenResolveTrolleys()])
 }
 
+/** The shift that the head named last. */
+let shiftBefore = ''
+
 /** A shift counts for the day on which it ends; a stored sheet keeps its day as long as it keeps its shift. */
 export function onLineRecordShiftChange() {
   const shift = chosenShift()
@@ -119,7 +123,9 @@ export function onLineRecordShiftChange() {
   const isKept = record?.shift === code && record.shiftStartDate === startDate
   const endDate = (isKept && record.date) || shift.endDate
   put('lineRecordShiftStartDate', startDate)
-  if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
+  // Who begins a sheet also does its stage, until somebody says that another shift did it.
+  if (!text('lineRecordId') || text('shiftCode') === shiftBefore) put('shiftCode', code)
+  shiftBefore = code
   if (text('lineRecordProductionDate') !== endDate) {
     put('lineRecordProductionDate', endDate)
     void fillCompartments()
@@ -168,7 +174,17 @@ const headNow = (): Partial<LineRecord> => {
 
 let opened: Partial<LineRecord> = {}
 /** What stands in the head now is what is stored. */
-export const rememberHead = () => void (opened = headNow())
+export function rememberHead() {
+  opened = headNow()
+  shiftBefore = opened.shift ?? ''
+}
+
+/** The stage that began the sheet was done by the sheet's shift, whichever stage is open when that is corrected. */
+function shiftOfFirstStage(record: LineRecord, code: string) {
+  const began = beganAt(record)
+  const known = began && began !== text('batchStage') && codeOf(record.stageData?.[began]?.shift)
+  return known && known === record.shift ? { [`stageData.${began}.shift`]: { code, name: shiftName(code) } } : {}
+}
 
 /** The fields of a new record, or those that were changed. */
 export function changedHead(): Partial<LineRecord> {
@@ -182,6 +198,7 @@ export function changedHead(): Partial<LineRecord> {
     LineRecordProcessor.generateRecordCode(productionLine, shift, date)
   if ('muongNumbers' in changed || 'taodongDate' in changed) changed.linkedBatches = linkedBatches()
   if (!record || 'shift' in changed) changed.crew = chosenShift()?.crew ?? ''
+  if (record && changed.shift) Object.assign(changed, shiftOfFirstStage(record, changed.shift))
   // The code tells line, shift and day; one that was given otherwise stays.
   if (!record || (record.recordCode === codeOf(opened) && codeOf(now) !== codeOf(opened)))
     changed.recordCode = codeOf(now)

@@ -31,7 +31,7 @@ export function collectShiftData(stage: string): When {
   return { shift: chosen('shiftCode') }
 }
 
-const codeOf = (shift: StageEntry['shift']) => (typeof shift === 'string' ? shift : shift?.code)
+export const codeOf = (shift: StageEntry['shift']) => (typeof shift === 'string' ? shift : shift?.code)
 
 export function loadShiftData(entry: When | undefined, stage: string) {
   if (stage === 'xulymu') {
