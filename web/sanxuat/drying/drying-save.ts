@@ -6,7 +6,7 @@ import type { TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
-import { dryingTrolleys, runDay } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
@@ -256,7 +256,7 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
   const changed = new Map<string, Job>()
   for (const job of jobs) {
     const { record, ovenId, oven, log } = job
-    const day = runDay(record)
+    const day = productionDay(record)
     const id = ovenId && day ? ovenDayId(ovenId, day, record.taodongDate) : ''
     if (id && !changed.has(id) && (log || Object.keys(oven ?? {}).length)) changed.set(id, job)
   }

@@ -44,7 +44,7 @@ const documents = {
   'shiftSchedules/A1_2026-03-06': { ...plan, date: day },
   'shiftSchedules/A1_2026-03-07': { ...plan, date: '2026-03-07' },
   'productionLineRecords/one': record('MN1', 'SX-3', '2026-03-07', { stageData: filled(1, 2, 3) }),
-  'productionLineRecords/two': record('MN1', 'SX-3', '2026-03-07', { stageData: filled(11, 12) }),
+  'productionLineRecords/two': record('MN1', 'SX-1', day, { stageData: filled(11, 12) }),
 }
 
 beforeAll(() => {
@@ -107,7 +107,7 @@ test('a night of drying: trolleys of the crumbing, times at the interval, shifts
   })
   expect(trolleys[0]!.dateIn).toBe(day)
   expect(stored('one').stageData.say).toMatchObject({ ovenId: 'LO1', shiftOut: { code: 'SX-3' } })
-  const oven = 'ovenDailyOps/LO1_2026-03-07__2026-03-05'
+  const oven = 'ovenDailyOps/LO1_2026-03-06__2026-03-05'
   expect(backend.documents.get(oven)).toMatchObject({ factoryId: 'A1', ovenStartTime: '22:00', exitInterval: 10 })
 
   // A colleague corrects a trolley while the form is open, and an older sheet names no shifts.
@@ -127,7 +127,7 @@ test('a night of drying: trolleys of the crumbing, times at the interval, shifts
   expect(both[0]).toMatchObject({ timeOut: '03:40', dateOut: '2026-03-07' })
   expect(both[2]).toMatchObject({ timeOut: '05:10', note: 'sửa' })
 
-  // Another record of the same run finds its times, and changes only what it knows better.
+  // The sheet of the day's first shift, in the same run, finds its times, and changes only what it knows better.
   press('#batchModal .btn-close')
   await modules.editLineRecordAtStage!('two', 'say')
   expect(document.querySelector<HTMLInputElement>('#ovenReadyTime')!.value).toBe('22:40')

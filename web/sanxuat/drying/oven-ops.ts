@@ -5,7 +5,7 @@ import { inRun } from '#sanxuat/drying/core/oven-run'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { sheet } from '#sanxuat/processing/form-rows'
 import { text } from '#sanxuat/processing/form-state'
-import { runDay } from '#sanxuat/lines/core/line-days'
+import { productionDay } from '#sanxuat/lines/core/line-days'
 import { takesCompartment } from '#sanxuat/lines/line-compartment'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { lineRecords } from '#sanxuat/processing/processing-state'
@@ -35,9 +35,12 @@ export async function _loadOvenDailyOps(
   return (stored.data() as OvenDay | undefined) ?? null
 }
 
+/** A night's sheet bears the next day, but its trolleys go through the oven with those of the shifts before it. */
 function dayHere() {
-  const day = text('lineRecordProductionDate')
-  return sheet.record && sheet.record.date === day ? runDay(sheet.record) : day
+  const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
+    text(`lineRecord${name}`),
+  )
+  return productionDay(sheet.record?.date === date ? sheet.record : { date, taodongDate, shiftStartDate })
 }
 
 /** The oven's day for the record in the form. The latex of each day has its own run. */

@@ -289,7 +289,7 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
   const worked = day ?? (record.date || productionDay(record))
   try {
     // What the sheets of an oven share may be newer than what this one was saved with.
-    const shared = day ? null : await _loadOvenDailyOps(stage.ovenId ?? '', worked, record.taodongDate)
+    const shared = day ? null : await _loadOvenDailyOps(stage.ovenId ?? '', productionDay(record), record.taodongDate)
     const run = shared?.tempLog?.length ? shared : stage
     // A trolley of the evening leaves on the next morning.
     const ofDay = ({ date, from = '' }: TemperatureRow) =>
