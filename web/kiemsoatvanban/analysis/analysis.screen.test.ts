@@ -42,7 +42,8 @@ test('answers that are not quite JSON, or broke off', () => {
     items: [{ detail: 'a } b' }, { detail: 'c' }],
     cut: true,
   })
-  expect([readAnswer('{"items":[{"detail":"c'), readAnswer('Xin lỗi'), readAnswer('[1]')]).toEqual([null, null, null])
+  for (const nothing of ['{"items":[{"detail":"c', 'Xin lỗi', '[1]', '{"error":"quota"}'])
+    expect(readAnswer(nothing), nothing).toBeNull()
   expect(fixJsonString('không có gì')).toBe('không có gì')
   expect(readScanAnswer('Kết quả: {"overallScore":55,"externalScore":0,"items":null} Hết.')).toMatchObject({
     overallScore: 55,

@@ -57,11 +57,12 @@ test('what is said of laws that the AI was not given is struck', () => {
 })
 
 test('findings of other subjects go; a fifth of common words is enough', () => {
-  const stays = (detail: string, status: Finding['status'] = 'fail') =>
-    cleanFindings([{ status, detail }], 'mua sắm hàng hóa', new Set()).length === 1
+  const stays = (detail: string, status: Finding['status'] = 'fail', quote = '') =>
+    cleanFindings([{ status, detail, quote }], 'mua sắm hàng hóa', new Set()).length === 1
   expect(stays('sắm alpha beta gamma delta')).toBe(true) // 1 of 5
   expect(stays('sắm alpha beta gamma delta epsilon')).toBe(false)
   expect(stays('alpha beta gamma delta', 'missing')).toBe(true)
   expect(stays('alpha beta')).toBe(true)
+  expect(stays('alpha beta gamma delta', 'fail', 'mua sắm hàng')).toBe(true) // it quotes the document
   expect(stays('Trái 5/2019/NĐ-CP.')).toBe(true) // its struck detail says why
 })

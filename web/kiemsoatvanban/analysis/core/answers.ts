@@ -55,10 +55,14 @@ function parse(text: string): Answer | null {
   }
 }
 
+/** Nothing of what was asked for, as in {"error": "…"}, is no document without faults. */
+const isAnalysis = (answer: Answer | null): answer is Answer =>
+  !!answer && (Array.isArray(answer.items) || scoreOf(answer) !== null)
+
 /** Null where nothing of it can be read. */
 export function readAnswer(answer: string, label = ''): Answer | null {
   const whole = parse(answer) ?? parse(fixJsonString(answer))
-  if (whole) return whole
+  if (isAnalysis(whole)) return whole
   const saved = salvageJsonItems(answer)
   if (saved?.items.length) {
     console.warn(`[phan-tich] ${label}: câu trả lời bị cắt, giữ được ${saved.items.length} mục`)
@@ -128,7 +132,7 @@ export function mergeAnswers(answers: readonly Answer[]): Analysis {
 /** The answer about a scanned file, which may stand between other words. */
 export function readScanAnswer(answer: string): Analysis {
   const found = parse(answer) ?? parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-  if (!found) throw new Error('Không parse được kết quả AI')
+  if (!isAnalysis(found)) throw new Error('Không parse được kết quả AI')
   const { overallScore, externalScore, internalScore, summary } = found
   return {
     overallScore: asScore(overallScore) ?? 0,

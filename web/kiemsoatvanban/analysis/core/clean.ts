@@ -15,6 +15,7 @@ const filterStopWords = words(
 const SENTENCE = 180
 const SUPPLIED_NOTHING = 'Không tìm thấy điều khoản cụ thể trong CSDL được cung cấp.'
 const LEAST_SHARE = 0.2
+const LEAST_QUOTE = 8
 
 const normalise = (text: string) => text.replace(/[\r\n]+/g, ' ').replace(/\s{2,}/g, ' ')
 const anyNumber = () => new RegExp(numberPattern(), 'g')
@@ -142,8 +143,13 @@ function isAboutUpload({ status, detail }: Finding, uploadTopics: ReadonlySet<st
 
 export function cleanFindings(items: readonly Finding[], extracted: string, sent: ReadonlySet<string>): Finding[] {
   const upload = openText(extracted)
-  for (const item of items) item.quote = placeQuote(upload, item)
+  const quoted = new Set<Finding>() // word by word: whatever else it says, it is about this document
+  for (const item of items) {
+    const quote = placeQuote(upload, item)
+    if (quote.length >= LEAST_QUOTE && quote === item.quote) quoted.add(item)
+    item.quote = quote
+  }
   for (const item of items) strikeUnsent(item, sent)
   const uploadTopics = uploadTopicWords(extracted)
-  return items.filter((item) => isAboutUpload(item, uploadTopics))
+  return items.filter((item) => quoted.has(item) || isAboutUpload(item, uploadTopics))
 }
