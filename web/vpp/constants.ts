@@ -29,6 +29,8 @@ export const DONG_NGHIA: Record<string, string> = {
   photocopy: 'photo',
   pen: 'bút',
 }
+/** Units without accents that count the same: a pen is a "cây", "cái" or "chiếc", as whoever writes is used to. */
+export const SAME_UNITS: Record<string, string> = { cay: 'cai', chiec: 'cai', quyen: 'cuon' }
 /** The least likeness, from 0 to 1, at which a product is suggested for a line of a letter. */
 export const NGUONG_GOI_Y = 0.4
 /** Names with different colours are hardly the same product. */

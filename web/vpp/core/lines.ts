@@ -3,6 +3,7 @@ import { merge } from '#utils/merge'
 import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
 import { showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
+import { SAME_UNITS } from '#vpp/constants'
 
 /** The product id of a line that the catalogue does not have: the same name is the same product. */
 export const outsideId = (name: string) => `ngoai:${fold(name)}`
@@ -10,9 +11,12 @@ export const outsideId = (name: string) => `ngoai:${fold(name)}`
 const nameOf = ({ productName, name }: Partial<OrderLine>) => productName || name || ''
 export const lineKey = (line: Partial<OrderLine>) => line.productId || nameOf(line)
 
+const unitKey = ({ unit }: { unit?: string }) => {
+  const key = fold(unit || 'Cái')
+  return SAME_UNITS[key] ?? key
+}
 /** The catalogue may count a product by boxes since. */
-export const hasSameUnit = (one: { unit?: string }, other: { unit?: string }) =>
-  fold(one.unit || 'Cái') === fold(other.unit || 'Cái')
+export const hasSameUnit = (one: { unit?: string }, other: { unit?: string }) => unitKey(one) === unitKey(other)
 
 /** The sum of the quantities. */
 export const countOf = (items: readonly Partial<OrderLine>[] = []) =>
@@ -62,34 +66,35 @@ export interface ProductSum {
   totalQuantity: number
 }
 
-function unitsOf(counted: ReadonlyMap<string, number>) {
+/** Empty where all lines count alike. */
+function mixedUnits(counted: ReadonlyMap<string, number>): string {
   const units: { unit: string; quantity: number }[] = []
   for (const [unit, quantity] of counted) {
-    const same = units.find((one) => hasSameUnit(one, { unit }))
-    if (same) same.quantity += quantity
+    // Older lines have no unit: they counted as the others did then.
+    const same = units.find((one) => !unit || !one.unit || hasSameUnit(one, { unit }))
+    if (same) Object.assign(same, { unit: same.unit || unit, quantity: same.quantity + quantity })
     else if (quantity) units.push({ unit, quantity })
   }
-  return units.length > 1 && units.map(({ unit, quantity }) => `${showNumber(quantity)} ${unit}`).join(' + ')
+  return units.length > 1 ? units.map(({ unit, quantity }) => `${showNumber(quantity)} ${unit}`).join(' + ') : ''
 }
 
 /** One line per product over all orders, in the order in which they are met. */
 export function sumProducts(orders: readonly Partial<Pick<SupplyOrder, 'items'>>[]): ProductSum[] {
   const sums = new Map<string, ProductSum & { counted: Map<string, number> }>()
   for (const line of orders.flatMap(({ items }): Partial<OrderLine>[] => items ?? [])) {
-    const { productId = '' } = line
-    const unit = line.unit || 'Cái'
+    const { productId = '', unit = '' } = line
     const quantity = Number(line.quantity) || 0
     const key = lineKey(line)
     let sum = sums.get(key)
     if (!sum) {
       const productName = nameOf(line) || 'Không xác định'
-      sum = { key, productId, productName, unit, totalQuantity: 0, counted: new Map() }
+      sum = { key, productId, productName, unit: unit || 'Cái', totalQuantity: 0, counted: new Map() }
       sums.set(key, sum)
     }
     sum.totalQuantity += quantity
     sum.counted.set(unit, (sum.counted.get(unit) ?? 0) + quantity)
   }
-  return [...sums.values()].map(({ counted, ...sum }) => ({ ...sum, unit: unitsOf(counted) || sum.unit }))
+  return [...sums.values()].map(({ counted, ...sum }) => ({ ...sum, unit: mixedUnits(counted) || sum.unit }))
 }
 
 /** The same by name. */

@@ -26,8 +26,11 @@ test('products of several orders are one row each, also those outside the catalo
     ['Xô', 'Xô', 'Cái', 4],
   ])
   // Nobody buys 26 pieces for 20 pieces and 6 boxes.
-  const recounted = ['Cây', 'cây', 'Hộp'].map((unit, at) => ({ items: [line('b', [15, 5, 6][at], { unit })] }))
-  expect(sumProducts(recounted)).toMatchObject([{ unit: '20 Cây + 6 Hộp', totalQuantity: 26 }])
+  const inUnits = (...units: string[]) => units.map((unit, at) => ({ items: [line('b', [15, 5, 6][at], { unit })] }))
+  expect(sumProducts(inUnits('Cây', 'cây', 'Hộp'))).toMatchObject([{ unit: '20 Cây + 6 Hộp', totalQuantity: 26 }])
+  // Older lines have no unit, and a pen is also called a piece.
+  expect(sumProducts(inUnits('Hộp', '', 'Hộp'))).toMatchObject([{ unit: 'Hộp', totalQuantity: 26 }])
+  expect(sumProducts(inUnits('Cây', 'Chiếc', 'Cái'))).toMatchObject([{ unit: 'Cây', totalQuantity: 26 }])
 })
 
 test.each<[what: string, orders: SupplyOrder[], found: unknown[]]>([
