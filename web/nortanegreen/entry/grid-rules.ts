@@ -88,7 +88,8 @@ export function dongBo(grid: LuoiNhap, lines: readonly ListedLine[]) {
   for (const line of grid.dong) {
     const found = now.get(line.id)
     if (!found || laMot(found, line)) continue
-    const [conflict, next] = [lech(line, found), reference(found)]
+    const typedIn = grid.xungDot.get(line.id)?.donViCu ?? line.don_vi
+    const [conflict, next] = [lech({ ...line, don_vi: typedIn }, found), reference(found)]
     Object.assign(line, { so_luong: next, don_vi: found.don_vi })
     if (!grid.daGo.has(line.id)) {
       grid.nhap.set(line.id, asText(next))
