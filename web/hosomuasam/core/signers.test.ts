@@ -114,6 +114,7 @@ test('whoever no longer holds the position in which he signs is told, while pape
     `${head} đã nghỉ việc`,
     `${other} không còn là Trưởng phòng`,
   ])
+  expect(told({ hinh_thuc: 'duoi_50' }, now, [other])).toEqual([]) // signs none of its papers
   const ngay = { dn: '2026-10-02' }
   expect(told({ hinh_thuc: 'duoi_50', ngay }, later, [head])).toEqual([]) // its only paper has been drawn up
 })

@@ -180,7 +180,9 @@ export function kiemNguoiKyCu(
 ): Finding[] {
   if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []
   const former = new Map<string, string>()
-  for (const key of ['tgd', 'pb', ...CHO_KY.map(({ k }) => k)] as const) {
+  // The letter of the short path has no others.
+  const others = pack.hinh_thuc === 'duoi_50' ? [] : CHO_KY.map(({ k }) => k)
+  for (const key of ['tgd', 'pb', ...others] as const) {
     const slot = docCho(pack, key)
     const name = slot.ten.trim()
     const positions = nhanSu.filter(({ ten }) => ten === name).flatMap(({ cds }) => cds)
