@@ -23,6 +23,12 @@ const figure = (word: string) => (word === 'tư' ? 4 : NUMBERS.indexOf(word) + 1
 const behind = new RegExp(String.raw`(tháng|quý|mùng|mồng) ${WORD}(?!\p{L})(?! (?:nay|ngoái|trước|20\d\d))`, 'gu')
 const before = new RegExp(String.raw`(?<!\p{L})${WORD} (?=(?:ngày|tuần|tháng) (?:qua|gần|vừa|nay|đầu|cuối))`, 'gu')
 
+/** "quý IV", as reports write it. */
+const ROMAN = ['i', 'ii', 'iii', 'iv']
+const roman = /(?<=quý )(iv|i{1,3})(?!\p{L})/gu
+/** "12/2026" and "T12/2026", a month without its word. */
+const month = /(?<!(?:thang|quy) |[\d/-])\bt?(\d{1,2}[/-]20\d\d)\b/g
+
 const MONTH = String.raw`(?: thang |/)(\d{1,2}|nay|truoc)\b(?:(?: nam |[/-])(\d{4}))?`
 const fromTo = new RegExp(
   String.raw`(?<!thang |[\d/-])(\d{1,2}) ?(?:den|-|–) ?(?:ngay |mung |mong )?(\d{1,2})${MONTH}`,
@@ -42,11 +48,14 @@ export function withDays(question: string, now = today()): string {
     .toLowerCase()
     .replace(behind, (_, name: string, word: string) => `${name} ${figure(word)}`)
     .replace(before, (_, word: string) => `${figure(word)} `)
+    .replace(roman, (number) => String(ROMAN.indexOf(number) + 1))
   return fold(figures)
+    .replace(month, 'thang $1')
     .replace(fromTo, (_, first: string, last: string, ...month: [string, string?]) =>
       [first, last].map((number) => day(number, month[0], month[1])).join(' den '),
     )
     .replace(single, (_, word: string, number: string, month: string, year?: string) => word + day(number, month, year))
+    .replace(/\bthang (\d{1,2}) ?(den|toi|-|–) ?(\d{1,2})\b(?![/-]\d)/g, 'thang $1 $2 thang $3')
 }
 
 /** The same month or quarter, a year ago. */
@@ -57,6 +66,9 @@ const LAST_YEAR =
 
 /** "quý trước", "đầu quý": in January the last one is of the old year. */
 const quarter = /\b(?:dau quy(?! \d)|quy (?:nay|(truoc|roi|qua|vua)))\b/g
+
+/** "từ 1/12", "từ tháng 9" go on until today. With its accent: "vật tư tháng 9" is that month's. */
+const OPEN = /(?<!\p{L})từ (?=(?:ngày|hôm|mùng|mồng|tháng|quý) |\d+\/\d)(?!.*(?<!\p{L})(?:đến|tới|hết)|.*\d ?[-–] ?\d)/u
 
 export function periodIn(question: string, now = today()): Period | undefined {
   const quarterOf = (back: number) => {
@@ -72,7 +84,9 @@ export function periodIn(question: string, now = today()): Period | undefined {
   const until = /\bden (?:het )?(?:(hom qua)|nay|hom nay|gio|bay gio)\b/.exec(text)
   const begun = until && namedIn(text.replace(until[0], ''), now)
   const last = until?.[1] ? addDays(now, -1) : now
-  return begun && begun.tu <= last ? { tu: begun.tu, den: last } : namedIn(text, now)
+  if (begun && begun.tu <= last) return { tu: begun.tu, den: last }
+  const found = namedIn(text, now)
+  return found && OPEN.test(question.normalize('NFC').toLowerCase()) ? { ...found, den: now } : found
 }
 
 function namedIn(text: string, now: string): Period | undefined {
