@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
+import { type NumberForm, readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
@@ -47,7 +47,13 @@ function _ktTinh(): MachineRow[] {
 /** Rows and passes that a machine makes on a hectare, at most; more is asked about. */
 const MOST_PASSES = 10
 
-const number = (value: number, set: (value: number) => unknown, label: string, form: NumberForm = {}) =>
+/** `follow`: the sheet reckons with each keystroke, and not only when the field is left. */
+const number = (
+  value: number,
+  set: (value: number) => unknown,
+  label: string,
+  { follow, ...form }: NumberForm & { follow?: boolean } = {},
+) =>
   html`<input
     class="form-control form-control-sm text-end"
     style="min-width:5rem"
@@ -56,6 +62,11 @@ const number = (value: number, set: (value: number) => unknown, label: string, f
     aria-label=${label}
     ?disabled=${!isAdmin()}
     .value=${unlessTyped(typedNumber(value, form))}
+    @input=${({ target }: Event) => {
+      if (!follow) return
+      set(readTyped((target as HTMLInputElement).value, form) ?? 0)
+      redraw()
+    }}
     @change=${({ target }: Event) => {
       set(settleNumber(target as HTMLInputElement, form) ?? 0)
       redraw()
@@ -68,7 +79,7 @@ const normField = (row: MachineRow, name: 'soHang' | 'soDuong', label: string) =
         row[name],
         (value) => (settings().ktcb[row.khoa] = { ...settings().ktcb[row.khoa], [name]: value }),
         `${label} ${row.nhan} ${row.tk}`,
-        { usual: [0, MOST_PASSES] },
+        { usual: [0, MOST_PASSES], follow: true },
       )
     : '-'
 
