@@ -252,7 +252,13 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   const ofHead = await post('openApiSign', { ...request, uploadId, phoneNumber: '0912000111' })
   expect(ofHead, 'his telephone would ring, and he would sign').toMatchObject({ status: 403 })
   documents.set('categoryPersonnel/head/private/info', { cccd: '079085000000' })
-  for (const his of [{ phoneNumber: '0084912000111' }, { soCccd: '0790 8500 0000' }]) {
+  const ofHis: object[] = [
+    { phoneNumber: '0084912000111' },
+    { phoneNumber: '0900 / +84 (0) 912 000 111' },
+    { soCccd: '0790 8500 0000' },
+    { soCccd: ['079085000000'] },
+  ]
+  for (const his of ofHis) {
     const besideOwn = { ...request, uploadId, email: 'tester@test.example', ...his }
     expect(await post('openApiSign', besideOwn), 'the same beside an own address').toMatchObject({ status: 403 })
   }

@@ -23,15 +23,27 @@ const signings = new Pace(100, 20_000)
 
 const mailbox = (email: unknown) => text(email, 254).toLowerCase()
 
+/** Letters of a field that says who signs. */
+const LONGEST = 300
+/** Such a field may be sent as a list, or hold several: nobody knows which of them the service takes. */
+function partsOf(...fields: unknown[]) {
+  const told = fields.map((field) => JSON.stringify(field ?? ''))
+  if (told.some(({ length }) => length > LONGEST))
+    throw new FunctionError('INVALID_ARGUMENT', 'Số điện thoại, email hoặc CCCD quá dài.')
+  return told.flatMap((one) => one.split(/[",;/[\]{}:]+/)).filter(Boolean)
+}
+
 /**
  * Whoever confirms on the telephone signs: by a colleague's number that would be his signature, under a paper that he has not
  * opened, and would count here as the sender's.
  */
 function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const { documents } = backend
-  const phones = [input.phoneNumber, input.creatorPhone].map(phoneKey).filter(Boolean)
-  const emails = [input.email, input.creatorEmail].map(mailbox).filter(Boolean)
-  const cards = [input.soCccd, input.creatorCccd].map((card) => text(card, 40).replace(/\D/g, '')).filter(Boolean)
+  const phones = partsOf(input.phoneNumber, input.creatorPhone).map(phoneKey).filter(Boolean)
+  const emails = partsOf(input.email, input.creatorEmail).flatMap((part) =>
+    part.split(/[\s<>]+/).flatMap((one) => mailbox(one) || []),
+  )
+  const cards = partsOf(input.soCccd, input.creatorCccd).map((part) => part.replace(/\D/g, ''))
   const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
   const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
   // Each for itself: beside one's own address a colleague's telephone would still ring.
@@ -40,8 +52,7 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
     ...emails.map((email) => whose((one) => [one.email, one.personalEmail].some((own) => mailbox(own) === email))),
     ...cards.map((card) => holdersOf(backend, card)),
   ]
-  const steps = Array.isArray(input.steps) ? (input.steps as unknown[]) : []
-  const namesOthers = steps.some((step) =>
+  const namesOthers = Object.values(Object(input.steps) as Data).some((step) =>
     Object.keys(Object(step) as Data).some((key) => !/^(order|source)$/.test(key)),
   )
   if (namesOthers || holders.some((ids) => ids.length > 0 && !ids.includes(uid)))

@@ -131,11 +131,11 @@ export const PRIVATE_LIFE = [
 /** Digits, with what people write between them; two numbers may stand there. */
 export const isPhone = (text: unknown) => typeof text === 'string' && /^[\d\s+().,;/-]*$/.test(text)
 
-/** "+84 912 …" and "0912…" are one number. */
+/** "+84 912 …", "+84 (0) 912 …", "912 …" and "0912…" are one number. */
 export const phoneKey = (phone: unknown) =>
   String(phone ?? '')
     .replace(/\D/g, '')
-    .replace(/^(00)?84/, '0')
+    .replace(/^0*(84)?0*(?=\d{9,10}$)/, '0')
 /** Some people have two in one field. */
 export const phonesIn = (phone: unknown) =>
   String(phone ?? '')
