@@ -115,7 +115,13 @@ const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   // Its words alone would lead to figures that have nothing to do with the file.
   if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-  const asked = fold(text.slice(0, 2000))
+  // Without their accents "đầu", "đâu" and "dấu" would ask for oil.
+  const asked = fold(
+    text
+      .slice(0, 2000)
+      .normalize('NFC')
+      .replace(/(?<!\p{L})(đầu|đâu|dấu|đấu|đậu)(?!\p{L})/giu, ''),
+  )
   // The list of all that is open would be no answer to a question about one piece of work.
   if (asked.startsWith('phan tich'))
     return JSON.stringify({ can: 'Phân tích một việc: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)

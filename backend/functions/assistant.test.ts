@@ -218,6 +218,7 @@ test('nobody hears of what his pages would refuse', async () => {
       'Đội Veloa có bao nhiêu công nhân?',
       'Xe 10A hôm qua chở bao nhiêu mủ?',
       'Sản lượng ngày 31/02/2026?',
+      'Dấu chân carbon năm 2025?',
       'Hôm nay bao nhiêu người điểm danh?',
       'Ai trực ca đêm nay ở nhà máy A1?',
       'Lương ca trực của bảo vệ?',
