@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { buildRound } from '#kiemsoatvanban/cases/core/round'
-import { db, deleteDoc, deleteField, doc, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, getDoc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { analysisAt } from './ai-readings'
 
@@ -20,13 +20,16 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
   await updateDoc(at('legal_documents/a'), { status: 'replaced', issuedDate: 'không rõ', effectiveDate: '2024-07-01' })
   for (const effectiveDate of ['2026-02-31', '0026-01-01', '2926-01-01'])
     await expect(updateDoc(at('legal_documents/a'), { effectiveDate })).rejects.toThrow('Ngày hiệu lực')
-  await setDoc(at('legal_documents/b'), { ...law, fullText: 'Điều 1. '.repeat(30_000), createdBy: 'an' })
+  const mine = { ...law, createdBy: 'an' }
+  const createdAt = serverTimestamp()
+  await setDoc(at('legal_documents/b'), { ...mine, fullText: 'Điều 1. '.repeat(30_000), createdAt })
   for (const write of [
     () => deleteDoc(at('legal_documents/a')),
     () => deleteDoc(at('legal_documents/b')),
     () => setDoc(at('legal_documents/a'), {}),
-    () => setDoc(at('legal_documents/c'), law),
-    () => setDoc(at('legal_documents/c'), { ...law, createdBy: 'an', createdAt: new Date('2099-01-01') }),
+    () => setDoc(at('legal_documents/c'), { ...law, createdAt }),
+    () => setDoc(at('legal_documents/c'), mine), // no list would show it
+    () => setDoc(at('legal_documents/c'), { ...mine, createdAt: new Date('2099-01-01') }),
     () => updateDoc(at('legal_documents/a'), { status: 'expired', updatedBy: 'binh' }),
     () => setDoc(at('legal_documents/a/earlier/x'), { by: 'binh' }),
     () => deleteDoc(at('internal_documents/a')),
@@ -72,7 +75,7 @@ const file = (
 test('a case moves by the rounds that are filed in it, and is approved by an administrator', async () => {
   const backend = await withBackend({ [analysisAt('Điều 1.', 'an')]: { score: 90 } }, { as: low })
   await expect(file(90, 1, { createdBy: 'an', status: 'approved' })).rejects.toMatchObject(refused)
-  await file(90, 1, { createdBy: 'an', status: 'in_progress' })
+  await file(90, 1, { createdBy: 'an', status: 'in_progress', updatedAt: serverTimestamp() })
   await file(80, 2, { status: 'pending_approval' })
   for (const write of [
     () => updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' }),
@@ -87,6 +90,9 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
     () => file(91, 3, { status: 'pending_approval' }), // better than the AI has ever called this text
   ])
     await expect(write()).rejects.toMatchObject(refused)
+
+  const hidden = file(79, 3, { status: 'in_progress', updatedAt: deleteField() }) // no list would show the case any more
+  await expect(hidden).rejects.toThrow('updatedAt')
 
   backend.documents.update('categoryPersonnel/an', { role: 'admin' })
   await updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' })

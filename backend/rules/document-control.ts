@@ -36,8 +36,9 @@ function writesRegister(ask: Ask, mayDelete: boolean) {
   if (!ask.next) return mayDelete
   if (!ask.next.number && !ask.next.title) return false
   if (!signsLastChange(ask)) return false
-  // The lists begin with the newest.
-  if (!ask.doc) return (!ask.next.createdBy || isMine(ask, ask.next.createdBy)) && isNow(ask.next.createdAt)
+  // The lists begin with the newest, and leave out what has no time: documents would be held against what nobody sees.
+  const { createdBy, createdAt } = ask.next
+  if (!ask.doc) return (!createdBy || isMine(ask, createdBy)) && !!createdAt && isNow(createdAt)
   return !changed(ask).some((name) => name === 'createdBy' || name === 'createdAt')
 }
 

@@ -75,6 +75,7 @@ export interface AssessmentCase {
 const SCORE = { is: 'number', min: 0, max: 100 } as const
 export const CASE_HELD: Declaration<AssessmentCase> = {
   name: 'assessment_cases',
+  orderedBy: 'updatedAt',
   holds: { latestScore: { ...SCORE, label: 'Điểm' } },
   texts: ['caseName', 'fileName', 'createdByName'],
 }
