@@ -92,7 +92,7 @@ const words: [RegExp, string][] = [
   [GUARDS, 'ca_truc'],
   [/viec (can|phai) (xu ly|lam)|viec gi|du lieu sai/, 'viec'],
   // Not "đầu tháng".
-  [/nhien lieu|\bvi dau\b|\blit\b|xang|\bdau\b(?! (tuan|thang|quy|nam|vu|mua|ngay))/, 'nhien_lieu'],
+  [/nhien lieu|\bvi dau\b|\blit\b(?! mu)|xang|\bdau\b(?! (tuan|thang|quy|nam|vu|mua|ngay))/, 'nhien_lieu'],
   [/kiem nghiem|chat luong|chi tieu|phieu kn/, 'kiem_nghiem'],
   [/thanh pham|nha may|\blo\b.*\bhang\b|\b(a1|a2|a3|a4)\b/, 'lo_thanh_pham'],
   [/nhan su|bao nhieu nguoi|bao nhieu nhan vien|nhan vien/, 'nhan_su'],
@@ -105,6 +105,9 @@ const words: [RegExp, string][] = [
  */
 const UNKNOWN =
   /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|điểm danh|chấm công|có mặt|vắng|đi làm|mủ (nước|tạp|chén|đông|dây)|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
+/** Nor plans and what is to come, what is used up, lies in stock or was bought: yields and lots would pass for it. */
+const NOT_COUNTED =
+  /(?<!phòng )kế hoạch|dự (báo|kiến)|(ngày|sáng|chiều|tối) mai|(tuần|tháng|quý|năm) (sau|tới)(?!\p{L})|mua ngoài|mủ ngoài|tiểu điền|phân bón|diện tích|số cây|năng suất|công suất|tồn (kho|mủ)|hao hụt|hóa chất|nước thải|(^|\s)(điện|drc|tsc)(?=\s|$|[?,.])/iu
 /** Nor what is kept of single people. */
 const PERSONAL = /thưởng|điện thoại|sđt|sdt|e-?mail|địa chỉ|sinh nhật|ngày sinh|cccd|căn cước|số tài khoản/i
 /** "anh Nam", "Trần Thị Bình": the figures of the whole team would pass for this person's. */
@@ -126,7 +129,7 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   if (asked.startsWith('phan tich'))
     return JSON.stringify({ can: 'Phân tích một việc: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const others = text.normalize('NFC').replace(GUARDS.test(asked) ? /trực/gi : '', '')
-  const question = [UNKNOWN, PERSONAL, ONE_PERSON].some((one) => one.test(others)) ? '' : asked
+  const question = [UNKNOWN, NOT_COUNTED, PERSONAL, ONE_PERSON].some((one) => one.test(others)) ? '' : asked
   const known = (name: string) => system.includes(`\n- ${name}: `)
   // Else yesterday's figures would answer for the 31st of February.
   const days = withDays(text).matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)

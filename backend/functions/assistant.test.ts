@@ -219,6 +219,8 @@ test('nobody hears of what his pages would refuse', async () => {
       'Xe 10A hôm qua chở bao nhiêu mủ?',
       'Sản lượng ngày 31/02/2026?',
       'Dấu chân carbon năm 2025?',
+      'Kế hoạch sản lượng tháng 1?',
+      'Điện của nhà máy A1 tháng trước?',
       'Hôm nay bao nhiêu người điểm danh?',
       'Ai trực ca đêm nay ở nhà máy A1?',
       'Lương ca trực của bảo vệ?',
