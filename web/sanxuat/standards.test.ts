@@ -1,5 +1,7 @@
-import { afterEach, expect, test } from 'vitest'
-import { TCCSSpecs, TCCSValidator } from './standards'
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { TCCS_OVERRIDES } from '#records/standard-overrides'
+import { followOverrides, TCCSSpecs, TCCSValidator } from './standards'
 
 afterEach(() => TCCSSpecs.applyOverrides({}))
 
@@ -20,6 +22,16 @@ test('an override changes single bounds of its own standard', () => {
   expect(TCCSSpecs.getForProduct('SVR10').taodong).toBeUndefined()
   expect(drying('SVR3L')).toBe(usual)
   expect(TCCSSpecs.SPECS_102.canmu!.paramKheCan1!.max).toBe(6)
+})
+
+test('a limit that an administrator changes holds on the pages that are open', async () => {
+  const { documents } = await withBackend()
+  const redraw = vi.fn()
+  const stop = followOverrides(redraw)
+  await vi.waitFor(() => expect(redraw).toHaveBeenCalled())
+  documents.commit([{ set: `${TCCS_OVERRIDES}/101`, data: { specs: { say: { paramNhietDoSay: { max: 118 } } } } }])
+  await vi.waitFor(() => expect(TCCSSpecs.getForProduct('SVR3L').say?.paramNhietDoSay?.max).toBe(118))
+  stop()
 })
 
 test('values on a bound and what is no number pass; a decimal comma is read', () => {

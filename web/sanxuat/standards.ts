@@ -3,7 +3,7 @@ import { html, type TemplateResult } from 'lit-html'
 import type { ProductionBatch } from '#records/production-batches'
 import type { StageParams } from '#records/production-stages'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import { collection, db, getDocs } from '#utils/db'
+import { collection, db, getDocs, onSnapshot, type QuerySnapshot } from '#utils/db'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { dryTonnes, isWithin, leadingNumber, type Limit, limitTables, type LimitTable } from './core/limits'
@@ -34,11 +34,23 @@ export const TCCSSpecs = {
   },
 }
 
-/** For the page's start: without it only those who open the editor of the standards would see the changed limits. */
-export async function loadOverrides() {
-  const { docs } = await getDocs(collection(db, TCCS_OVERRIDES))
+const take = ({ docs }: QuerySnapshot) =>
   TCCSSpecs.applyOverrides(Object.fromEntries(docs.map((doc) => [doc.id, doc.data()])))
-}
+
+/** For the page's start: without it only those who open the editor of the standards would see the changed limits. */
+export const loadOverrides = async () => take(await getDocs(collection(db, TCCS_OVERRIDES)))
+
+/** Tablets stay open for days: a changed limit holds at once. Gives the way to stop. */
+export const followOverrides = (changed: () => unknown) =>
+  onSnapshot(
+    collection(db, TCCS_OVERRIDES),
+    (found) => {
+      if (found.metadata.fromCache) return
+      take(found)
+      void changed()
+    },
+    (error) => console.warn('[TCCS]', error.message),
+  )
 
 export interface Check {
   ok: boolean

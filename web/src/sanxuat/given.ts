@@ -3,11 +3,12 @@ import '#sanxuat/audit'
 import '#sanxuat/given-names'
 import '#sanxuat/labels'
 import { loadFactoryManagers } from '#sanxuat/organisation'
-import { loadOverrides } from '#sanxuat/standards'
+import { followOverrides, loadOverrides } from '#sanxuat/standards'
 import '#sanxuat/stages'
 import '#sanxuat/time-masks'
 import '#sanxuat/lots/ways-to-lots'
 import { redraw } from '#components/screens'
 
 export const readOverrides = () => loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))
+export const followStandards = () => followOverrides(redraw)
 export { loadFactoryManagers }

@@ -42,7 +42,10 @@ async function open({ uid }: CurrentUser) {
   await applyTabPermissions()
   for (const [path, load] of Object.entries(background))
     void load().catch((error: unknown) => console.error(`[${path}]`, error))
-  void whenIdle(5000).then(() => SxPerm.follow(followRights))
+  void whenIdle(5000).then(async () => {
+    SxPerm.follow(followRights)
+    ;(await names).followStandards()
+  })
   // Tablets are carried to where the line ends.
   if (navigator.maxTouchPoints > 0) void whenIdle(10_000).then(prepareShift)
 }
