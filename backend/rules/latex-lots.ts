@@ -19,6 +19,7 @@ import { latexSettled } from '#chatluong/samples/core/settled'
 import {
   exportFault,
   finishedFault,
+  isPassed,
   lotIdOf,
   resultHeld,
   statusFault,
@@ -215,18 +216,35 @@ function followsFilling({ id, doc, next, after }: Ask) {
   return noted(takesKind(doc as unknown as StorageLot, true) && isSame, 'a kind that its latex has not')
 }
 
+/** Who pumps into the tank finishes what stood empty in it since last year. */
+const leavesEmpty = (ask: Ask) => {
+  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
+  return worksOn(ask, 'tc') && is.status === 'het' && isPassed(was, String(is.ngayKetThuc))
+}
+
+/** An emptied lot is as old as its next latex. */
+const beginsAnew = ({ doc, next }: Ask) => {
+  const [was, is] = [doc, next] as unknown as [StorageLot, StorageLot]
+  return noted(takesKind(was, false) && !!is.nhap?.[is.ngayBatDau], 'a first day without latex')
+}
+
 /** Who brings what into a lot. What no line names is settled when the lot is made. */
 const lotParts: Record<string, (ask: Ask) => boolean> = {
   loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask),
   nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
   xuat: (ask) => worksOn(ask, 'xuat'),
   // The first slip takes a full lot out of the tanks' hands.
-  status: (ask) => keepsLots(ask) || (ask.doc?.status === 'day' && ask.next?.status === 'xuat' && worksOn(ask, 'xuat')),
+  status: (ask) =>
+    keepsLots(ask) ||
+    leavesEmpty(ask) ||
+    (ask.doc?.status === 'day' && ask.next?.status === 'xuat' && worksOn(ask, 'xuat')),
   // The factory's laboratory has one result of its own for each day.
   kn: (ask) => mayChangeEntries(ask, 'kn', (entry) => entry.startsWith('ptn_') && worksOn(ask, 'ptn')),
   xuLy: (ask) => mayChangeEntries(ask, 'xuLy'),
   mauQLCL: (ask) => mayChangeEntries(ask, 'mauQLCL') && noted(linksSamples(ask), 'a sample that was not sent with it'),
-  ...Object.fromEntries(['code', 'ngayDay', 'ngayKetThuc', 'ghiChu'].map((field) => [field, keepsLots])),
+  ngayBatDau: (ask) => worksOn(ask, 'tc') && beginsAnew(ask),
+  ngayKetThuc: (ask) => keepsLots(ask) || leavesEmpty(ask),
+  ...Object.fromEntries(['code', 'ngayDay', 'ghiChu'].map((field) => [field, keepsLots])),
 }
 /** A lot says when each sample was taken from it, once, as that is sent: by this its results are told from later latex. */
 function linksSamples({ id: lot, doc, next, get, after }: Ask) {

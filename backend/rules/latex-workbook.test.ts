@@ -51,6 +51,9 @@ const writes = {
   'changes a truck': () => updateDoc(doc(db, day), { 'xe.x1.nhan': 1 }),
   'brings a reading into a truck': () => updateDoc(doc(db, day), { 'xe.x1.drc': 30 }),
   'adds a transfer': () => pump('t1', '4'),
+  'pumps into a lot that was emptied': () => pump('t5', '5', { lot: { ngayBatDau: date } }),
+  'finishes what stood empty since last year': () =>
+    updateDoc(doc(db, STORAGE_LOTS, 'A2_2025_B08_4'), { status: 'het', ngayKetThuc: date }),
   'writes the result of the day': () => updateDoc(doc(db, day), { 'clNgay.HA': { drc: 60, ...by } }),
   'counts a fill into a lot': () =>
     getDoc(doc(db, day)).then((book) =>
@@ -99,7 +102,12 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
   [
     'the shift at the transfer tanks',
     { tabs: { lytam: flagsOf('V') }, stages: { tc: flagsOf('VCE') } },
-    ['adds a transfer', 'counts a fill into a lot'],
+    [
+      'adds a transfer',
+      'pumps into a lot that was emptied',
+      'finishes what stood empty since last year',
+      'counts a fill into a lot',
+    ],
   ],
   [
     'who may only add to the storage book',
@@ -124,6 +132,8 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
         tc: { t0: { loId, kg: 900, lit: 957 } },
       },
       [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),
+      [`${STORAGE_LOTS}/A2_2026_B05_1`]: { ...newLot(5), ngayBatDau: '2026-02-20' },
+      [`${STORAGE_LOTS}/A2_2025_B08_4`]: { ...newLot(8, 4), nam: 2025 },
       [lot]: {
         ...newLot(3),
         status: 'day',

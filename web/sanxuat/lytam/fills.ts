@@ -2,9 +2,9 @@
 // transaction, so that two shifts that save at once both find all rows counted.
 import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
 import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
-import { fillOf, openLot } from './calculations'
+import { fillOf } from './calculations'
 import { Refused } from './cells'
-import { lotIdOf } from './lot-rules'
+import { isPassed, lotIdOf, lotToFill } from './lot-rules'
 import { tenLoai } from './specification'
 import { addToWorkbook, lotRef, refNgay, signature } from './workbook'
 
@@ -15,8 +15,8 @@ export interface DayChange {
   book: WorkbookDay
   /** Lots whose fill of the day may be another now. */
   lots: LotIds
-  /** A lot that gets another kind with it. */
-  turned?: Pick<StorageLot, 'id' | 'loai'>
+  /** A lot that gets another kind or its first day with it. */
+  turned?: Pick<StorageLot, 'id'> & Partial<Pick<StorageLot, 'loai' | 'ngayBatDau'>>
   write?: () => void
 }
 
@@ -33,11 +33,12 @@ export async function changeDay(
   write?.()
   for (const lot of found) {
     if (!lot.exists()) continue
-    const other = turned?.id === lot.id ? { loai: turned.loai } : {}
-    const fill = fillOf(book, { ...lot.data(), ...other, id: lot.id })
+    const { id: at, ...other } = turned ?? { id: '' }
+    const turns = at === lot.id && Object.keys(other).length > 0
+    const fill = fillOf(book, { ...lot.data(), ...(turns && other), id: lot.id })
     const path = new FieldPath('nhap', day)
     transaction.update(lot.ref, path, fill ?? deleteField(), 'capNhatLuc', serverTimestamp())
-    if (other.loai) transaction.update(lot.ref, other)
+    if (turns) transaction.update(lot.ref, other)
   }
 }
 
@@ -68,7 +69,7 @@ export async function _taoLo(
   const ids = known.map(({ id }) => id)
   for (;;) {
     const lots = await lotsIn(transaction, ids)
-    const open = openLot(lots, tank) // opened, or opened again, since `known` was read
+    const open = lotToFill(lots, tank, day) // opened, or opened again, since `known` was read
     if (open && open.loai !== kind)
       throw new Refused(`Bồn ${tank} vừa được người khác mở lô ${open.code} (${tenLoai(open.loai)})`)
     if (open) return { lot: open, isNew: false }
@@ -99,8 +100,16 @@ export async function _taoLo(
   }
 }
 
-/** Stores a lot that `_taoLo` made, with its first fill. */
-export function storeLot(transaction: Transaction, { id, ...lot }: StorageLot, book: WorkbookDay, day: string) {
+/** Stores a lot that `_taoLo` made, with its first fill. What stood empty in its tank since last year is finished. */
+export function storeLot(
+  transaction: Transaction,
+  { id, ...lot }: StorageLot,
+  book: WorkbookDay,
+  day: string,
+  known: readonly StorageLot[] = [],
+) {
+  for (const one of known.filter((other) => isPassed(other, day)))
+    transaction.update(lotRef(one.id), { status: 'het', ngayKetThuc: day, capNhatLuc: serverTimestamp() })
   const fill = fillOf(book, { ...lot, id })
   transaction.set(lotRef(id), { ...lot, nhap: fill ? { [day]: fill } : {}, taoLuc: serverTimestamp() } as never)
 }

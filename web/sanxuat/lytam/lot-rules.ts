@@ -35,6 +35,16 @@ export function takesKind({ status, nhap, xuat, kn, xuLy, mauQLCL }: StorageLot,
   return status === 'nap' && isOpen && [xuat, kn, xuLy, mauQLCL].every((entries) => !Object.keys(entries ?? {}).length)
 }
 
+/** Opened by mistake or emptied again, in an earlier year: latex of this day comes into a lot with the number of its own year. */
+export const isPassed = (lot: StorageLot, day: string) => lot.nam < Number(day.slice(0, 4)) && takesKind(lot, false)
+
+/** The lot that latex of this day joins, when it is pumped into the tank. */
+export const lotToFill = (lots: readonly StorageLot[], tank: number | string | null | undefined, day: string) =>
+  openLot(
+    lots.filter((lot) => !isPassed(lot, day)),
+    tank,
+  )
+
 /** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
 export function pumpingFault(lot: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
   const { code, loai, status } = lot

@@ -15,7 +15,6 @@ import {
   fmtKg,
   gioChuan,
   nh3CanSac,
-  openLot,
   textCT,
   tonLo,
   tron,
@@ -44,7 +43,7 @@ import {
 import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
-import { otherLotFault, pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
+import { lotToFill, otherLotFault, pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
@@ -324,11 +323,11 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
 
   const known = await lotsOfTank(row.bonTT)
   const stays = !!shown?.loId && shown.bonTT === row.bonTT
-  if (!stays && !openLot(known, row.bonTT)) {
+  if (!stays && !lotToFill(known, row.bonTT, day)) {
     const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dmy(day)}?`
     if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
   }
-  const target = stays ? known.find(({ id: lot }) => lot === shown.loId) : openLot(known, row.bonTT)
+  const target = stays ? known.find(({ id: lot }) => lot === shown.loId) : lotToFill(known, row.bonTT, day)
   if (target && target.loai !== row.loai && takesKind(target, stays)) {
     const question = `Lô ${target.code} ${stays ? 'mới có lượt này' : 'chưa có mủ'}. Đổi cả lô sang ${tenLoai(row.loai)}?`
     if (!(await ask({ title: question, yes: 'Đổi lô', no: 'Xem lại' }))) return false
@@ -366,12 +365,17 @@ const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lot
     const next: TransferRow = { ...stored, ...changes }
     const stays = !!stored?.loId && stored.bonTT === next.bonTT
     const known = stays ? [] : await lotsIn(transaction, lots)
-    const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
+    const target = stays ? stored.loId : lotToFill(known, next.bonTT, day)?.id
     const { lot, isNew } = target
       ? { lot: await lotIn(transaction, target), isNew: false }
       : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
     const isOwn = lot.id === stored?.loId
-    const turned = lot.loai !== next.loai && takesKind(lot, isOwn) ? { id: lot.id, loai: next.loai! } : undefined
+    const turned = {
+      id: lot.id,
+      ...(lot.loai !== next.loai && takesKind(lot, isOwn) && { loai: next.loai! }),
+      // It was emptied again: it is as old as its latex.
+      ...(!isNew && takesKind(lot, false) && lot.ngayBatDau.slice(0, 4) === day.slice(0, 4) && { ngayBatDau: day }),
+    }
     const problem = pumpingFault({ ...lot, ...turned }, next, isOwn) || (!isOwn && otherLotFault(lot, known, day))
     if (problem) throw new Refused(problem)
     const kg = _tcKg({ ...next, kg: null })
@@ -383,7 +387,7 @@ const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lot
       turned,
       write() {
         transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day, stamps))
-        if (isNew) storeLot(transaction, lot, after, day)
+        if (isNew) storeLot(transaction, lot, after, day, known)
       },
     }
   })

@@ -99,6 +99,24 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   expect(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B08_1`)!.loai).toBe('HA')
 })
 
+test('a tank that stands empty with an open lot: its next latex begins the lot, and in a new year a lot of that year', async () => {
+  const emptied = { nhap: {}, ngayBatDau: '2026-02-20' }
+  const last = Object.values(lot(3, { ...emptied, nam: 2025, lan: 4, code: '3.4', ngayBatDau: '2025-12-31' }))[0]!
+  const { documents } = await withBackend({ ...lot(2, emptied), [`${STORAGE_LOTS}/A2_2025_B03_4`]: last })
+  const stored = (id: string) => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_${id}`)
+  await openDay(day)
+  for (const tank of ['2', '3']) {
+    moTC()
+    fillIn({ tKg: `${tank}00`, tBonTT: tank })
+    await press('Lưu')
+    if (tank === '3') await press('Mở lô mới')
+    await vi.waitFor(() => expect(Object.keys(TabLyTam._doc.tc ?? {})).toHaveLength(Number(tank) - 1))
+  }
+  expect(stored('2026_B02_1')).toMatchObject({ ngayBatDau: day, nhap: { [day]: { kg: 200 } } })
+  expect(stored('2026_B03_1')).toMatchObject({ ngayBatDau: day, code: '3.1', nhap: { [day]: { kg: 300 } } })
+  expect(stored('2025_B03_4')).toMatchObject({ status: 'het', nhap: {} })
+})
+
 test('a forgotten filling does not go into the lot that began when the one it was pumped into had left', async () => {
   const { documents } = await withBackend({
     ...lot(3, {
