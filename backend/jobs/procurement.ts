@@ -1,12 +1,17 @@
 // Every stored package and payment statement has its entry in the index that all departments see; packages for practice
 // have none.
 import { isDeepStrictEqual } from 'node:util'
-import { chiMucCuaGoi, hoaDonCuaGoi } from '#hosomuasam/core/package'
+import { signedReadingAt } from '#backend/rules/ai-readings'
+import { doiChieuDaKy } from '#hosomuasam/core/collation'
+import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
+import { chiMucCuaGoi, duTruong, goiMoi, hoaDonCuaGoi } from '#hosomuasam/core/package'
 import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
+import { banKyCua, docDuKy, khopLoaiVb, laCuaGoiKhac } from '#hosomuasam/core/signed-status'
 import { chiMucCuaBk, duTruongBk } from '#hosomuasam/statements/core/statement'
 import type { Statement } from '#records/payment-statements'
-import { C_BK, C_CM, C_GOI, type Goi, type IndexEntry } from '#records/procurement'
+import { C_BK, C_CM, C_GOI, C_KN, type Goi, type IndexEntry } from '#records/procurement'
 import { today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -21,6 +26,26 @@ onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
   // Its papers' days may still be corrected; whether a need was split is seen where it was bought.
   const stays = known?.tra_luc && !known.bo_luc && pack.thanh_toan?.xong
   documents.set(path, stays ? { ...index, pb_ma: known.pb_ma, ngay: known.ngay, nam: known.nam } : index)
+})
+
+/**
+ * What the AI has read in a signed copy teaches the packages of all departments. Nobody tells it himself: two invented lessons
+ * would give everybody's next contracts another warranty.
+ */
+onWrite(C_GOI, ({ backend: { documents }, id, before, after }) => {
+  const now = after as Goi | null
+  if (!now || now.tap) return
+  // With what was read the page may already have corrected the package.
+  const pack = duTruong((before ?? after) as unknown as Goi, goiMoi(undefined))
+  for (const paper of vanBanCuaGoi(now)) {
+    const [known, read] = [before as Goi | null, now].map((one) => one && banKyCua(one, paper.khuon)?.ai)
+    if (!read || (known && signedReadingAt(known) === signedReadingAt(read))) continue
+    const reading = docDuKy(read)
+    // A paper of another kind, or of another package, says nothing about this one.
+    if (!khopLoaiVb(paper, reading) || laCuaGoiKhac(pack, reading)) continue
+    const lesson = banGhiKinhNghiem(now, paper, reading, doiChieuDaKy(pack, paper, reading), id, now.sua_boi)
+    documents.set(`${C_KN}/${id}_${paper.khuon}`, { ...lesson, luc: new Date() })
+  }
 })
 
 /** An invoice that two clerks pay shows to both. */

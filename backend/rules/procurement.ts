@@ -12,7 +12,6 @@ import { faultOf } from '#utils/declared'
 import { signedReadingAt, wasRead } from './ai-readings'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
-import { isNow } from './iso-traces'
 import { namesBankRates, namesRealLetters } from './outside-answers'
 import { type Asker, isAdmin, isLight, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
@@ -122,7 +121,6 @@ const mayKeep = (ask: Asker, path: string) =>
 
 /** Letters of what everybody's page reads at its start. */
 const LARGEST_ENTRY = 10_000
-const LARGEST_LESSON = 100_000
 
 const isEntry = (id: string, next: Data) =>
   (maTrongDanhBa(next.mst as string) || id) === id &&
@@ -150,17 +148,7 @@ export const rules: Rules = {
   },
   [C_BK]: { ...owned, holds: STATEMENT_HELD, write: (ask) => owned.write(ask) && namesBankRates(ask) },
   [C_CM]: { read: usesPage, write: () => false },
-  [C_KN]: {
-    read: usesPage,
-    // The document's id begins with the package's, and another package's may begin with that one's.
-    write(ask) {
-      const id = ask.next?.goi_id
-      if ((ask.doc && ask.doc.goi_id !== id) || !isLight(ask, LARGEST_LESSON) || !isNow(ask.next?.luc)) return false
-      return (
-        typeof id === 'string' && /^[^/]+$/.test(id) && ask.id.startsWith(`${id}_`) && mayKeep(ask, `${C_GOI}/${id}`)
-      )
-    },
-  },
+  [C_KN]: { read: usesPage, write: () => false },
   // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.
   [C_NT]: {
     read: usesPage,

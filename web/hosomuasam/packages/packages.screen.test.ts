@@ -161,6 +161,7 @@ test('nobody writes in the packages of others, nor past the version', async () =
     ['in another’s name', () => setDoc(at('hsms_goi/new'), stored({ tao_boi: 'binh' }))],
     ['the index', () => setDoc(at('hsms_chi_muc/own'), { gia: 0 })],
     ['the settings', () => setDoc(at('hsms_cau_hinh/chung'), { cty_dc: 'x' })],
+    ['lessons that no signed copy taught', () => setDoc(at('hsms_kinh_nghiem/own_x'), { goi_id: 'own' })],
     ['lessons of another package', () => setDoc(at('hsms_kinh_nghiem/other_x'), { goi_id: 'own' })],
     ['of one whose id begins alike', () => setDoc(at('hsms_kinh_nghiem/own_2_x'), { goi_id: 'own' })],
   ]

@@ -1,9 +1,9 @@
-// Lessons from signed copies: one record for each document read, and what all of them agree on.
+// Lessons from signed copies: the server keeps a record of each document read; here is what all of them agree on.
 import { redraw } from '#components/screens'
 import { tongHopKinhNghiem } from '#hosomuasam/core/lessons'
 import { S } from '#hosomuasam/page'
 import { C_KN, type LessonRecord } from '#records/procurement'
-import { answered, collection, db, doc, getDocs, limit, orderBy, query, serverTimestamp, setDoc } from '#utils/db'
+import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 
 /** Those of the last few years: the company's habits change. */
 const NEWEST = 2000
@@ -17,14 +17,5 @@ export async function taiKinhNghiem() {
     redraw()
   } catch (error) {
     console.error('đọc kinh nghiệm', error)
-  }
-}
-
-export async function ghiKinhNghiem(record: LessonRecord) {
-  try {
-    await setDoc(doc(db, C_KN, `${record.goi_id}_${record.khuon}`), { ...record, luc: serverTimestamp() })
-    await taiKinhNghiem()
-  } catch (error) {
-    console.error('ghi kinh nghiệm', error)
   }
 }

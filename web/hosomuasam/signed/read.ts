@@ -7,7 +7,6 @@ import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
 import { banSao } from '#hosomuasam/core/package'
 import { isSettled } from '#hosomuasam/core/settled'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
@@ -24,12 +23,11 @@ import {
 import { boNguoiKy, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
 import type { Goi, SignedReading, StoredFile } from '#records/procurement'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { sum } from '#utils/numbers'
-import { modules } from '#utils/modules'
-import { ghiKinhNghiem } from './lessons'
+import { taiKinhNghiem } from './lessons'
 
 type Words = (goi: Goi) => string
 
@@ -81,6 +79,7 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
     // Another package, or another copy of the document, may have taken its place.
     if (!S.goi || S.goiId !== id || banKyCua(S.goi, template)?.tep[0]?.path !== path) return false
     take(S.goi, paper, read, { printed, words, auto })
+    void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
       const { ma, nhan } = trangThaiBanKy(S.goi, paper)
       toast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
@@ -111,8 +110,6 @@ function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed,
   if (khopLoaiVb(paper, read)) {
     const differences = doiChieuDaKy(pack, paper, read).filter(({ muc }) => muc === 'khac')
     const isOther = laCuaGoiKhac(pack, read)
-    if (!pack.tap && !isOther && S.goiId)
-      void ghiKinhNghiem(banGhiKinhNghiem(pack, paper, read, differences, S.goiId, modules.currentUser?.uid))
     const corrected = auto ? pack : banSao(pack)
     const isFree = ({ path = '' }: { path?: string }) => !isSettled(pack, path)
     const proposed = (one: Difference) => isFree(one) && isProposed(pack, paper, one)
