@@ -5,6 +5,7 @@ import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { unansweredText } from './administration'
 import { boBong, hoiTinMoi, moBanTin, moViec } from './news'
+import './panel'
 import { st } from './state'
 import { HoiAI } from './start'
 
@@ -75,7 +76,18 @@ test('news reminds once, and its badge goes when it was read', async () => {
   localStorage.setItem('hoiai_moi_v1', today()) // invited today
   await hoiTinMoi()
   expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
+  // Below an earlier question it is still the one in sight.
+  st.ds = [
+    { vai: 'user', noi: 'Sản lượng?' },
+    { vai: 'assistant', noi: '0 kg' },
+  ]
+  const entries = () => [...document.querySelectorAll('.hoiai-hoi, .hoiai-tra')]
+  const place = vi.spyOn(HTMLElement.prototype, 'offsetTop', 'get').mockImplementation(function (this: HTMLElement) {
+    return 1 + entries().indexOf(this)
+  })
   await moBanTin()
+  expect(document.querySelector('.hoiai-ds')!.scrollTop).toBe(3)
+  place.mockRestore()
   expect([st.tinChuaXem, st.ds.at(-1)?.noi]).toEqual([0, expect.stringContaining('### 📰 Bản tin')])
 })
 

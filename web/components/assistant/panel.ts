@@ -287,9 +287,10 @@ function veDs() {
   ve()
   const list = part('ds')
   if (!list || st.xem !== 'chat' || !st.ds.length) return
-  // A whole answer is read from its question on.
-  const question = st.dang ? undefined : [...list.querySelectorAll<HTMLElement>('.hoiai-hoi')].at(-1)
-  list.scrollTop = question ? question.offsetTop - list.offsetTop : list.scrollHeight
+  // A whole answer is read from its question on; the bulletin has none.
+  const [before, last] = [...list.querySelectorAll<HTMLElement>('.hoiai-hoi, .hoiai-tra')].slice(-2)
+  const first = st.dang ? undefined : before?.matches('.hoiai-hoi') ? before : last
+  list.scrollTop = first ? first.offsetTop - list.offsetTop : list.scrollHeight
 }
 
 function moKhung() {
