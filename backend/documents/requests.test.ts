@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
 import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
+import { room } from './streams'
 
 const PERSON: Person = { role: 'user', status: 'active' }
 
@@ -39,6 +40,16 @@ test('no answer tells whether a closed document exists', async () => {
       }
   const own = { verify: name('categoryPersonnel/an'), currentDocument: { exists: true } }
   expect(await ask('commit', { writes: [own] })).toBe('OK')
+})
+
+test('nobody fills everybody’s disk with documents', async () => {
+  const { ask, root } = await server({}, { uid: 'filler', ...PERSON })
+  const visit = (id: string) => {
+    const fields = { userId: { stringValue: 'filler' }, fromUrl: { stringValue: 'x'.repeat(200_000) } }
+    return ask('commit', { writes: [{ update: { name: `${root}/user_visits/${id}`, fields } }] })
+  }
+  room.spend('filler', 3999.9)
+  expect([await visit('a'), await visit('b')]).toEqual(['OK', 'RESOURCE_EXHAUSTED'])
 })
 
 test('what each reader would take for something else is refused, and so is what nobody asks', async () => {

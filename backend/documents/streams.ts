@@ -31,6 +31,9 @@ export const mostValues = 1_250_000
 /** What all accounts of nobody together, and each of them, may store: bytes at once, and milliseconds for each more. */
 const strangersTogether = new Pace(1 << 20, 3)
 const eachStranger = new Pace(1 << 16, 60)
+const MB = 1 << 20
+/** Megabytes of one person's writes, who could fill the disk of everybody: 4 GB at once, then some 15 MB every minute. */
+export const room = new Pace(4000, 4000)
 /** The least that a document costs. */
 const leastSize = 1024
 
@@ -44,11 +47,13 @@ const lengthOf = (document: StoredDocument | null) => (document instanceof Kept 
 /** What one account's open lists may take of a moment in which something changes: milliseconds. A page takes one or two. */
 const fairShare = 50
 
+/** Answers how many letters it has. */
 function checkRequest(writes: Write[]) {
   checkNumber(writes, mostWrites)
   const text = JSON.stringify(writes)
   if (text.length > largestRequest / 4 && Buffer.byteLength(text) > largestRequest)
     throw new StoreError('INVALID_ARGUMENT', `Request payload size exceeds the limit: ${largestRequest} bytes.`)
+  return text.length
 }
 
 /** Somebody who is nobody here wants to store this. */
@@ -208,15 +213,19 @@ export class Documents implements Host {
 
   commit(writes: Write[], token: string | null): Commit {
     const caller = this.caller(token)
-    checkRequest(writes)
+    const letters = checkRequest(writes)
+    const sender = caller?.uid ?? ''
+    if (!room.has(sender, 0)) throw tooMuch()
     const judge = this.access.judge(caller)
     const check = (changes: Change[]) => {
       judge.checkWrites(changes)
-      if (!this.access.known(caller)) checkStranger(caller?.uid ?? '', writes)
+      if (!this.access.known(caller)) checkStranger(sender, writes)
     }
-    return this.atPace(caller, () =>
+    const done = this.atPace(caller, () =>
       this.store.commit(writes, check, (path, document) => judge.checkRead(path, document), caller?.uid),
     )
+    room.spend(sender, letters / MB)
+    return done
   }
 
   /** What a page keeps until it hears that it is stored. */
