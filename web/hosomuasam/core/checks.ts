@@ -1,7 +1,7 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
 import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
 import type { Finding, Goi, IndexEntry } from '#records/procurement'
-import { giaCuaNguoiKhac } from './contractors'
+import { giaCuaNguoiKhac, tenKhacOBaoGia } from './contractors'
 import { ddmm, ngayCanDoi } from './dates'
 import { boVanBan, maNgayCuaBo, soDot, tongPhanTram, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
@@ -139,8 +139,15 @@ function kiemThanhToan({ hd }: Goi, add: Add) {
 }
 
 /** What a contract prints; the short path only pays. */
-function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc }: Goi, add: Add) {
+function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: Goi, add: Add) {
   if (!trimmed(ncc.ten)) return add('loi', 'Nhà thầu', 'Chưa có tên nhà thầu — chọn từ báo giá hoặc danh bạ.')
+  const quoted = !ncc_can_kiem.includes('mst') && tenKhacOBaoGia({ ncc, bao_gia })
+  if (quoted)
+    add(
+      'luuy',
+      'Nhà thầu',
+      `Báo giá cùng mã số thuế ghi tên là “${quoted}”, không phải “${ncc.ten_thuong || ncc.ten}” — xem con dấu rồi ghi tên nhà thầu đang dùng.`,
+    )
   const needed = hinh_thuc === 'duoi_50' ? (['tk', 'nh'] as const) : (['dc', 'mst', 'dd', 'tk', 'nh'] as const)
   for (const key of needed)
     if (!trimmed(ncc[key]))

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { docDongDan, giaCuaNguoiKhac, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia, taiKhoanCanKiem } from './contractors'
+import {
+  docDongDan,
+  giaCuaNguoiKhac,
+  soKhongDoc,
+  maTrongDanhBa,
+  nhaThauTuBaoGia,
+  taiKhoanCanKiem,
+  tenKhacOBaoGia,
+} from './contractors'
 import { goiMoi } from './package'
 
 test.each<[string, object[]]>([
@@ -65,6 +73,8 @@ test('prices that one firm quoted are not another one’s', () => {
     giaCuaNguoiKhac({ items: [{ ...line, dg }], bao_gia }, { ten, mst })
   expect([whose(100, 'HÒA PHÚ'), whose(100, 'CÔNG TY AN PHÁT'), whose(95, 'HÒA PHÚ'), whose('', 'HÒA PHÚ')]).toEqual(['An Phát', '', '', '']) // prettier-ignore
   expect(whose(100, 'SAO MAI', '0301'), 'renamed since').toBe('')
+  const called = (ten: string, mst: string) => tenKhacOBaoGia({ ncc: { ...goiMoi(undefined).ncc, ten, mst }, bao_gia })
+  expect([called('SAO MAI', '0301'), called('CÔNG TY AN PHÁT', '0301'), called('SAO MAI', '')]).toEqual(['An Phát', '', '']) // prettier-ignore
 })
 
 test('a firm does not get the account of its namesake', () => {

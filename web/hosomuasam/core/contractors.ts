@@ -97,6 +97,16 @@ export const giaCuaNguoiKhac = (
   return priced.some(isOwn) ? '' : (priced[0]?.ten?.trim() ?? '')
 }
 
+/**
+ * What the contractor's own quotation calls him, where that is another name: the book keeps the one that a firm had when somebody
+ * saved it.
+ */
+export const tenKhacOBaoGia = ({ ncc, bao_gia }: Pick<Goi, 'ncc' | 'bao_gia'>) => {
+  const code = codeKey(ncc.mst)
+  const own = bao_gia.filter((quotation) => code && codeKey(baoGiaCua(quotation).ncc?.mst) === code)
+  return own.some(({ ten }) => laCungTen(ten, ncc.ten)) ? '' : (own[0]?.ten?.trim() ?? '')
+}
+
 const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
 /**
  * Whether the contractor's price of a line is the one that was copied from his quotation, and nothing was agreed since: then
