@@ -68,4 +68,9 @@ test('answers are read among other words, and fit their law or none', () => {
   const known = { refIndex: 1, newDocs: [{ relation: 'thaythe', number: '2/2025/nđ-cp' }] }
   const news = { refIndex: 2, newDocs: [{ relation: 'suadoi', number: '4/2025/NĐ-CP' }] }
   expect(readFindings([known, news, news], group).map(({ needsUpdate }) => needsUpdate)).toEqual([false, true])
+  const miscounted = [
+    { ...news, refIndex: 1, number: '3/2020/NĐ-CP' },
+    { ...news, number: '8/2020/NĐ-CP' },
+  ]
+  expect(readFindings(miscounted, group).map(({ doc }) => doc.id)).toEqual(['b'])
 })

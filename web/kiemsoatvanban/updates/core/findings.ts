@@ -1,6 +1,7 @@
 // What the AI is asked about the register's laws, group by group, and what follows from its answers.
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalEntry } from '#kiemsoatvanban/page'
+import { matchLaw } from '#kiemsoatvanban/references/core/citations'
 import { allAmending, effectiveReplacement, isOut, type Law, numbersIn } from '#kiemsoatvanban/register/core/law'
 import { normalizeExpDate, resolveExpDate } from './alerts'
 import { type Given, textOf } from './answers'
@@ -33,7 +34,7 @@ DANH SÁCH:
 
 export const REPLACEMENT_PROMPT = `Hãy tìm trên Google văn bản thay thế từng văn bản pháp luật Việt Nam trong danh sách của người dùng. Các văn bản này đã hết hiệu lực.
 Chỉ trả lời MỘT mảng JSON, chỉ gồm những văn bản có văn bản thay thế:
-[{"refIndex": số thứ tự trong danh sách, "replacement": {"number": "số hiệu", "title": "tên đầy đủ", "effectiveDate": "YYYY-MM-DD"}, "note": "giải thích ngắn"}]
+[{"refIndex": số thứ tự trong danh sách, "number": "số hiệu", "replacement": {"number": "số hiệu", "title": "tên đầy đủ", "effectiveDate": "YYYY-MM-DD"}, "note": "giải thích ngắn"}]
 ${DATA}`
 
 /** One line for each, numbered from 1. */
@@ -51,6 +52,9 @@ export const listText = (group: readonly LegalEntry[], laws: readonly Law[]) =>
 
 const placeOf = ({ refIndex }: Given) => (refIndex === undefined ? 1 : Number(refIndex)) - 1
 const numberOf = (value: unknown) => (typeof value === 'number' ? String(value) : textOf(value))
+/** The AI miscounts: the number says which law it speaks of, the place only where it gives none. */
+const lawOf = (given: Given, group: readonly LegalEntry[]) =>
+  numberOf(given.number) ? matchLaw(numberOf(given.number), group) : group[placeOf(given)]
 
 export interface NewLaw {
   /** `thaythe` replaces, `suadoi` amends, anything else is about the same. */
@@ -88,7 +92,7 @@ export function isNews(doc: Law, { relation, number }: Pick<NewLaw, 'relation' |
 export function readFindings(list: readonly Given[], group: readonly LegalEntry[]): Finding[] {
   const found = new Map<LegalEntry, Finding>()
   for (const given of list) {
-    const doc = group[placeOf(given)]
+    const doc = lawOf(given, group)
     if (!doc || found.has(doc)) continue
     const newDocs = (Array.isArray(given.newDocs) ? (given.newDocs as unknown[]) : [])
       .flatMap((one) => (one && typeof one === 'object' ? newLaw(one as Given) : []))
@@ -135,7 +139,7 @@ export interface ReplacementResult {
 
 export const readReplacements = (list: readonly Given[], group: readonly LegalEntry[]): ReplacementResult[] =>
   list.flatMap((given) => {
-    const _doc = group[placeOf(given)]
+    const _doc = lawOf(given, group)
     const { number, title, effectiveDate } = newLaw((given.replacement ?? {}) as Given)
     if (!_doc || !number || numberKey(number) === numberKey(_doc.number)) return []
     return [{ _doc, replacement: { number, title, effectiveDate }, note: textOf(given.note) }]
