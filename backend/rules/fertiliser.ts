@@ -83,18 +83,14 @@ const receives = (ask: Ask) =>
   isHonest(ask) &&
   ask.earlier(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
 
-/** A leader has handed the team over while his rows of before waited for a line. */
-function wasHis(ask: Ask) {
-  const { doc, next } = ask
-  return (
-    !doc &&
-    !!next?.idphongban &&
-    !!staff(ask) &&
-    ledThen(ask, next.idphongban, next.ngay) &&
-    teamCode(ask, next.idphongban) === next.doi &&
-    lotOf(ask, next.loCode)?.idphongban === next.idphongban
-  )
-}
+/** A leader has handed the team over while his rows and vouchers of before waited for a line. */
+const wasHis = (ask: Ask) =>
+  !ask.doc &&
+  !!ask.next?.idphongban &&
+  !!staff(ask) &&
+  ledThen(ask, ask.next.idphongban, ask.next.ngay) &&
+  teamCode(ask, ask.next.idphongban) === ask.next.doi
+const lotWasHis = (ask: Ask) => wasHis(ask) && lotOf(ask, ask.next!.loCode)?.idphongban === ask.next!.idphongban
 
 const stateOf = (ask: Ask, record: Ask['doc']) =>
   (record && ask.get(`${FERTILISER_APPROVALS}/${record.nam}__${record.doi}`)?.trangThai) || 'lap'
@@ -230,7 +226,9 @@ const tellsTrue = ({ next, get, after }: Ask) =>
 /** Who plans or records nothing has nothing to tell. */
 function hasPart(ask: Ask) {
   const { teams, points } = chargesOf(ask)
-  return admin(ask) || ask.may('garden.edit') || teams.length + points.length > 0
+  // Whose voucher arrives after he has handed over his team has none left.
+  const records = () => ask.stored(FERTILISER_RECEIPTS).length > 0
+  return admin(ask) || ask.may('garden.edit') || teams.length + points.length > 0 || records()
 }
 
 export const rules: Rules = {
@@ -251,7 +249,7 @@ export const rules: Rules = {
     holds: DIARY_HELD,
     read,
     write: (ask) =>
-      (ownLot(ask) || wasHis(ask)) &&
+      (ownLot(ask) || lotWasHis(ask)) &&
       keepsAuthor(ask) &&
       isPossibleWork(ask) &&
       (!ask.doc || admin(ask) || tellsWhy(ask, (ask.next ?? ask.doc).loKey)),
@@ -263,7 +261,7 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       !(ask.doc && ask.next) &&
-      (ownLot(ask) || receives(ask)) &&
+      (ownLot(ask) || receives(ask) || wasHis(ask)) &&
       keepsAuthor(ask) &&
       wasThere(ask) &&
       isStillThere(ask) &&

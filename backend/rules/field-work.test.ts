@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import type { WorkMinutes } from '#records/field-minutes'
 import type { HarvestRecord } from '#records/harvest'
 import { diaryEntry } from '#sanluong/fertiliser/diary-entry'
+import { receiptEntry } from '#sanluong/fertiliser/receipt-entry'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { collection, db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -180,8 +181,13 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   // The team has a new leader: the same.
   documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
   await setDoc(at('sanluong_bonphan_nk/late'), late)
+  const voucher = { nam: year, loai: 'nhap' as const, doi: 'VA', idphongban: 'V', ngay: day, kg: [500, 0, 0, 0] }
+  const line = { nam: year, loai: 'nhap', doi: 'VA', by: 'an', byName: 'Trần An' }
+  const arrives = (id: string) => receiptEntry.save({ id, line, ...voucher, ...mine }, { title: 'Phiếu phân' })
+  await arrives('late')
   documents.set('cansanluong_doi_cu/an', { doi: { V: { den: addDays(day, -1), phuTrach: true } } })
   await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)
+  await expect(arrives('later')).rejects.toThrow(/permission/)
   // Put in charge again by a slip, which is taken back at once: that makes nobody the leader of the days between.
   documents.set('cansanluong_config/doi_managers', { map: { an: ['V'] } })
   documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
