@@ -13,6 +13,7 @@ alone.push(
   'web/chatluong/sheets/latex-early.screen.test.ts',
   'web/chatluong/sheets/svr-early.screen.test.ts',
   'web/legacy/sign-in/session.screen.test.ts', // lets hours pass, in which the SDK of an earlier file would call a million times
+  'web/diemdanh/guard/kept-points.screen.test.ts',
   'web/diemdanh/patrols/recent.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
 )
