@@ -1,7 +1,7 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
 import type { Data } from '#backend/contract'
 import type { Admin } from '#backend/documents/admin'
-import { runNow } from '#backend/functions/carbon-files'
+import { runAt } from '#backend/functions/carbon-files'
 import {
   CARBON_EXPORTS,
   CARBON_FACTORS,
@@ -63,8 +63,12 @@ function productsIn({ ket_qua_json: json }: Data): Pick<ProductFootprint, 'ma' |
 onWrite(`${CARBON_PERIODS}/{period}/lan_tinh`, async ({ backend, above, id, before, after }) => {
   const path = `${CARBON_PERIODS}/${above.period}`
   const period = backend.documents.get<CarbonPeriod>(path)
-  if (before || !after || !period) return
-  const { totals, products, verdict } = await runNow(backend, { ...period, id: Number(above.period) })
+  const saved = backend.documents.find(`${path}/lan_tinh/${id}`)
+  if (before || !after || !period || !saved) return
+  const { totals, products, verdict } = await runAt(backend, {
+    period: { ...period, id: Number(above.period) },
+    version: saved.version,
+  })
   const agrees =
     Object.entries(totals).every(([name, value]) => isNear(after[name], value)) &&
     productsIn(after)?.every(({ ma, cfp }) => isNear(cfp, products[ma]))

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { runAt } from '#backend/functions/carbon-files'
 import { type Person, withBackend } from '#backend/testing'
 import { logEntry, timeText } from '#nortanegreen/store/entries'
 import { today } from '#utils/dates'
@@ -94,6 +95,29 @@ test('a saved run that the records do not give is told from those that they give
     expect.stringContaining('kết luận CHƯA ĐẠT'),
     expect.stringContaining('0,6700 kgCO₂e/kg'),
   ])
+})
+
+test('a run is held against the records of its moment, not against what colleagues enter while it is reckoned', async () => {
+  const line = { ten_vat_tu: 'Dầu DO', so_luong: 500, don_vi: 'lít', ef_code: 'EF-FUEL-01' }
+  const backend = await withBackend(
+    {
+      ...documents,
+      'cfpDuAn/7/san_pham/1': { ma: 'A', ten: 'A', san_luong: 2, he_so_quy_doi_kg: 1000 },
+      'cfpDuAn/7/dong_lci/1': line,
+      'cfpDuAn/7/dong_lci/2': line,
+    },
+    { as: person('NHAP_LIEU') },
+  )
+  const { version } = backend.documents.find('cfpDuAn/7/dong_lci/2')!
+  await change('cfpDuAn/7/dong_lci/1', 'dong_lci', { so_luong: 500 }, { so_luong: 5 })
+  await change('cfpHeSo/3', 'he_so_phat_thai', { gia_tri: 2.68 }, { gia_tri: 9 })
+  const [entry, told] = logEntry({ bang: 'dong_lci', id: 2, hanh_dong: 'XOA', truoc: line, nguoi: 'Người nhập' })
+  await writeBatch(db)
+    .delete(doc(db, 'cfpDuAn/7/dong_lci/2'))
+    .set(doc(db, `cfpDuAn/7/nhat_ky/${entry}`), told)
+    .commit()
+  const { totals } = await runAt(backend, { period: { ...documents['cfpDuAn/7'], id: 7 }, version })
+  expect(totals.tong_phat_thai).toBeCloseTo(2680)
 })
 
 test('of two people who add the same product, the later one is told', async () => {
