@@ -7,6 +7,7 @@ import { clearForm, put } from '#sanxuat/processing/form-state'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/lines/line-form'
+import { runOf } from './oven-ops'
 import { modules, publish } from '#utils/modules'
 
 const day = '2026-03-06'
@@ -158,4 +159,11 @@ test('crumbing numbers its trolleys after all shifts of the latex, also those of
   await modules.saveLineRecord!()
   const stored = backend.documents.get('productionLineRecords/one') as any
   expect(stored.stageData.taohat.params.trolleys.map((one: any) => one.trolleyNo)).toEqual([1, 2, 3, 8, 7])
+})
+
+test('a night’s older sheet shows its own temperatures, which the oven’s day never got', () => {
+  const reading = (from: string) => ({ from, to: '', burner1: 120, burner2: 120 })
+  const ofDay = { factoryId: 'A1', ovenId: 'LO1', date: day, coagDate: null, ovenStartTime: '06:00' }
+  const run = runOf({ tempLog: [reading('22:40'), reading('00:40')] }, { ...ofDay, tempLog: [reading('06:40')] })
+  expect(run).toMatchObject({ ovenStartTime: '06:00', tempLog: ['06:40', '22:40', '00:40'].map((from) => ({ from })) })
 })

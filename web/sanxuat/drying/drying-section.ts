@@ -9,12 +9,11 @@ import { numberInput, timeInput } from '#sanxuat/processing/form-fields'
 import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
 import { number, put, text } from '#sanxuat/processing/form-state'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
-import { instantOf } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { isOffline } from '#utils/when-saved'
 import { loadBeside } from './drying-neighbours'
 import { isWrongTime } from './drying-inputs'
-import { _saveOvenDailyOps, inOrder, loadShared, type OvenData, previousRecord, shared, startOf } from './oven-ops'
+import { _saveOvenDailyOps, loadShared, type OvenData, previousRecord, runOf, shared } from './oven-ops'
 import {
   before,
   collectLog,
@@ -54,17 +53,11 @@ function clearOvenSection() {
   for (const id of ['ovenSelect', 'ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime', 'exitInterval']) put(id, '')
 }
 
-/** What the records share goes first, unless the drying table of the day wrote into this one later. */
 function showOven(stage: DryingStage | undefined) {
-  const { day } = shared
-  const later = Date.parse(stage?.updatedAt ?? '') > (instantOf(day?.updatedAt)?.getTime() ?? 0) + 60_000
-  const [first, second] = later ? [stage, day] : [day, stage]
-  for (const field of ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime'] as const)
-    put(field, first?.[field] || second?.[field])
-  put('exitInterval', String(first?.exitInterval || second?.exitInterval || '').replace('.', ','))
-  const [readings, more] = [first?.tempLog ?? [], second?.tempLog ?? []]
-  const missing = more.filter((row) => !readings.some((one) => startOf(one) === startOf(row)))
-  log.rows = inOrder([...readings, ...missing], text('ovenStartTime')).map((row) => logRowOf(row, row))
+  const run = runOf(stage, shared.day)
+  for (const field of ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime'] as const) put(field, run[field])
+  put('exitInterval', String(run.exitInterval || '').replace('.', ','))
+  log.rows = run.tempLog!.map((row) => logRowOf(row, row))
 }
 
 /** Without a line the sheet goes on with what the device knows. */

@@ -10,7 +10,7 @@ import { takesCompartment } from '#sanxuat/lines/line-compartment'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { addDays, minutesOf } from '#utils/dates'
+import { addDays, instantOf, minutesOf } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
@@ -72,6 +72,24 @@ export const startOf = (row: TemperatureRow) => row.from ?? row.time
 export function inOrder(log: readonly TemperatureRow[], start: string | null | undefined): TemperatureRow[] {
   const minute = (row: TemperatureRow) => inRun(startOf(row), minutesOf(start)) ?? Infinity
   return [...log].sort((one, other) => minute(one) - minute(other) || 0)
+}
+
+/**
+ * The run as a sheet shows it: what the records share goes first, unless the drying table of the day wrote into this one
+ * later. Older sheets of a night have readings that the others never got.
+ */
+export function runOf(stage: DryingStage | undefined, day: OvenDay | null): OvenData {
+  const later = Date.parse(stage?.updatedAt ?? '') > (instantOf(day?.updatedAt)?.getTime() ?? 0) + 60_000
+  const [first, second] = later ? [stage, day] : [day, stage]
+  const [readings, more] = [first?.tempLog ?? [], second?.tempLog ?? []]
+  const missing = more.filter((row) => !readings.some((one) => startOf(one) === startOf(row)))
+  const run = {
+    ovenStartTime: first?.ovenStartTime || second?.ovenStartTime,
+    ovenReadyTime: first?.ovenReadyTime || second?.ovenReadyTime,
+    ovenShutdownTime: first?.ovenShutdownTime || second?.ovenShutdownTime,
+    exitInterval: first?.exitInterval || second?.exitInterval,
+  }
+  return { ...run, tempLog: inOrder([...readings, ...missing], run.ovenStartTime) }
 }
 
 /**

@@ -22,7 +22,7 @@ import { text } from '#sanxuat/processing/form-state'
 import { addDays, showMinutes, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { _loadOvenDailyOps, _loadPrevDayOvenData } from './oven-ops'
+import { _loadOvenDailyOps, _loadPrevDayOvenData, runOf } from './oven-ops'
 import { collectLog, isCarried, ovenId, ovenTimes, rows } from './drying-sheet'
 
 const colours = {
@@ -290,7 +290,7 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
   try {
     // What the sheets of an oven share may be newer than what this one was saved with.
     const shared = day ? null : await _loadOvenDailyOps(stage.ovenId ?? '', productionDay(record), record.taodongDate)
-    const run = shared?.tempLog?.length ? shared : stage
+    const run = day ? stage : runOf(stage, shared)
     // A trolley of the evening leaves on the next morning.
     const ofDay = ({ date, from = '' }: TemperatureRow) =>
       !day || !date || date === day || (date === addDays(day, 1) && from < '12:00')
