@@ -5,6 +5,7 @@ import { callAI } from '#kiemsoatvanban/ai'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { page, readOnly } from '#kiemsoatvanban/page'
 import { addLaw } from '#kiemsoatvanban/references/add'
+import { matchLaw } from '#kiemsoatvanban/references/core/citations'
 import { STATUS_NAMES } from '#kiemsoatvanban/register/core/law'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
@@ -30,6 +31,7 @@ export async function quickAddDoc(number: string, title = '') {
         ]),
       )
       if (!fields.number && !fields.title) return undefined
+      if (fields.number && number && !matchLaw(fields.number, [{ id: '', number }])) return undefined // another law
       const law = {
         ...fields,
         number: fields.number || number,

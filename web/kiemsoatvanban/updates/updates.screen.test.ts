@@ -133,13 +133,15 @@ test('a law is looked up and added once', async () => {
   let asked = 0
   const stop = scriptAnswers('kiemsoatvanban', ({ text = '' }) => {
     asked++
+    if (text.startsWith('3/')) return '{"number":"13/2020/NĐ-CP","title":"Mười ba"}'
     return text.startsWith('2/') ? 'Có: {"number":"2/2020/NĐ-CP","title":"Hai","type":"nghidinh"}' : '{}'
   })
   await quickAddDoc('1/2020/nđ-cp')
   expect([asked, said()]).toEqual([0, expect.stringContaining('VB số "1/2020/nđ-cp" đã có trong CSDL')])
   await quickAddDoc('2/2020/NĐ-CP')
   expect(page.legalDocsCache.find(({ title }) => title === 'Hai')).toMatchObject({ type: 'nghidinh', status: 'active' })
-  await quickAddDoc('3/2020/NĐ-CP')
+  expect(await quickAddDoc('3/2020/NĐ-CP'), 'the AI told of another law').toBe(false)
+  await quickAddDoc('4/2020/NĐ-CP')
   expect(said()).toContain('Không tra cứu được thông tin')
   stop()
 })

@@ -9,7 +9,11 @@ function parse(answer: string, [first, last]: readonly [string, string]): unknow
   try {
     return JSON.parse(answer)
   } catch {
-    return JSON.parse(answer.slice(answer.indexOf(first), answer.lastIndexOf(last) + 1))
+    try {
+      return JSON.parse(answer.slice(answer.indexOf(first), answer.lastIndexOf(last) + 1))
+    } catch {
+      throw new Error('AI trả lời không trọn vẹn. Hãy thử lại.')
+    }
   }
 }
 
