@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
 import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
+import { countPanels } from '#sanluong/panels/core/panel-code'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { lotKeyNow } from './lot-codes'
 import { _isMasterAdmin } from '#sanluong/rights'
@@ -42,7 +43,7 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
 /** Live panels of a lot. */
 export function _loActivePcCount(code: string) {
   const key = _loKeyOf(code)
-  return PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key).length
+  return countPanels(PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key))
 }
 
 /**

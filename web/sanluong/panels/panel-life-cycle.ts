@@ -8,6 +8,7 @@ import { showToast } from '#components/toast'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerName } from '#sanluong/core/names'
 import { LOS, PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { countPanels } from './core/panel-code'
 import { strayPanels } from './core/reconcile'
 import {
   _pcCanReopen,
@@ -124,11 +125,13 @@ export async function movePcWithLots(codes: readonly string[]) {
   if (!stray.length) return
   const lots = new Set(stray.map(({ lot }) => lot))
   const { lot } = stray[0]!
+  const countOf = (some: readonly { panel: (typeof PCS)[number] }[]) => countPanels(some.map(({ panel }) => panel))
+  const count = countOf(stray)
   const yes = await ask({
     title:
       lots.size > 1
-        ? `Chuyển ${stray.length} phần cạo của ${lots.size} lô sang điểm tiếp nhận mới của lô?`
-        : `Chuyển ${stray.length} phần cạo của lô ${lot.idvc_danhmuc_lo || lot.id} sang ${toName(lot.idbophan)}?`,
+        ? `Chuyển ${count} phần cạo của ${lots.size} lô sang điểm tiếp nhận mới của lô?`
+        : `Chuyển ${count} phần cạo của lô ${lot.idvc_danhmuc_lo || lot.id} sang ${toName(lot.idbophan)}?`,
     text: 'Từ hôm nay chúng thuộc điểm tiếp nhận mới, người cạo giữ nguyên. Để lại thì chúng vẫn ở điểm cũ: 🧮 Đối soát ở Danh mục phần cạo liệt kê.',
     yes: 'Chuyển phần cạo',
     no: 'Để lại',
@@ -136,13 +139,13 @@ export async function movePcWithLots(codes: readonly string[]) {
   if (!yes) return
   let left: Awaited<ReturnType<typeof moveToLots>> = []
   const move = async () => {
-    left = await withProgress(`Đang chuyển ${stray.length} phần cạo…`, () => moveToLots(stray))
+    left = await withProgress(`Đang chuyển ${count} phần cạo…`, () => moveToLots(stray))
   }
   if (!(await carryOut(move, 'Lỗi chuyển phần cạo'))) return
-  const moved = stray.length - left.length
+  const moved = count - countOf(left)
   if (!left.length) return showToast(`Đã chuyển ${moved} phần cạo.`)
   const reasons = left.map(({ panel, reason }) => `• ${panel.idvc_phancao}: ${reason}`).join('\n')
   await showAlert(
-    `Đã chuyển ${moved}/${stray.length} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,
+    `Đã chuyển ${moved}/${count} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,
   )
 }

@@ -13,6 +13,7 @@ import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, DOIS_ENDED, LOS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
+import { countPanels } from '#sanluong/panels/core/panel-code'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment, today } from '#utils/dates'
 import { formerlyNamed, takenCode, unitFault } from './core/unit-rules'
@@ -236,7 +237,8 @@ async function movesAlone(pointId: string, team: string) {
     const own = (rows as readonly { idbophan?: string; idphongban?: string }[]).filter(
       (one) => one.idbophan === pointId && one.idphongban === team,
     )
-    return own.length ? [`${showNumber(own.length, 0)} ${name}`] : []
+    const count = rows === PCS ? countPanels(own as typeof PCS) : own.length
+    return count ? [`${showNumber(count, 0)} ${name}`] : []
   })
   if (!left.length) return true
   const name = unitOf(team)?.ten_doi || team
@@ -372,7 +374,7 @@ export async function deleteDoi(code: string) {
     return showAlert(
       `Không xóa được "${name}": còn ${workers} công nhân gán đơn vị này (kể cả lưu trữ). Chuyển họ sang đơn vị khác trước.`,
     )
-  const panels = _isSXDoi(gone) ? PCS.filter(({ idphongban }) => idphongban === code).length : 0
+  const panels = _isSXDoi(gone) ? countPanels(PCS.filter(({ idphongban }) => idphongban === code)) : 0
   if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
   const [left, ...placed] = await Promise.all([
     leftBehind('idphongban', code),
@@ -414,7 +416,7 @@ export async function deleteTo(code: string) {
     ? '\nChuyển lô của điểm này trước (Danh mục lô), người cạo sau: như vậy họ giữ phần cạo của mình.'
     : ''
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.${order}`)
-  const panels = PCS.filter(({ idbophan }) => idbophan === code).length
+  const panels = countPanels(PCS.filter(({ idbophan }) => idbophan === code))
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
   const left = await Promise.all([
     leftBehind('idbophan', code),

@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc, readNow } from '#sanluong/catalogs'
+import { countPanels } from '#sanluong/panels/core/panel-code'
 import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { _isMasterAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
@@ -18,7 +19,7 @@ const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — 
 export const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
 
 /** Live panels in the worker's charge. */
-export const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
+export const _workerActivePcCount = (code: string) => countPanels(PCS.filter(({ idnhanvien }) => idnhanvien === code))
 
 export async function deleteWorker(id: string) {
   const worker = workerById(id)

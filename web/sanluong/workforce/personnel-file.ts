@@ -11,6 +11,7 @@ import { loadPc } from '#sanluong/catalogs'
 import { doiName, toNameGoc } from '#sanluong/core/names'
 import { PCS, type Row } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
+import { countPanels } from '#sanluong/panels/core/panel-code'
 import { mayWrite } from '#sanluong/rights'
 import { uploadFile } from '#utils/attachments'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
@@ -249,7 +250,7 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
   if (open) await showAlert(open)
   try {
     await loadPc()
-    const panels = PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan).length
+    const panels = countPanels(PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan))
     if (!panels) return
     const yes = await ask({
       title: `Công nhân ${code} nghỉ việc ngày ${showDay(left)}.`,

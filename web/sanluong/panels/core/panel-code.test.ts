@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Panel } from '#records/panels'
-import { codeFaults, currentPeriods, doublePeriods, genMaPhanCao, findPcConflict, periodsOn } from './panel-code'
+import {
+  codeFaults,
+  countPanels,
+  currentPeriods,
+  doublePeriods,
+  genMaPhanCao,
+  findPcConflict,
+  periodsOn,
+} from './panel-code'
 
 const lot = 'VA10.12022'
 const panel = (idvc_phancao: string, more: Partial<Panel> & { id?: string } = {}) => ({
@@ -56,6 +64,7 @@ test('next year’s panels, known since December, are nobody’s before they beg
   const tappers = (day: string) => periodsOn(periods, day).map(({ idnhanvien }) => idnhanvien)
   expect(tappers('2026-12-31')).toEqual(['CN1', 'CN3'])
   expect(tappers('2027-01-01')).toEqual(['CN2', 'CN3'])
+  expect(countPanels(periods), 'as questions name them').toBe(2)
 })
 
 test('a taken code and a second main panel stand in the way of a new one', () => {

@@ -39,6 +39,10 @@ export const _pcDateStr = (date: StoredDate) => dayOf(date)
 /** A cell of a sheet as `YYYY-MM-DD`; a text that is no date stays as it was written, for the message about it. */
 export const _impDate = (cell: unknown) => dayOf(cell as StoredDate) || String(cell ?? '').trim()
 
+/** As people count them: once next year's periods are imported, each panel has two. */
+export const countPanels = (periods: readonly (Panel & { id: string })[]) =>
+  new Set(periods.map(({ idvc_phancao, id }) => panelKey(idvc_phancao) || id)).size
+
 /** The newest period of each code, by the code's key, with its first day; of equal ones the first. */
 export function currentPeriods<Period extends Panel & { id: string }>(live: readonly Period[]) {
   const current = new Map<string, Period & { _ds: string }>()
