@@ -82,9 +82,8 @@ test('what amends or replaces a law is followed to what holds today', () => {
   expect(sent(...replaced, law(third, { effectiveDate: '2026-06-16' }))).toEqual([`${second} ${first}`])
   expect(sent(law('24 / 2024/nđ-cp', { id: 'again', fullText: '' }), law(first))).toEqual([`${first} `])
 
-  const begun = { effectiveDate: '2020-01-01' } // the old law was entered with the new one
-  const turned = { effectiveDate: '2024-01-01', relatedDocs: [{ relation: 'thaythet' as const, number: second }] }
-  expect(sent(law(first, turned), law(second, begun))).toEqual([`${first} `])
+  const turned = law(first, related('thaythet', '1/2020/NĐ-CP')) // the old law was entered with the new one
+  expect(sent(turned, law('1/2020/NĐ-CP'))).toEqual([`${first} `])
 
   const ahead = select(upload, [law(first, { amendedBy: third }), law(third, { effectiveDate: '2026-06-16' })])
   expect(buildBatchLegalContext(ahead.allLegalDocs)).toContain(`[SỬA ĐỔI ${first} TỪ NGÀY 2026-06-16:`)

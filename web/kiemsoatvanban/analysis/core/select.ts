@@ -1,5 +1,5 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
-import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
+import { findNumber, findNumbers, isInSet, numberKey, shortNumber } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
 import { allAmending, isOut, numbersIn } from '#kiemsoatvanban/register/core/law'
 import { normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
@@ -93,6 +93,8 @@ const THE_UPLOAD = 'Văn bản tải lên'
 const MOST_CITED = 8
 
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
+/** Of its issue, as its number says; NaN where it has none. */
+const yearOf = (number?: string) => Number(shortNumber(number).split('/')[1])
 const inOneLine = (text: string) => text.toLowerCase().trim().replace(/\s+/g, ' ')
 
 interface Wanted {
@@ -113,10 +115,13 @@ export function selectDocuments({ upload, references, register, internal, today 
     if (key && !byKey.get(key)?.fullText) byKey.set(key, law)
   }
   const find = (number?: string) => byKey.get(numberKey(number))
-  const beginOf = (law?: LegalDocument) => normalizeExpDate(law?.effectiveDate)
+  /** Some law is amended or replaced before it begins, but none by an older one. */
+  const isOlder = (number: string | undefined, law: LegalDocument) => {
+    const [issued, since] = [find(number), law].map((one) => normalizeExpDate(one?.issuedDate))
+    return issued && since ? issued < since : yearOf(number) < yearOf(law.number)
+  }
   /** The editor enters here what replaces and amends a law. Some enter the old law with the new one, which means nothing. */
-  const relatedTo = (law: LegalDocument) =>
-    law.relatedDocs?.filter(({ number }) => !beginOf(find(number)) || beginOf(find(number)) >= beginOf(law))
+  const relatedTo = (law: LegalDocument) => law.relatedDocs?.filter(({ number }) => !isOlder(number, law))
   const replacementOf = (law: LegalDocument) =>
     known(law.replacedBy || relatedTo(law)?.find(({ relation, number }) => relation === 'thaythet' && number)?.number)
   const amendingOf = (law: LegalDocument) =>
@@ -150,7 +155,10 @@ export function selectDocuments({ upload, references, register, internal, today 
   }
 
   // ---- what the document names, with what amends and replaces it
-  const beginsAhead = (number: string) => (beginOf(find(number)) > today ? beginOf(find(number)) : '')
+  const beginsAhead = (number: string) => {
+    const from = normalizeExpDate(find(number)?.effectiveDate)
+    return from > today ? from : ''
+  }
   /** An amendment may have been amended again. */
   const sendAmendments = (law: Law) => {
     for (const amending of numbersIn(amendingOf(law))) {
