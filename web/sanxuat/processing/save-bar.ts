@@ -1,6 +1,7 @@
 // The bar below an entry table: what the last save left undone, what is typed and not stored, and the button.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
+import { holdView } from '#sanxuat/view-held'
 import { type DayEntries, refusals } from './day-entries'
 
 interface SaveBar {
@@ -18,7 +19,7 @@ interface SaveBar {
   /** The button, and the name by which tests and scripts find it. */
   label: string
   action: string
-  save: () => unknown
+  save: () => Promise<unknown>
 }
 
 export const saveBar = ({
@@ -51,8 +52,6 @@ export const saveBar = ({
       ${changes ? html`<span class="k-st info">${changes} ${unit} chưa lưu</span>` : nothing}
       ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
       ${reading ? html`<span class="text-secondary">${reading}</span>` : nothing}
-      <span data-write data-action=${action}
-        >${busyButton(label, save as () => Promise<unknown>, { disabled: !ready })}</span
-      >
+      <span data-write data-action=${action}>${busyButton(label, () => holdView(save), { disabled: !ready })}</span>
     </div>`
 }

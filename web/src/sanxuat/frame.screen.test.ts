@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { drawNow, forget } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
+import { holdView } from '#sanxuat/view-held'
 import { modules, publish } from '#utils/modules'
 import { applyTabPermissions, followRights, initFactorySelector, showTab, startFrame, switchFactory } from './frame'
 
@@ -60,6 +61,19 @@ test('a form that is open keeps its factory until it is closed, also when the pe
   expect(modules.currentFactory).toBe('A1')
   document.querySelector('[role=dialog]')!.remove()
   await vi.waitFor(() => expect(modules.currentFactory).toBe('A4'), 3000)
+})
+
+test('what is being stored of a table is stored for its factory: another one comes into view afterwards', async () => {
+  await be({ tabs: { mes: work }, factories: ['A1', 'A3'] })
+  let answer = () => {}
+  const answered = new Promise<void>((done) => (answer = done))
+  const stored = holdView(() => answered.then(() => modules.currentFactory))
+  const switched = switchFactory('A3')
+  await Promise.resolve()
+  answer()
+  expect(await stored).toBe('A1')
+  await switched
+  expect(modules.currentFactory).toBe('A3')
 })
 
 test('a link opens its tab at its factory, once, and only what the person may open', async () => {

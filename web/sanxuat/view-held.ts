@@ -1,0 +1,16 @@
+// Entry tables are stored from what is on the screen, once more after the server has told what others entered. Until then the
+// page keeps its day and its factory: another one has rows of its own.
+let held: Promise<unknown> | undefined
+
+/** Runs the save of a table. */
+export function holdView<Result>(save: () => Promise<Result>): Promise<Result> {
+  const mine = save()
+  const end: Promise<unknown> = Promise.allSettled([held, mine]).then(() => {
+    if (held === end) held = undefined
+  })
+  held = end
+  return mine
+}
+
+/** To be waited for before another day or factory comes into view; undefined while nothing is being stored. */
+export const viewHeld = () => held
