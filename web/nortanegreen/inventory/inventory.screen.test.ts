@@ -67,6 +67,20 @@ test('a line that goes to one product says to which: without it the line would c
   click('#bm-huy')
 })
 
+test('a unit that is changed alone is asked about: tonnes would count as kilograms', async () => {
+  ghi.sua.mockClear()
+  const line = { ...lines[0]!, id: 5, so_luong: 3.25, don_vi: 'tấn' }
+  const saved = moFormLCI({ ...ctx, lciDS: [line] } as unknown as NguCanh, 5)
+  await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-don_vi')!.value = 'kg'))
+  click('#bm-luu')
+  await vi.waitFor(() => expect(text('#dialogs')).toContain('Đơn vị từ tấn thành kg, số lượng vẫn là 3,25'))
+  expect(ghi.sua).not.toHaveBeenCalled()
+  document.querySelectorAll<HTMLElement>('#dialogs .modal-footer button')[1]!.click()
+  await saved
+  expect(ghi.sua).toHaveBeenCalled()
+  ghi.sua.mockClear()
+})
+
 test('a quantity far from what stood there is asked about before it counts', async () => {
   const saved = moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 1)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-so_luong')!.value = '123.450'))

@@ -14,7 +14,7 @@ import type { NguCanh } from '#nortanegreen/ui/screen'
 import { dayOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { NHAN_LOP } from './layer-labels'
-import { chonDiaDiem, hoiNeuLech, idDaChon } from './records'
+import { chonDiaDiem, hoiNeuChiDoiDonVi, hoiNeuLech, idDaChon } from './records'
 
 const LOAI = { PHAT_THAI: 'Phát thải', THAM_CHIEU: 'Tham chiếu – không cộng, không cần hệ số' }
 const QUY_TAC = {
@@ -234,6 +234,7 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
       const fields = dongTuForm(values)
       if ((edited?.don_vi || null) === fields.don_vi)
         await hoiNeuLech('Số lượng', edited?.so_luong, fields.so_luong, fields.don_vi, receiving)
+      else await hoiNeuChiDoiDonVi(edited, fields, receiving)
       const sites = names.filter((name) => receiving.has(name))
       if (!edited || sites.join('\n') !== names.filter((name) => shown.includes(name)).join('\n'))
         Object.assign(fields, { dia_diem_nhan_phan_bo: sites.length ? sites : null, dia_diem_phan_bo: null })

@@ -2,12 +2,13 @@
 import { askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import type { CarbonSite } from '#records/carbon'
+import type { CarbonSite, InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import type { ListedProduct, WritableTable } from '#nortanegreen/api/contract'
 import { BM } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
+import { fold } from '#utils/text'
 
 declare module '#nortanegreen/ui/screen' {
   interface NguCanh {
@@ -44,6 +45,16 @@ export async function hoiNeuLech(name: string, before: unknown, now: unknown, un
   const shown = (value: unknown) => TI.soLuong(value, Number(value) < 1 ? 6 : undefined)
   const change = `${name} từ ${shown(before)} thành ${shown(now)} ${String(unit ?? '')}`.trim()
   if (!(await askOnce([change], form))) throw new Error(`Xem lại ${name.toLowerCase()}.`)
+}
+
+type Luong = Pick<InventoryLine, 'so_luong' | 'don_vi'>
+
+/** 3.25 tonnes whose unit is made to fit a factor for kilograms would count for 3.25 kilograms. */
+export async function hoiNeuChiDoiDonVi(before: Luong | undefined, now: Luong, form: object) {
+  if (!before?.so_luong || before.so_luong !== now.so_luong) return
+  if (!before.don_vi || !now.don_vi || fold(before.don_vi) === fold(now.don_vi)) return
+  const change = `Đơn vị từ ${before.don_vi} thành ${now.don_vi}, số lượng vẫn là ${TI.soLuong(now.so_luong)}`
+  if (!(await askOnce([change], form))) throw new Error('Xem lại số lượng.')
 }
 
 interface CauHoi {
