@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FERTILISER_HISTORY, FERTILISER_RECEIPTS } from '#records/fertiliser'
+import { publish } from '#utils/modules'
 import { load, year } from './programme'
 import { receiptEntry } from './receipt-entry'
 
@@ -21,4 +22,22 @@ test('a voucher that waits for a line stays in the balance of its year, and arri
   waits.mockRestore()
   expect(documents.list(FERTILISER_RECEIPTS)).toMatchObject([{ data: voucher }])
   expect(documents.list(FERTILISER_HISTORY)).toHaveLength(1)
+})
+
+test('a voucher that a colleague entered while this phone had no line is told when it arrives', async () => {
+  const voucher = { nam: 2027, loai: 'nhap' as const, doi: 'VA', ngay: '2026-12-30', soPhieu: 'PX-12' }
+  await withBackend({ [`${FERTILISER_RECEIPTS}/theirs`]: { ...voucher, kg: [500, 0, 0, 0], createdByName: 'Bình' } })
+  const tell = vi.fn()
+  publish({ showToast: tell })
+  const line = { nam: 2027, loai: 'nhap', doi: 'VA', by: 'tester', byName: 'An' }
+  const mine = {
+    ...voucher,
+    id: 'mine',
+    soPhieu: 'px-12',
+    kg: [550, 0, 0, 0],
+    createdBy: 'tester',
+    createdByName: 'An',
+  }
+  await receiptEntry.save({ ...mine, line, unseen: true }, { title: 'Phiếu' })
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledWith(expect.stringContaining('(Bình nhập)'), 'warning'))
 })

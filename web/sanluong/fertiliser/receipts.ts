@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { lineIsAway, whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -22,7 +22,6 @@ import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
 import { readRows } from '#utils/whole-collection'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
@@ -41,7 +40,7 @@ import {
   teamName,
   year,
 } from './programme'
-import { receiptEntry } from './receipt-entry'
+import { receiptEntry, twinOf } from './receipt-entry'
 import { mustReason } from './texts'
 
 export interface TeamStock {
@@ -193,18 +192,6 @@ export function moNhap() {
   })
 }
 
-type Voucher = Pick<FertiliserReceipt, 'doi' | 'tuDoi' | 'ngay' | 'soPhieu'> & { kg: readonly number[] }
-/**
- * The team's leader and who has one of its points in charge may have the same voucher in hand. Its number tells, whatever
- * day or weight one of them typed; where one left it out, day and weights do.
- */
-export const twinOf = <Known extends Voucher>(typed: Voucher, receipts: readonly Known[]) =>
-  receipts.find((one) => {
-    if (one.doi !== typed.doi || (one.tuDoi ?? '') !== (typed.tuDoi ?? '')) return false
-    const [known, number] = [one, typed].map(({ soPhieu = '' }) => fold(soPhieu).trim())
-    return known && number ? known === number : one.ngay === typed.ngay && _arr4(one.kg).join() === typed.kg.join()
-  })
-
 /**
  * What was entered for the other of the two years that a day may count to: on 2 January the page shows the new year, and a
  * colleague may have entered the paper of 30 December for the old one. Nothing where it cannot be read now.
@@ -267,7 +254,7 @@ async function luuNhap(): Promise<boolean> {
   const entered = kilosText(receipt.kg)
   const line = historyLine({ loai: 'nhap', doi, hanhDong, thayDoi: [{ k: 'bao', tu: '', den: entered }] })
   const says = [receipt.soPhieu, entered, receipt.nguon, receipt.ghiChu]
-  if (!(await receiptEntry.save({ ...made, line }, { title: hanhDong, says })))
+  if (!(await receiptEntry.save({ ...made, line, ...(lineIsAway() && { unseen: true }) }, { title: hanhDong, says })))
     notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   year.receipts = joined(year.receipts, [made]) // it may have been read meanwhile
   redraw()
