@@ -176,16 +176,21 @@ export function selectDocuments({ upload, references, register, internal, today 
       sendAmendments(amendment)
     }
   }
+  const replacing = (law: Law) => {
+    const named = findNumber(replacementOf(law), 'words') || replacementOf(law)
+    return { named, replacement: find(named) }
+  }
   /** What holds in the place of a law: its replacement may have been replaced, too. */
   const successorOf = (law: Law) => {
     const passed = new Set([law])
-    for (let last = law; ;) {
-      const named = findNumber(replacementOf(last), 'words') || replacementOf(last)
-      const next = find(named)
-      if (!next || passed.has(next) || !isOver(next) || !replacementOf(next)) return { named, replacement: next }
-      passed.add(next)
-      last = next
+    let found = replacing(law)
+    while (found.replacement && isOver(found.replacement) && replacementOf(found.replacement)) {
+      passed.add(found.replacement)
+      const next = replacing(found.replacement)
+      if (next.replacement && passed.has(next.replacement)) break // each is said to replace the other
+      found = next
     }
+    return found
   }
 
   const priorityNumbers = new Set<string>()
