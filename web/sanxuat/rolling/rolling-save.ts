@@ -213,7 +213,9 @@ export async function saveRolling(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'canmu')) return
   if (!sheetsWhole() || !lists.batches?.loaded)
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
-  if (planUnread()) await loadPlans()
+  // The sheets may have come before the plans of their shifts.
+  const isPlanned = rollingLines().every(({ id }) => windowsOf(id, coagulationDay()))
+  if (planUnread() || !isPlanned) await loadPlans()
   takeOthers()
   const sheet = typed()
   if (!(await askOnce([...notYet(), ...nextNight(), ...afterDrying()], sheet))) return

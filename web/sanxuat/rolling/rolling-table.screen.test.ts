@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import '#sanxuat/page'
-import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -166,4 +166,28 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   question().querySelector('button')!.click()
   await asked
   expect(documents.list('productionLineRecords')).toHaveLength(2)
+})
+
+test('who saves before the plan of the shifts has come waits for it', async () => {
+  const { documents } = await withBackend({
+    'shiftSchedules/A3_2026-03-08': { lineSchedules: {} },
+    'shiftSchedules/A3_2026-03-09': { lineSchedules: { muNuoc: [shift('SX-1', '06:00', 'Kíp A')] } },
+    'productionBatches/b': {
+      factory: 'A3',
+      createdAt: new Date(coagDate),
+      date: coagDate,
+      status: 'taodong_done',
+      techParams: { channels: [{ muong: 1 }] },
+    },
+  })
+  publish({ currentFactory: 'A3' })
+  modules._invalidateSchedDoc?.()
+  await TabMES.loadBatches()
+  await openSheets()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  drawNow()
+  type('cmbd2_MN1_0', '0640')
+  await saveRolling()
+  expect(troubles()).toEqual([])
+  expect(documents.list<LineRecord>('productionLineRecords').map(({ data }) => data.shift)).toEqual(['SX-1'])
 })
