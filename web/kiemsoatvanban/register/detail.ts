@@ -9,7 +9,7 @@ import { openTVPL } from '#kiemsoatvanban/library'
 import { isAdmin, type LegalEntry, type LegalReference, readOnly } from '#kiemsoatvanban/page'
 import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { showToast } from '#kiemsoatvanban/ui'
-import { clearDocField } from '#kiemsoatvanban/updates/actions'
+import { clearDocField, clearExpiredDate, restoreDocStatus } from '#kiemsoatvanban/updates/actions'
 import { deleteLegalDoc } from './clean-up'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { allAmending, effectiveReplacement, isOut, relationName, STATUS_NAMES } from './core/law'
@@ -105,33 +105,49 @@ const fact = (name: string, value: unknown) =>
         <dd class="m-0">${value}</dd>`
     : nothing
 
+/** Whatever a wrong press or the AI has entered can be taken out again. */
+function undo(label: string, title: string, run: () => Promise<boolean>) {
+  const press = async () => {
+    if (await run()) closeLegalDetailModal()
+  }
+  return readOnly()
+    ? nothing
+    : html`<button type="button" class="btn btn-link text-danger py-0" title=${title} @click=${press}>${label}</button>`
+}
+
 function view(one: LegalEntry) {
   const replacement = effectiveReplacement(one)
   const amending = isOut(one) && replacement ? '' : allAmending(one)
-  const clear = async () => {
-    if (await clearDocField(one.id, 'amendedBy')) closeLegalDetailModal()
-  }
+  const { id } = one
   return html`<h3 class="h6">${one.title}</h3>
     <dl class="k-facts mb-3">
-      ${fact('Loại', typeLabel('external', one.type))} ${fact('Tình trạng', lawState(one))}
+      ${fact('Loại', typeLabel('external', one.type))}
+      ${fact(
+        'Tình trạng',
+        html`${lawState(one)}
+        ${isOut(one) ? undo('↩ Khôi phục', 'Văn bản vẫn còn hiệu lực', () => restoreDocStatus(id)) : nothing}`,
+      )}
       ${fact('Cơ quan ban hành', one.issuedBy)} ${fact('Ngày ban hành', one.issuedDate && formatDateVN(one.issuedDate))}
       ${fact('Ngày hiệu lực', one.effectiveDate && formatDateVN(one.effectiveDate))}
-      ${fact('Ngày hết hiệu lực', one.expiredDate && formatDateVN(one.expiredDate))}
-      ${fact('Thay thế bởi', replacement && lawLink(replacement, closeLegalDetailModal))}
+      ${fact(
+        'Ngày hết hiệu lực',
+        one.expiredDate &&
+          html`${formatDateVN(one.expiredDate)}
+          ${undo('✕ Xóa', 'Xóa ngày hết HL (AI điền sai)', () => clearExpiredDate(id))}`,
+      )}
+      ${fact(
+        'Thay thế bởi',
+        replacement &&
+          html`${lawLink(replacement, closeLegalDetailModal)}
+          ${undo('✕ Xóa', 'Xóa thông tin thay thế (AI điền sai)', () => clearDocField(id, 'replacedBy'))}`,
+      )}
       ${fact(
         'Sửa đổi bởi',
         amending &&
           html`${renderAmendedByLinks(amending, nothing, '', closeLegalDetailModal)}
           ${
-            one.amendedBy && !readOnly()
-              ? html`<button
-                  type="button"
-                  class="btn btn-link text-danger py-0"
-                  title="Xóa thông tin sửa đổi (AI điền sai)"
-                  @click=${clear}
-                >
-                  ✕ Xóa
-                </button>`
+            one.amendedBy
+              ? undo('✕ Xóa', 'Xóa thông tin sửa đổi (AI điền sai)', () => clearDocField(id, 'amendedBy'))
               : nothing
           }`,
       )}

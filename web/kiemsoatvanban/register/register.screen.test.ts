@@ -4,6 +4,7 @@ import { page } from '#kiemsoatvanban/page'
 import { setCurrentUser } from '#utils/current-user'
 import { deleteDuplicateDocs } from './clean-up'
 import { loadLegalDocs, loading } from './documents'
+import { showLegalDetail } from './detail'
 import { closeLegalDocModal, openLegalDocModal, saveLegalDoc } from './editor'
 
 const at = (minute: number) => new Date(Date.UTC(2026, 0, 5, 1, minute))
@@ -100,4 +101,24 @@ test('a corrected number is corrected in the laws that name it, too', async () =
     amendedBy: '7/2021/NĐ-CP, 214/2025/NĐ-CP',
     relatedDocs: [{ relation: 'suadoi', number: '214/2025/NĐ-CP' }, { title: 'b' }],
   })
+})
+
+test('a law that was marked as replaced by mistake is put right where it is shown', async () => {
+  const wrong = { number: '1/2020/NĐ-CP', title: 'a', createdAt: at(1), replacedBy: '2/2025/NĐ-CP' }
+  const { documents } = await withBackend({
+    'legal_documents/out': { ...wrong, status: 'expired', expiredDate: '2025-07-01' },
+    'legal_documents/named': { ...wrong, number: '3/2020/NĐ-CP' },
+  })
+  setCurrentUser('tester', { role: 'user' })
+  await loadLegalDocs(true)
+  const press = async (id: string, title: string) => {
+    await showLegalDetail(id)
+    document.querySelector<HTMLElement>(`#legalDetailModal [title^="${title}"]`)!.click()
+    await expect.poll(() => document.getElementById('legalDetailModal')).toBeNull()
+  }
+  await press('out', 'Văn bản vẫn còn hiệu lực')
+  expect(documents.get('legal_documents/out')).toMatchObject({ status: 'active' })
+  expect(documents.get('legal_documents/out')).not.toHaveProperty('replacedBy')
+  await press('named', 'Xóa thông tin thay thế')
+  expect(documents.get('legal_documents/named')).toMatchObject({ replacedBy: '_cleared' })
 })
