@@ -18,6 +18,9 @@ export const shared = { to: false, search: false }
 const colours = ['#16673c', '#c05621', '#2b6cb0', '#805ad5']
 const names: Record<WorkItem, string> = { vc1: 'VC lần 1', vc2: 'VC lần 2', hcvs: 'HCVS' }
 
+/** Room for the text above a value that reaches the top, in pixels. */
+const ABOVE = { padding: { top: 16 } }
+
 function overTime(): ChartConfig {
   const { ngay, s, kh } = tienDoTheoNgay(year.cfg, year.plans, year.diary, shown.doi)
   return {
@@ -34,7 +37,10 @@ function overTime(): ChartConfig {
         borderWidth: 2.5,
       })),
     },
-    options: { scales: { y: { beginAtZero: true, title: { display: true, text: '% diện tích kế hoạch' } } } },
+    options: {
+      layout: ABOVE,
+      scales: { y: { beginAtZero: true, title: { display: true, text: '% diện tích kế hoạch' } } },
+    },
     plugins: [endLabels((value) => percent(value))],
   } as ChartConfig
 }
@@ -65,6 +71,7 @@ function byWeek(): ChartConfig {
       })),
     },
     options: {
+      layout: ABOVE,
       scales: { x: { stacked: true }, y: { stacked: true, title: { display: true, text: 'Tấn phân đã bón' } } },
     },
     plugins: [stackTotals((value) => showNumber(value, 1))],
