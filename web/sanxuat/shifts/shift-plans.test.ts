@@ -80,6 +80,15 @@ test('two people plan one day: each keeps what the other one changed', async () 
   ])
 })
 
+test('a plan is stored for its factory, also when another one is chosen at once', async () => {
+  publish({ currentFactory: 'A3' })
+  const { documents } = await withBackend()
+  const saved = saveShiftPlan(byCoagulation, day, await rowsOf(byCoagulation, day, 'muNuoc'))
+  publish({ currentFactory: 'A1' })
+  await saved
+  expect(documents.list('shiftSchedules').map(({ id }) => id)).toEqual([`A3_${day}`, `A3_${next}`])
+})
+
 test('a production day of the coagulum factory begins in the evening before', async () => {
   publish({ currentFactory: 'A4' })
   const old: ShiftEntry = { code: 'SX-1', name: 'Ca 1', startTime: '05:00', endTime: '13:00' }

@@ -107,9 +107,9 @@ export async function saveShiftPlan(
   rows: readonly PlanRow[],
   opened: readonly PlanRow[] = [],
 ): Promise<void> {
-  const code = factory()
+  // Another factory may be chosen while the rest is read.
+  const [code, ids] = [factory(), idsOf(kind, day)]
   const definitions = await shiftDefinitions()
-  const ids = idsOf(kind, day)
   const refs = ids.map((id) => doc(db, SHIFT_SCHEDULES, id))
   await runTransaction(db, async (transaction) => {
     const [own = null, other = null] = (await Promise.all(refs.map((ref) => transaction.get(ref)))).map(
