@@ -122,15 +122,31 @@ const TURN = 10
 /** Milliseconds without a byte taken in, after which a long list is not kept any more. */
 const SILENCE = 60_000
 
+/** Entries that are sent in one piece. */
+export const SHORT = 10
+/** A list whose entries are made one by one while it is sent. */
+export class LongList<Row = unknown> {
+  constructor(
+    private readonly rows: readonly Row[],
+    private readonly entryOf: (row: Row) => unknown,
+  ) {}
+
+  *[Symbol.iterator]() {
+    for (const row of this.rows) yield this.entryOf(row)
+  }
+}
+
 /** A long list as JSON, a line for each entry: it is written bit by bit, and no faster than the line takes it in. */
-export async function sendList(response: ServerResponse, list: unknown[]) {
+export async function sendList(response: ServerResponse, list: Iterable<unknown>) {
   response.setTimeout(SILENCE, () => response.destroy())
   const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))
   async function* parts() {
     let text = '['
     let since = performance.now()
-    for (const [at, one] of list.entries()) {
-      text += `${at ? ',\n' : ''}${JSON.stringify(one)}`
+    let isFirst = true
+    for (const one of list) {
+      text += `${isFirst ? '' : ',\n'}${JSON.stringify(one)}`
+      isFirst = false
       if (performance.now() - since < TURN) continue
       yield text
       text = ''

@@ -1,6 +1,6 @@
 // The documents behind the common port: streams, and calls that are answered once.
 import { onDisk } from '#backend/disk'
-import { readBody, readJson, sendJson, sendList, TooLarge } from '#backend/http'
+import { LongList, readBody, readJson, sendJson, sendList, SHORT, TooLarge } from '#backend/http'
 import type { Service } from '#backend/services'
 import { StoreError } from './contract'
 import { explain, type Message } from './answers'
@@ -34,7 +34,8 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         const answer = await documents.call(method, database, parent, body, token)
         if (method === 'commit') await onDisk()
-        if (Array.isArray(answer) && answer.length > 10) await sendList(response, answer)
+        if (answer instanceof LongList || (Array.isArray(answer) && answer.length > SHORT))
+          await sendList(response, answer)
         else sendJson(response, 200, answer)
       } catch (problem) {
         let error = problem

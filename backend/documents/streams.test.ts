@@ -177,3 +177,15 @@ test('lists of an account that has kept everybody waiting come back by themselve
   documents.close()
   store.close()
 })
+
+test('a long list that is asked for in one call is made while it is sent: many of them would hold everybody up', async () => {
+  const store = openStore(':memory:')
+  const shown = vi.fn(open.shown)
+  const judge = { ...open, shown } as unknown as Judge
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
+  new Admin(store).commit(Array.from({ length: 50 }, (_, at) => ({ set: `batches/${at}`, data: { at } })))
+  const asked = { structuredQuery: { from: [{ collectionId: 'batches' }] } }
+  const answer = await documents.call('runQuery', 'projects/p/databases/(default)', '', asked, null)
+  expect(shown).not.toHaveBeenCalled()
+  expect([...(answer as Iterable<unknown>)]).toHaveLength(50)
+})

@@ -3,6 +3,7 @@
 import { createHmac } from 'node:crypto'
 import { onDisk } from '#backend/disk'
 import { Pace } from '#backend/pace'
+import { LongList, SHORT } from '#backend/http'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import type { Threads } from '#backend/threads/index'
@@ -270,7 +271,12 @@ export class Documents implements Host {
             this.sendsOut(caller, results)
             const { readTime } = moment()
             if (!results.length) return [{ readTime }]
-            return results.map((document) => ({ document: toMessage(judge.shown(document), root, shown), readTime }))
+            const entryOf = (document: StoredDocument) => ({
+              document: toMessage(judge.shown(document), root, shown),
+              readTime,
+            })
+            // Of a long list many may have heard at once: the others do not wait until all of theirs are made.
+            return results.length > SHORT ? new LongList(results, entryOf) : results.map(entryOf)
           }),
         )
       }
