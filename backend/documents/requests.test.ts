@@ -1,5 +1,5 @@
 // Requests that no page sends: by hand, past the SDK.
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
 import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
@@ -48,8 +48,12 @@ test('nobody fills everybody’s disk with documents', async () => {
     const fields = { userId: { stringValue: 'filler' }, fromUrl: { stringValue: 'x'.repeat(200_000) } }
     return ask('commit', { writes: [{ update: { name: `${root}/user_visits/${id}`, fields } }] })
   }
-  room.spend('filler', 3999.9)
-  expect([await visit('a'), await visit('b')]).toEqual(['OK', 'RESOURCE_EXHAUSTED'])
+  const spend = vi.spyOn(room, 'spend')
+  expect(await visit('a')).toBe('OK')
+  expect(spend.mock.lastCall![1]).toBeCloseTo(0.2, 1)
+  room.spend('filler', 4100)
+  expect(await visit('b')).toBe('RESOURCE_EXHAUSTED')
+  room.free('filler')
 })
 
 test('what each reader would take for something else is refused, and so is what nobody asks', async () => {
