@@ -59,9 +59,17 @@ export function currentPeriods<Period extends Panel & { id: string }>(live: read
  * One period of each code: the one that runs on this day, else the newest. The next year's stand beside those that still run as
  * soon as they are imported.
  */
-export function periodsOn<Period extends Panel & { id: string }>(live: readonly Period[], day: string) {
-  const begun = live.filter(({ ngay_hieuluc }) => _pcDateStr(ngay_hieuluc) <= day)
-  return [...new Map([...currentPeriods(live), ...currentPeriods(begun)]).values()]
+export function periodsOn<Period extends Panel & { id: string }>(live: readonly Period[], day: string): Period[] {
+  const found = new Map<string, { period: Period; from: string; isBegun: boolean }>()
+  // Thousands, before the first figures of the map: none is copied.
+  for (const period of live) {
+    const key = panelKey(period.idvc_phancao) || period.id
+    const from = _pcDateStr(period.ngay_hieuluc)
+    const isBegun = from <= day
+    const known = found.get(key)
+    if (!known || (isBegun === known.isBegun ? from > known.from : isBegun)) found.set(key, { period, from, isBegun })
+  }
+  return [...found.values()].map(({ period }) => period)
 }
 
 export interface PlannedPanel {
