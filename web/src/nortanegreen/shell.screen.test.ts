@@ -68,6 +68,10 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   khiDoiDuLieu()
   expect(dangSua).toHaveBeenCalledOnce()
   expect(ve).not.toHaveBeenCalled()
+  state.locked = true // by a colleague, meanwhile
+  ctx.dangSua = null
+  await ctx.veLai()
+  expect(closed()).toEqual(['xoa'])
 
   vi.mocked(api.tinh.chay).mockRejectedValueOnce(new Error('hỏng'))
   const before = ctx.ketQua

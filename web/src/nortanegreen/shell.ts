@@ -51,7 +51,7 @@ export const ctx: NguCanh = {
   manHinhHienTai: 0,
   coQuyen: (right) => !!ctx.phien?.quyen.includes(right),
   duocSua: () => !lyDoKhoa(),
-  veLai: () => moManHinh(ctx.manHinhHienTai, true),
+  veLai: () => (boLo && ctx.duAnId && !ctx.dangSua ? docLai() : moManHinh(ctx.manHinhHienTai, true)),
   tinhLai,
   napLaiDuAn,
   napLaiDuAnHienTai,
@@ -189,18 +189,23 @@ export async function moManHinh(index: number, again = false): Promise<void> {
 /** A template with a hundred lines comes as a hundred changes. */
 const TOGETHER = 300
 let planned: ReturnType<typeof setTimeout> | undefined
+/** Colleagues changed something while the person was entering quantities; perhaps they closed the year. */
+let boLo = false
 
 /** Data of the open period have changed, here or elsewhere. */
 export function khiDoiDuLieu() {
   if (khung.khoa || !ctx.duAnId) return
-  if (ctx.dangSua) ctx.dangSua()
-  else planned ??= setTimeout(() => void docLai(), TOGETHER)
+  if (ctx.dangSua) {
+    boLo = true
+    ctx.dangSua()
+  } else planned ??= setTimeout(() => void docLai(), TOGETHER)
 }
 
 async function docLai() {
   planned = undefined
   const id = ctx.duAnId
   if (!id || ctx.dangSua) return
+  boLo = false
   try {
     // Somebody may have locked it.
     const [duAn, kyKhoa] = await Promise.all([api.duAn.lay(id), api.duAn.dangKhoa(id)])
