@@ -25,7 +25,7 @@ import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { mergedChanges } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { byText, normCode, plainCode } from '#utils/text'
+import { byText, codeKey, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
 import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
@@ -136,7 +136,12 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   }
   if (!draft.code.trim() || !draft.name.trim()) return stop('Vui lòng nhập mã và tên thiết bị')
   const code = normCode(draft.code)
-  const twin = code !== normCode(before.code) && equipment.find((one) => one.id !== id && normCode(one.code) === code)
+  const others =
+    code === normCode(before.code) ? [] : equipment.filter((one) => one.id !== id && normCode(one.code) === code)
+  const taken = others.find((one) => codeKey(one.code) === codeKey(draft.code))
+  if (taken) return stop(`Mã ${plainCode(draft.code)} đã có thiết bị khác: ${nameOfDevice(taken)}.`)
+  // "CB-1" beside "CB1" may be meant.
+  const twin = others[0]
   if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
     return false
   const updatedBy = modules.currentUser?.id ?? null

@@ -53,6 +53,14 @@ test('the form writes what was changed in it, and nothing that came in meanwhile
   save()
   await vi.waitFor(() => expect(document.querySelector('#equipmentModal')!.textContent).toContain('nhập mã và tên'))
   expect(stored()).toHaveLength(1)
+
+  type('equip-code', 'cb-1') // nobody is asked whether to save what is refused afterwards
+  type('equip-name', 'Cân khác')
+  save()
+  await vi.waitFor(() =>
+    expect(document.querySelector('#equipmentModal')!.textContent).toContain('đã có thiết bị khác'),
+  )
+  expect(stored()).toHaveLength(1)
 })
 
 test('a certificate is recorded once, also when the button is pressed twice', async () => {
