@@ -8,10 +8,12 @@ import { loadPackaging } from '#sanxuat/lots/lot-book'
 import { mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
+import { viewHeld } from '#sanxuat/view-held'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { open, view } from './balance-cards'
 import { saveHoChot, saveHoExtra } from './balance-save'
+import { packButton } from './packing-groups'
 
 const day = '2026-03-04'
 const shift = (code: string, startTime: string, endTime: string) => ({ code, name: code, startTime, endTime })
@@ -122,4 +124,17 @@ test('each shift counts its own bales of a tank, beside what other machines writ
   await saveHoChot('h', true)
   expect(stored()).toMatchObject({ hoChot: true, baleTypeId: 'b' })
   await vi.waitFor(() => expect(field(`${day}|1`)).toHaveProperty('disabled', true))
+})
+
+test('while lots are made of the bales in view, no other day or factory comes into view', async () => {
+  document.body.innerHTML = '<div id="pack"></div>'
+  let made = () => {}
+  const run = () => new Promise<void>((done) => (made = done))
+  show('pack', () => packButton('group', 'Xếp', run, false))
+  drawNow()
+  document.querySelector<HTMLElement>('#pack button')!.click()
+  await vi.waitFor(() => expect(viewHeld()).toBeDefined())
+  made()
+  await vi.waitFor(() => expect(viewHeld()).toBeUndefined())
+  forget('pack')
 })

@@ -27,6 +27,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
+import { holdView } from '#sanxuat/view-held'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { wholeList } from '#sanxuat/batches/batch-list'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
@@ -134,7 +135,7 @@ export function packButton(key: string, label: string, run: (tell: Tell) => Prom
   }
   async function make() {
     tell('Đang tạo lô…')
-    await run(tell).finally(() => steps.delete(key))
+    await holdView(() => run(tell)).finally(() => steps.delete(key))
     redraw()
   }
   return busyButton(step ? atWork(step) : label, make, { disabled: disabled || !!step, busy: step })
