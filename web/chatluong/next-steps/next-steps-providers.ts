@@ -26,13 +26,16 @@ async function load() {
 
 const amber = (text: unknown) => html`<span class="text-warning-emphasis">${text}</span>`
 
-/** By its name, which may be longer or shorter than in the register. */
-function providerOf(name: string) {
+/** By its name, which may be longer or shorter than in the register: "Trung tâm 3" is no "Trung tâm 30" that has its own line. */
+export function providerOf<One extends Pick<Partial<Supplier>, 'ten'>>(all: readonly One[], name: string) {
   const body = fold(name)
-  return providers?.find(({ ten }) => {
-    const known = fold(ten)
-    return known && (known.includes(body) || body.includes(known))
-  })
+  return (
+    all.find(({ ten }) => fold(ten) === body) ??
+    all.find(({ ten }) => {
+      const known = fold(ten)
+      return known && (known.includes(body) || body.includes(known))
+    })
+  )
 }
 
 export function goiYNcc(body: string | undefined) {
@@ -41,7 +44,7 @@ export function goiYNcc(body: string | undefined) {
     return failed
       ? amber('Không đọc được danh sách nhà cung cấp — kiểm tra mạng rồi mở lại bảng này.')
       : 'Đang tra danh sách nhà cung cấp…'
-  const found = providerOf(body!)
+  const found = providerOf(providers, body!)
   if (!found)
     return amber(
       `"${body}" chưa có trong danh sách nhà cung cấp (mục Nhà cung cấp bên ngoài) — cần đánh giá, phê duyệt trước khi dùng dịch vụ.`,
