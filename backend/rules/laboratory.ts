@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { isCompanys, type MaterialSource } from '#records/material-sources'
-import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
+import { FORM_TEMPLATES, type FormTemplate, TEMPLATES } from '#records/form-templates'
 import {
   ACTIONS_HELD,
   AUDIT_LOG_COLLECTION,
@@ -70,6 +70,7 @@ import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { approvesHimself, isCaller, signs, signsNow } from './authors'
 import { binned, moved } from './bin'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
@@ -181,6 +182,16 @@ function isOnlyTable({ id, doc, next, find }: Ask) {
 
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
 export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
+
+/** Of two in force, prints would take either; one may come back from the trash beside its successor. */
+function isAloneInForce(ask: Ask) {
+  const { code, status } = (ask.next ?? {}) as Partial<FormTemplate>
+  if (status !== 'active' || (ask.doc?.status === 'active' && !isRenamed(ask, 'code'))) return true
+  return insist(
+    !withCode(ask, FORM_TEMPLATES, 'code', code, true).some((one) => one.status === 'active'),
+    `Biểu mẫu ${code} đang có bản khác còn hiệu lực: cho bản đó hết hiệu lực hoặc xóa nó trước.`,
+  )
+}
 
 export const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
@@ -466,7 +477,7 @@ export const rules: Rules = {
   },
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
-  [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },
+  [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES, write: (ask) => isAdmin(ask) && isAloneInForce(ask) },
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: {
     read: (ask) => !!staff(ask),

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { FORM_TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, PRODUCTS, RECEIVE_LOG, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/change-stamps'
@@ -41,6 +42,18 @@ test('a record comes back from the trash as it was, and replaces none for good',
   ])
   await expect(trash.restoreFromTrash(trashId)).rejects.toThrow('Bản ghi trong thùng rác không tồn tại')
   expect(actions(backend)).toEqual([])
+})
+
+test('a controlled form does not come back in force beside the one that has replaced it', async () => {
+  const form = { code: 'PL1', name: 'Sổ nhận mẫu', status: 'active' }
+  const backend = await withBackend({ [`${FORM_TEMPLATES}/a`]: form })
+  setCurrentUser('tester', { role: 'admin' })
+  const { trashId } = await trash.softDelete(FORM_TEMPLATES, 'a')
+  await setDoc(doc(db, FORM_TEMPLATES, 'b'), { ...form, revision: 2 })
+  await expect(trash.restoreFromTrash(trashId)).rejects.toThrow('đang có bản khác còn hiệu lực')
+  await setDoc(doc(db, FORM_TEMPLATES, 'b'), { ...form, revision: 2, status: 'inactive' })
+  await trash.restoreFromTrash(trashId)
+  expect(backend.documents.get(`${FORM_TEMPLATES}/a`)).toEqual(form)
 })
 
 test('many go 25 at a time; those that are gone already do not count', async () => {
