@@ -75,12 +75,16 @@ const panel = {
   filled: 0,
 }
 
-askBeforeLeaving(() => panel.changed)
+/** What was changed and not saved, by factory and day: it comes back with its day. */
+const unsaved = new Map<string, Pick<typeof panel, 'rows' | 'opened'>>()
+const placeOf = (code: string, day: string) => `${code}|${day}`
+askBeforeLeaving(() => panel.changed || unsaved.size > 0)
 
 /** Reads the day's plan into the panel. A later call wins. */
 async function load(kind: PlanKind, day: string) {
   const turn = ++panel.filled
   const code = factory()
+  if (panel.changed) unsaved.set(placeOf(panel.factory, panel.day), { rows: panel.rows, opened: panel.opened })
   beginLookBack(code, day)
   Object.assign(panel, { day, kind, factory: code, loading: true, problem: '', changed: false, rows: [], others: [] })
   redraw()
@@ -95,6 +99,9 @@ async function load(kind: PlanKind, day: string) {
       ...foreignShifts(plans.own?.lineSchedules, day, kind, day),
       ...foreignShifts(plans.other?.lineSchedules, otherDay(kind, day), kind, day),
     ]
+    const mine = unsaved.get(placeOf(code, day))
+    if (mine) Object.assign(panel, mine, { changed: true })
+    unsaved.delete(placeOf(code, day))
   } catch (error) {
     if (turn === panel.filled) panel.problem = reasonOf(error)
   }
@@ -116,7 +123,7 @@ export async function renderDailyShiftSchedule(day: string) {
 }
 
 async function save() {
-  const { day, kind, rows, opened } = panel
+  const { day, kind, rows, opened, factory: code } = panel
   if (!day || panel.loading || panel.problem) return
   if (!SxPerm.guard('quanlyca', 'edit')) return
   if (!rows.every(isComplete)) return notify('Vui lòng nhập đầy đủ giờ cho các ca đang hoạt động', 'warning')
@@ -128,7 +135,10 @@ async function save() {
     return notify(`Lỗi lưu lịch ca: ${reasonOf(error)}`, 'error')
   }
   notify(`${texts[kind.tag].saved}${showDay(day)}!`, 'success')
-  if (panel.day === day) await load(kind, day)
+  unsaved.delete(placeOf(code, day))
+  if (panel.day !== day || panel.factory !== code) return
+  panel.changed = false
+  await load(kind, day)
 }
 
 const rowOf = (id: string) => panel.rows.find((row) => row.id === id)
@@ -312,7 +322,7 @@ function view() {
         ${
           ready && SxPerm.can('quanlyca', 'edit')
             ? html`<span class="k-push" data-write data-action="saveDailyShiftSchedule"
-                >${busyButton('💾 Lưu lịch ca', saveDailyShiftSchedule)}</span
+                >${panel.changed ? html`<span class="k-st info">chưa lưu</span> ` : nothing}${busyButton('💾 Lưu lịch ca', saveDailyShiftSchedule)}</span
               >`
             : nothing
         }
