@@ -27,6 +27,7 @@ import { type ImportRow, readWorkers } from './core/worker-sheet'
 import { _guessLoaiFromMa } from './core/worker-codes'
 import { _genMaBatch, CodeTaken, createWorkers, freeCodes, hasWeighings } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
+import { recordsOf } from './worker-history'
 
 const MOST = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
@@ -270,7 +271,9 @@ Mã ${codes[0]} → ${codes.at(-1)}.
   return true
 }
 
-/** Workers who have been weighed or given a panel stay; so do those of whom nobody can tell. */
+const isNamed = async (code: string) => Object.values(await recordsOf(code)).some((count) => count > 0)
+
+/** Workers who have been weighed, given a panel or written up stay; so do those of whom nobody can tell. */
 export async function undoLastImport() {
   if (!guardEdit()) return
   const codes = _lastImportIds
@@ -285,7 +288,7 @@ export async function undoLastImport() {
   for (const code of codes)
     try {
       if (await hasWeighings(code)) weighed++
-      else if (_workerActivePcCount(code)) failed.push(code)
+      else if (_workerActivePcCount(code) || (await isNamed(code))) failed.push(code)
       else {
         await deleteDoc(doc(db, COL.workers, code))
         deleted.push(code)
@@ -298,7 +301,7 @@ export async function undoLastImport() {
   dropFromRegister(deleted)
   const skipped = weighed ? ` · bỏ qua ${weighed} CN đã có sản lượng` : ''
   const left = failed.length
-    ? `\n⚠ Chưa xóa được ${failed.length} CN (lỗi mạng, hoặc đã được giao phần cạo) — bấm "↩ Hoàn tác nhập" để thử lại.`
+    ? `\n⚠ Chưa xóa được ${failed.length} CN (lỗi mạng, hoặc đã được giao phần cạo, chấm công, ghi vi phạm) — bấm "↩ Hoàn tác nhập" để thử lại.`
     : ''
   await showAlert(`Đã xóa ${deleted.length} CN${skipped}.${left}`)
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
+import type { Worker } from '#records/workers'
 import { doiName } from '#sanluong/core/names'
 import { uploadFile } from '#utils/attachments'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -11,7 +12,7 @@ import { publish } from '#utils/modules'
 import { readFiles, readUnits } from './core/file-sheet'
 import { rereadHrAccess } from './hr-access'
 import { importHoso, storeFiles } from './hr-import'
-import { openImportWorkers } from './import-workers'
+import { openImportWorkers, undoLastImport } from './import-workers'
 import { workerById } from './move-worker'
 import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
 import { exportWorkersHR, exportWorkersPII } from './worker-exports'
@@ -139,6 +140,30 @@ test('new workers whom a colleague has imported since the page was opened do not
   press('💾 Nhập công nhân')
   await vi.waitFor(() => expect(document.body.textContent).toContain('đã có trong danh sách công nhân'))
   press('Hủy')
+  publish({ CAN_EDIT: false })
+})
+
+test('an import that is taken back leaves those of whom something was written down meanwhile', async () => {
+  const { backend } = await start()
+  publish({ CAN_EDIT: true })
+  openImportWorkers()
+  const rows = ['Họ và tên,Phòng ban,Bộ phận', ...['Dũng', 'Em'].map((name) => `${name},Đội Veloa,Tổ SX 1_Veloa`)]
+  const files = [new File([rows.join('\n')], 'a.csv', { type: 'text/csv' })]
+  document.querySelector('.k-drop')!.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer: { files } }))
+  await vi.waitFor(() => expect(document.body.textContent).toContain('2 công nhân · mã'))
+  press('💾 Nhập công nhân')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Đã nhập 2 công nhân'))
+  press('Đóng')
+  const named = (name: string) =>
+    backend.documents.list<Worker>('cansanluong_workers').find(({ data }) => data.ten_nhanvien === name)?.data
+  backend.documents.set('giamsatMuEntries/e', { congNhanId: named('Dũng')!.idnhanvien, viPham: ['Cạo sát'] })
+  const work = undoLastImport()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Hoàn tác đợt nhập vừa rồi'))
+  press('Xóa đợt nhập')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Đã xóa 1 CN'))
+  press('Đóng')
+  await work
+  expect([named('Dũng'), named('Em')]).toEqual([expect.anything(), undefined])
   publish({ CAN_EDIT: false })
 })
 

@@ -31,7 +31,7 @@ export type Named = Record<'weighings' | 'plans' | 'panels' | 'assignments' | 'o
 const told = ({ weighings, plans, panels, assignments, others }: Named) =>
   `${showNumber(weighings)} phiếu cân, ${showNumber(plans)} dòng kế hoạch cạo, ${showNumber(panels)} phần cạo, ${showNumber(assignments)} dòng phân công, ${showNumber(others)} bản ghi khác`
 
-const recordsOf = (code: string) => callFunction<Named>('workerRecords', { code })
+export const recordsOf = (code: string) => callFunction<Named>('workerRecords', { code })
 
 /** The server changed records past this page. */
 async function reload() {
