@@ -10,6 +10,8 @@ import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
 import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
+import type { Statement } from '#records/statements'
+import { book as statementBook } from '#eudr/dds/statement-store'
 import { EudrChannels } from '#eudr/channels'
 import { containerPlan } from '#eudr/containers/core/container-plan'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
@@ -17,7 +19,7 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
-import { containerSettled, hasLeft } from '#eudr/settled'
+import { containerSettled, filedFor, hasLeft } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
@@ -41,7 +43,7 @@ async function initContainers() {
     orderBook.ensureLoaded().catch(console.warn),
   ])
   redraw()
-  void Promise.all([lotBook.ensureLoaded(), EudrPlots.ensureLoaded()])
+  void Promise.all([lotBook.ensureLoaded(), EudrPlots.ensureLoaded(), statementBook.ensureLoaded().catch(console.warn)])
     .then(() => {
       redraw()
       return Promise.all([readSources(lots), readFailedLots()])
@@ -51,6 +53,11 @@ async function initContainers() {
 }
 
 const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`containers:${action}`)
+
+const isDeclared = ({ id }: Instruction) =>
+  filedFor({ diId: id }, (_, field, _is, value) =>
+    statementBook.rows.filter((one) => one[field as keyof Statement] === value),
+  ).length > 0
 
 function _goiYDi(container: Container) {
   return suggestions(
@@ -62,6 +69,7 @@ function _goiYDi(container: Container) {
       factoryOf,
       channel: channelOfContainer(container),
       channelOf,
+      isDeclared,
       grades: linesOf(container, lotById).flatMap(({ lotId }) => lotById(lotId)?.product ?? []),
       unit: unit(),
     },

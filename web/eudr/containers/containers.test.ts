@@ -191,16 +191,18 @@ test('an instruction is suggested for good reasons only', () => {
     deliveryDate: '2026-03-20',
   }
   const container: Container = { id: 'c', containerCode: 'C', totalBales: 571, date: '2026-03-12' }
-  const ask = (grades: string[], more: Partial<Container> = {}) =>
+  const ask = (grades: string[], more: Partial<Container> = {}, isDeclared = false) =>
     suggestions({ ...container, ...more }, [instruction], [], {
       factory: 'A1',
       factoryOf: () => 'A1',
       channel: 'eudr',
       channelOf: () => 'eudr',
+      isDeclared: () => isDeclared,
       grades,
       unit: 'bành',
     }).map(({ points, reasons }) => [points, reasons.length])
   expect(ask(['SVR3L'])).toEqual([[35, 3]])
   expect(ask(['SVR10'], { orderId: 'o' })).toEqual([])
   expect(ask([], { totalBales: 5 })).toEqual([])
+  expect(ask(['SVR3L'], {}, true)).toEqual([])
 })

@@ -18,6 +18,8 @@ export interface SuggestionContext {
   factoryOf: (instruction: Instruction) => string
   channel: string
   channelOf: (instruction: Instruction) => string
+  /** It takes no more containers then. */
+  isDeclared: (instruction: Instruction) => boolean
   /** Of the container's lots. */
   grades: readonly string[]
   unit: string
@@ -38,6 +40,7 @@ export function suggestions(
     if (home && context.factory && home !== context.factory) return []
     if (context.channel && context.channelOf(instruction) !== context.channel) return []
     if (grades.size && product && !grades.has(gradeKey(product))) return []
+    if (context.isDeclared(instruction)) return []
     const plan = containerPlan(instruction, containers)
     if (plan.soCont - plan.co <= 0 || plan.conLai <= 0) return []
 
