@@ -130,6 +130,21 @@ test('a paper filed on the wrong device leaves it as the register had it, also b
   await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, id), past)).rejects.toThrow()
 })
 
+test('a wrong paper takes its requirement along, whether an earlier paper or a person had said another', async () => {
+  const weighs = { uValue: 0.02, reqValue: 0.05, unit: 'g' }
+  const backend = await withBackend({
+    [`${LAB_EQUIPMENT}/a`]: { code: 'A', ...weighs },
+    [`${LAB_EQUIPMENT}/b`]: { code: 'B', ...weighs },
+    [`${EQUIPMENT_RECORDS}/a`]: certificate('a', '2026-01-20', weighs),
+    [`${EQUIPMENT_RECORDS}/b`]: certificate('b', '2026-01-20', { uValue: 0.02, unit: 'g' }),
+  })
+  for (const device of ['a', 'b']) {
+    const wrong = certificate(device, '2026-05-20', { uValue: 0.1, reqValue: 0.5, unit: 'g' })
+    await changeRecord({ id: await changeRecord({ fields: wrong }), fields: null })
+    expect(backend.documents.get(`${LAB_EQUIPMENT}/${device}`)).toMatchObject(weighs)
+  }
+})
+
 test('a device that failed its calibration is unfit until a later certificate, or a person, says otherwise', async () => {
   vi.setSystemTime(new Date('2026-06-01T03:00:00Z'))
   onTestFinished(() => void vi.useRealTimers())

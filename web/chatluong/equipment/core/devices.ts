@@ -59,7 +59,10 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
   const [before] = others
     .filter((one) => hasU(one) && one.unit === gone.unit)
     .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
-  return before ? { uValue: before.uValue } : {}
+  if (!before) return {}
+  // By the requirement that came with the wrong paper an unfit device would be fit.
+  const isFollowed = typeof before.reqValue === 'number' && gone.reqValue === device.reqValue
+  return { uValue: before.uValue, ...(isFollowed && { reqValue: before.reqValue }) }
 }
 
 /**

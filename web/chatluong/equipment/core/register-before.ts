@@ -30,10 +30,15 @@ export function registerBefore(
   changes: Partial<LabDevice>,
   others: readonly DeviceRecord[],
 ): DeviceBefore {
-  const isPlanned = others.some(({ loai }) => isMain(loai))
-  const isMeasured = others.some(({ uValue }) => typeof uValue === 'number')
-  const isTyped = (field: string) =>
-    field === 'conclusion' || !(figures.some((one) => one === field) ? isMeasured : isPlanned)
+  const isNumber = (field: 'uValue' | 'reqValue') => others.some((one) => typeof one[field] === 'number')
+  const [isPlanned, isMeasured] = [others.some(({ loai }) => isMain(loai)), isNumber('uValue')]
+  const isGiven: Record<string, boolean> = {
+    conclusion: false,
+    uValue: isMeasured,
+    unit: isMeasured,
+    reqValue: isNumber('reqValue'),
+  }
+  const isTyped = (field: string) => !(isGiven[field] ?? isPlanned)
   const typed = Object.entries(stateOf(device)).filter(([field]) => field in changes && isTyped(field))
   return { ...Object.fromEntries(typed), id: device.id }
 }
@@ -57,6 +62,8 @@ export function givenBack(
   }
   if ('uValue' in truoc && !('uValue' in changes) && device.uValue === uValue)
     for (const field of figures) if (field in truoc) Object.assign(back, { [field]: truoc[field] })
+  if ('reqValue' in truoc && !('reqValue' in changes) && device.reqValue === gone.reqValue)
+    back.reqValue = truoc.reqValue
   // What was said of the device since holds.
   const isLast = !others.some((one) => (isMain(one.loai) || one.ketQua) && one.ngay > ngay)
   if (isLast && !hasFailed(others)) {
