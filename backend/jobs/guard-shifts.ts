@@ -5,7 +5,7 @@ import { asker } from '#backend/functions/registry'
 import { watchesOver } from '#backend/rules/attendance'
 import type { Backend } from '#backend/services'
 import { guards } from '#diemdanh/core/roles'
-import { inShort, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
+import { inShort, shiftsIn, type Sign } from '#diemdanh/shifts/core/shifts'
 import { fixAt } from '#diemdanh/watch/core/entries'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import {
@@ -86,7 +86,7 @@ function signsOf({ documents }: Backend, id: string, day: string): Sign[] {
 
 interface Shift {
   id: string
-  row: ShiftRow | null
+  rows: ShiftRow[]
   /** His telephone does not run the shift application. */
   isWithout: boolean
 }
@@ -96,11 +96,11 @@ async function shiftsOf(backend: Backend, date: string, sees: (id: string) => bo
   for (const { isEmployed, ...guard } of guardsOf(backend)) {
     const { id } = guard
     if (!sees(id)) continue
-    const row = shiftOf(date, signsOf(backend, id, date))
+    const rows = shiftsIn(date, signsOf(backend, id, date)).map((row) => ({ ...guard, ...row }))
     const status = backend.documents.get<LiveGuard>(`${GUARD_STATUS}/${id}`)
     const live = backend.live.get(`${LIVE_GUARDS}/${id}`) as LiveGuard | null
     const isWithout = isEmployed && status?.source !== 'native' && live?.source !== 'native'
-    shifts.push({ id, row: row && { ...guard, ...row }, isWithout })
+    shifts.push({ id, rows, isWithout })
     await breathe()
   }
   return shifts
@@ -109,9 +109,7 @@ async function shiftsOf(backend: Backend, date: string, sees: (id: string) => bo
 const reportOf = (date: string, shifts: readonly Shift[]): ShiftReport => ({
   date,
   chuaApp: shifts.filter(({ isWithout }) => isWithout).length,
-  rows: shifts
-    .flatMap(({ row }) => row ?? [])
-    .sort((a, b) => compareText(a.dept, b.dept) || compareText(a.name, b.name)),
+  rows: shifts.flatMap(({ rows }) => rows).sort((a, b) => compareText(a.dept, b.dept) || compareText(a.name, b.name)),
 })
 
 /** Of the guards whom the asker watches over, as on the map. */
@@ -121,7 +119,7 @@ export const shiftReport = async (backend: Backend, date: string, ask: ReturnTyp
 daily('guard-shifts', '06:00', async (backend) => {
   const date = addDays(today(), -1)
   const shifts = await shiftsOf(backend, date, () => true)
-  if (!shifts.some(({ row }) => row)) return
+  if (!shifts.some(({ rows }) => rows.length)) return
   /** Who watches over the same guards gets the same notice. */
   const readers = new Map<string, { own: Shift[]; to: string[] }>()
   for (const { id: uid } of backend.documents.list(PERSONNEL)) {

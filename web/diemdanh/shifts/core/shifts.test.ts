@@ -3,10 +3,11 @@ import type { ShiftReport } from '#records/guards'
 import { shiftSheet } from '#diemdanh/shifts/report-sheet'
 import { styledBook } from '#diemdanh/watch/styled-sheet'
 import { type LoadedEvent, offenders, processGpsEventsStats } from './event-stats'
-import { inShort, shiftOf, type Sign } from './shifts'
+import { inShort, shiftsIn, type Sign } from './shifts'
 
 const at = (text: string, more: Partial<Sign> = {}): Sign => ({ time: Date.parse(`2026-12-${text}:00+07:00`), ...more })
 const place = (metres: number) => ({ place: { lat: 11 + metres / 111_195.08, lng: 106 } })
+const shiftOf = (day: string, signs: readonly Sign[]) => shiftsIn(day, signs)[0] ?? null
 
 test('the night shift belongs to the evening on which it began', () => {
   const night = [
@@ -62,6 +63,19 @@ test('who ends the night shift by mistake and begins it again stands one shift; 
   ]
   expect(shiftOf('2026-12-22', signs)).toMatchObject({ last: signs[4]!.time, m: 500 })
   expect(shiftOf('2026-12-23', signs)!.first).toBe(signs[5]!.time)
+})
+
+test('who stands in the morning and again at night has two shifts on that day, and is one guard', () => {
+  const [morning, noon, night, dawn] = [at('22T06:00'), at('22T14:00'), at('22T22:00'), at('23T06:00')]
+  const signs = [morning, { ...noon, event: 'tracking_stopped' }, night, { ...dawn, event: 'tracking_stopped' }]
+  const rows = shiftsIn('2026-12-22', signs)
+  expect(rows.map(({ first, last }) => [first, last])).toEqual([
+    [morning.time, noon.time],
+    [night.time, dawn.time],
+  ])
+  const guard = { id: 'g', name: 'Gác', dept: '' }
+  const both = rows.map((row) => ({ ...guard, ...row }))
+  expect(inShort({ date: '2026-12-22', chuaApp: 0, rows: both })).toBe('1 bảo vệ có ca')
 })
 
 test('an empty battery at night begins no new shift; one refusal that is told twice counts once', () => {

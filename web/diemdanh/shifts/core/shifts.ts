@@ -40,8 +40,11 @@ const begin = (time: number): Row => ({
   batt: 0,
 })
 
-/** Signs of one guard, also from the evening before and the morning after. Null: no shift began on this day. */
-export function shiftOf(day: string, signs: readonly Sign[]): Row | null {
+/**
+ * The shifts that a guard began on this day: who stands in the morning and again at night has two. His signs are also from the
+ * evening before and the morning after.
+ */
+export function shiftsIn(day: string, signs: readonly Sign[]): Row[] {
   const shifts: Row[] = []
   let row: Row | undefined
   let pace = pacer()
@@ -78,19 +81,26 @@ export function shiftOf(day: string, signs: readonly Sign[]): Row | null {
   const own = shifts.filter(({ first }) => dayOf(first) === day)
   const stood = own.filter(({ first, last }) => last - first > LOOK)
   const counted = stood.length ? stood : own
-  if (!counted.length) return null
-  const sum = (key: 'm' | 'gpsOff' | 'lost' | 'restart' | 'batt') => counted.reduce((all, one) => all + one[key], 0)
-  return {
-    first: counted[0]!.first,
-    last: counted.at(-1)!.last,
-    m: Math.round(sum('m')),
-    gpsOff: sum('gpsOff'),
-    lyDo: counted.flatMap(({ lyDo }) => lyDo),
-    lost: sum('lost'),
-    restart: sum('restart'),
-    batt: sum('batt'),
+  const rows: Row[] = []
+  for (const one of counted) {
+    const before = rows.at(-1)
+    // Who ended his shift by mistake, or stays for the next one, goes on with it.
+    if (before && one.first - before.last <= PAUSE) rows.splice(-1, 1, joined(before, one))
+    else rows.push(one)
   }
+  return rows.map((one) => ({ ...one, m: Math.round(one.m) }))
 }
+
+const joined = (one: Row, next: Row): Row => ({
+  first: one.first,
+  last: next.last,
+  m: one.m + next.m,
+  gpsOff: one.gpsOff + next.gpsOff,
+  lyDo: [...one.lyDo, ...next.lyDo],
+  lost: one.lost + next.lost,
+  restart: one.restart + next.restart,
+  batt: one.batt + next.batt,
+})
 
 /** "12 bảo vệ có ca, 3 lần tắt GPS, 1 lần mất tín hiệu": for those who read only the notice. */
 export function inShort({ rows, chuaApp }: ShiftReport) {
@@ -101,7 +111,8 @@ export function inShort({ rows, chuaApp }: ShiftReport) {
     [sum('restart'), 'lần app bị đóng'],
     [chuaApp, 'bảo vệ chưa dùng app ca trực'],
   ] as const
-  return [`${rows.length} bảo vệ có ca`, ...parts.flatMap(([count, what]) => (count ? [`${count} ${what}`] : []))].join(
-    ', ',
-  )
+  return [
+    `${new Set(rows.map(({ id }) => id)).size} bảo vệ có ca`,
+    ...parts.flatMap(([count, what]) => (count ? [`${count} ${what}`] : [])),
+  ].join(', ')
 }
