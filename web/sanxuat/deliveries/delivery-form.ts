@@ -94,6 +94,9 @@ export async function loadPlotsForSession(session: string) {
   }
 }
 
+/** Of the session chosen last: a note that is saved before they have come would have none. */
+let plotsOnTheirWay: Promise<void> | undefined
+
 // ---- what follows the typing
 
 const number = (name: string, form: NumberForm = {}) => readTyped(values[name] ?? '', form) ?? 0
@@ -121,7 +124,7 @@ function type({ target }: Event) {
     // The former place's group is not the new one's; without one the note names the place itself.
     Object.assign(values, { session: '', team: '' })
   }
-  if (name === 'session') void loadPlotsForSession(value)
+  if (name === 'session') plotsOnTheirWay = loadPlotsForSession(value)
   redraw()
 }
 
@@ -454,6 +457,7 @@ async function save(mine: Dialog) {
     mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
     return false
   }
+  await plotsOnTheirWay
   const note = noteNow()
   const twin = stored ? undefined : deliveries.find((one) => isSameLoad(one, note))
   const known = twin && `Phiếu ${twin.deliveryNo} đã ghi ${showNumber(twin.grossWeight)} kg của nơi này trong ngày.`
