@@ -10,14 +10,16 @@ import { _getLotStatus, lacksLimits, missingResults, NO_LIMITS } from '#chatluon
 export type { JudgedLot }
 
 const number = ({ lot }: ReportLot) => parseInt(lot, 10) || 0
+const year = ({ key = '' }: ReportLot) => key.slice(0, 4)
+/** Numbers begin again each year: the first lots of January stand behind December's. */
+export const byNumber = (one: ReportLot, other: ReportLot) =>
+  year(one).localeCompare(year(other)) || number(one) - number(other)
 
 /** In the order of their numbers; also lots without results. `by`: the day that the report names. */
 export function reportLots(samples: readonly SvrSample[], by?: DateKind): ReportLot[] {
   const chosen = new Map(samples.filter(({ batchPKN }) => batchPKN).map((sample) => [lotKey(sample), sample]))
   const results = testedLots(new Set(chosen.keys()))
-  const found = [...chosen].map(([key, sample]) => reportLotOf(sample, results.get(key), by))
-  const year = ({ key = '' }: ReportLot) => key.slice(0, 4)
-  return found.sort((one, other) => year(one).localeCompare(year(other)) || number(one) - number(other))
+  return [...chosen].map(([key, sample]) => reportLotOf(sample, results.get(key), by)).sort(byNumber)
 }
 
 export function judgeLot(lot: ReportLot, standard?: Standard): JudgedLot {

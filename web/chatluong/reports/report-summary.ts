@@ -39,7 +39,7 @@ import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { deviation, mean, showNumber } from '#utils/numbers'
-import { type JudgedLot, judgeLot, reportLots } from './report-lots'
+import { byNumber, type JudgedLot, judgeLot, reportLots } from './report-lots'
 import { exportReportPDF } from './summary-pdf'
 
 const dateLabels: Record<DateKind, string> = { sampleDate: 'NGÀY SX', prepDate: 'NGÀY SOẠN' }
@@ -99,7 +99,7 @@ function showLots() {
   isBare = true
   const bare = (sample: SvrSample) => ({ lot: reportLotOf(sample, undefined, report.by), status: 'pending' as const })
   rows = chosenSamples().map((sample) => ({ ...bare(sample), verdict: '…', state: '' }))
-  rows.sort((one, other) => Number(one.lot.lot) - Number(other.lot.lot))
+  rows.sort((one, other) => byNumber(one.lot, other.lot))
   redraw()
 }
 onChanged('samplesRead', showLots)

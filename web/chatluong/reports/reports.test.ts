@@ -13,10 +13,12 @@ import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
 import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { missingOf, statusOf } from '#chatluong/verdicts/core/lot-status'
 import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
+import { reportLotOf } from '#chatluong/reports/core/summary-report'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { fileAt, getDownloadURL } from '#utils/files'
 import { modules } from '#utils/modules'
+import { byNumber } from './report-lots'
 import { changeReport, inPeriod, stepOf, storeFile } from './report-store'
 
 const initial = { ...qualityApprovalConfig }
@@ -68,6 +70,13 @@ test('a lot can stand in a report once it has all results that it is tested for,
     '6: giới hạn của hạng',
     '7: kết quả',
   ])
+})
+
+test('over New Year the lots of December stand before those of January, also while their results are read', () => {
+  const lot = (sampleDate: string, batchPKN: string) =>
+    reportLotOf({ id: batchPKN, sampleDate, batchPKN } as unknown as SvrSample, undefined)
+  const lots = [lot('2027-01-02', '3'), lot('2026-12-30', '1204'), lot('2026-12-29', '998')]
+  expect(lots.sort(byNumber).map(({ lot }) => lot)).toEqual(['998', '1204', '3'])
 })
 
 test('the list has the period, newest first, then what else waits for approval', () => {
