@@ -237,7 +237,8 @@ async function login() {
   try {
     const answer = await Auth.login(username, password)
     if (answer.success) {
-      ;(byId('loginPassword') as HTMLInputElement).value = ''
+      const typed = byId('loginPassword') as HTMLInputElement | null
+      if (typed) typed.value = '' // partners are told already that the page is not theirs, in place of the form
       if (owner && owner !== answer.user.uid) return location.reload()
       Toast.success('Đăng nhập thành công!')
     } else Toast.error(answer.error)

@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadBackEnd } from '#legacy/data/back-end'
 import { auth } from '#utils/backend'
+import { publish } from '#utils/modules'
 import { Auth } from './auth'
 
 const seen: string[] = []
@@ -55,7 +56,7 @@ test('a name in capitals signs in; the session is noted beside its token, and en
   expect(sessionStorage.getItem('legacySession')).toBe(null)
 })
 
-test('work in another tab is not ended by this one; a page left open in front is', async () => {
+test('work in another tab is not ended by this one, nor without a line; a page left open in front is', async () => {
   await company()
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   await Auth.login('lan', 'latex <1>')
@@ -66,8 +67,20 @@ test('work in another tab is not ended by this one; a page left open in front is
   }
   afterHours()
   expect(Auth.isSessionValid()).toBe(true)
+  vi.setSystemTime(Date.now() + 13 * 3_600_000) // halted by the phone
   behind.mockReturnValue(false)
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(Auth.isSessionValid()).toBe(true)
+
+  const warning = vi.fn()
+  publish({ Toast: { warning } })
+  const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   afterHours()
+  expect([Auth.isSessionValid(), warning.mock.calls]).toEqual([false, []])
+  line.mockRestore()
+  vi.advanceTimersByTime(60_000)
+  expect(warning).toHaveBeenCalledOnce()
+  publish({ Toast: undefined })
   vi.useRealTimers()
   await vi.waitFor(() => expect(Auth.isAuthenticated()).toBe(false))
 })

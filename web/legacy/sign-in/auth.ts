@@ -5,6 +5,7 @@ import { textHash } from '#legacy/text-hash'
 import { Validation } from '#legacy/utilities/validation'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { accountEmail, deviceName, noteSignIn, noteSignOut } from '#utils/identity'
+import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
 import type { Permissions } from '#utils/permissions'
 import { signOutHere } from '#utils/sign-out'
@@ -89,6 +90,7 @@ function extendSession() {
 }
 
 function stopSessionCheck() {
+  document.removeEventListener('visibilitychange', extendSession)
   clearInterval(checking)
   checking = undefined
 }
@@ -96,9 +98,11 @@ function stopSessionCheck() {
 /** A sign-in that the browser kept from an earlier visit has no record, and no end. */
 function startSessionCheck() {
   stopSessionCheck()
+  document.addEventListener('visibilitychange', extendSession) // phones halt the check of a tab that is behind others
   checking = setInterval(() => {
     if (document.hidden) return extendSession() // the person may be at work in another tab, which would be signed out, too
     if (!storedSession() || isSessionValid()) return
+    if (lineIsAway()) return // he could not sign in again, and check-in and map would be closed to him
     stopSessionCheck()
     modules.Toast?.warning('Phiên làm việc đã hết hạn. Vui lòng đăng nhập lại.')
     void logout()
