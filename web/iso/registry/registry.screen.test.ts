@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { subscribeDocs, subscribeFolders } from '#iso/mirrors'
@@ -11,7 +12,9 @@ import { activeColumns, registryColumns, sheetOf } from './exports'
 import { docTexts, isShown } from './filters'
 import { addFolder, deleteFolder, fileByPrefix, fileDocument, folderOf, moveFolder, nameFolder } from './folders'
 import { importRows } from './import-dialog'
+import { openBranch } from './open-nodes'
 import { _docGroupLabel } from './table'
+import { treeView } from './tree'
 
 const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
 const branch = { level: 2, deptKey: 'kt' }
@@ -60,6 +63,15 @@ test('folders hold documents that the tree does not show, and never lie in thems
     step: 'move_folder',
     comment: 'Chuyển thư mục: (gốc) → Kế hoạch',
   })
+})
+
+test('folders of a department without documents in force stand in the tree of who may delete them', async () => {
+  await start({ 'isoFolders/a': folder('Cũ'), 'isoFolders/b': folder('Của người khác', { deptKey: 'hc' }) })
+  for (const deptKey of ['kt', 'hc']) openBranch({ level: 2, deptKey })
+  const box = document.createElement('div')
+  render(treeView([]), box)
+  expect(box.textContent).toContain('Cũ')
+  expect(box.textContent).not.toContain('Của người khác')
 })
 
 test('unfiled documents go into folders by the letters of their codes; what exists is used again', async () => {

@@ -157,9 +157,21 @@ function branchNodes(branch: Branch, docs: readonly IsoDocument[], open: Set<str
   return contents('').nodes
 }
 
+/** Departments with folders that the person arranges: also where nothing is in force any more he finds them, to delete them. */
+function ownBranches(level: number): string[] {
+  const { department } = chosen()
+  if (isSearching() || !hasFolders(level)) return []
+  return allFolders.flatMap(({ level: own, deptKey }) =>
+    Number(own) === level && deptKey && (!department || department === deptKey) && mayArrangeBranch(deptKey)
+      ? deptKey
+      : [],
+  )
+}
+
 function departments(level: number, docs: readonly IsoDocument[], open: Set<string>): TreeNode[] {
   const { groups, add } = groupsBy<IsoDocument>(({ department }) => deptKeyOf(level, department))
   docs.forEach(add)
+  for (const deptKey of ownBranches(level)) if (!groups.has(deptKey)) groups.set(deptKey, [])
   return [...groups].sort(byText(([key]) => departmentLabel(key))).map(([deptKey, own]) => {
     const branch = { level, deptKey }
     return {
