@@ -105,6 +105,9 @@ export function isMeant(query: string, { so = '', malo = '' }: Pick<SearchResult
   const numbers = numbersOf(_parseLotQuery(query).toks)
   return joined(_sNorm(so)).startsWith(numbers) || joined(_sNorm(malo)).includes(numbers)
 }
+/** Is this the lot's number, be it written with dots? */
+export const isNumbered = (query: string, { so }: Pick<SearchResult, 'so'>) =>
+  joined(_sNorm(so)) === numbersOf(_parseLotQuery(query).toks)
 const whole = (number = '') => parseInt(number, 10) || 0
 const NEAR = 10
 

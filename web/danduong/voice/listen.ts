@@ -6,7 +6,7 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
 import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
-import { hideList, write } from '#danduong/search/found'
+import { hideList, showList, write } from '#danduong/search/found'
 import { searchLots } from '#danduong/search/lot-index'
 import { isMeant } from '#danduong/search/lot-search'
 import { timTrongO } from '#danduong/search/place-store'
@@ -18,6 +18,7 @@ import { type Recogniser, recogniser } from '#utils/speech-recognition'
 import { fold } from '#utils/text'
 import { publish } from '#utils/modules'
 import { noteHeard } from './heard'
+import { lotsHeard } from './heard-lots'
 import { speak } from './speech'
 import { convertVoiceToLotName, pronounceLotName, spokenEnd, spokenPoint, voiceToLotQuery } from './spoken'
 
@@ -106,14 +107,20 @@ export function hear(text: string) {
 }
 
 function findSpokenLot(text: string) {
-  const query = voiceToLotQuery(text)
-  const results = query ? searchLots(query) : []
+  const { query, results, isOpen } = lotsHeard(text, searchLots)
   const [best, next] = results
   if (!best || best.near) {
     noteHeard(text, query, 'không tìm thấy')
     searchFor(query || text)
     speak('Không tìm thấy lô này')
     return showToast(`Nghe: “${text}” — không tìm thấy lô`, 4000)
+  }
+  if (isOpen) {
+    noteHeard(text, query, `${results.length} lô đọc giống nhau`)
+    write(query)
+    showList({ results, more: 0 })
+    speak('Có nhiều lô trùng số, mời chọn trong danh sách')
+    return showToast(`Nghe: “${text}” — chọn lô trong danh sách`, 4000)
   }
   const named = convertVoiceToLotName(query)
   const same = next && next.score === best.score && best.name !== named

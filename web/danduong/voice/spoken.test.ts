@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { laCauDiemGiao } from '#danduong/search/places'
+import { findLots, lotEntry } from '#danduong/search/lot-search'
+import { lotsHeard } from './heard-lots'
 import { convertVoiceToLotName, pronounceLotName, spokenEnd, spokenPoint, voiceToLotQuery } from './spoken'
 
 test.each([
@@ -21,6 +23,7 @@ test.each([
   ['bê 12', 'b12'],
   ['VA109', 'va 109'],
   ['lo so 3.6 doi Tiru', '3 6 tr'],
+  ['lô 3.6 trồng năm 1997', '3 6 1997'],
   ['cho tôi đi đến', ''],
 ])('heard "%s" searches "%s"', (heard, query) => expect(voiceToLotQuery(heard)).toBe(query))
 
@@ -28,6 +31,32 @@ test('numbers and teams become names of lots, and names become words', () => {
   const said = ['112 veloa', 'Sarvel 7', 'quen bi 3', 'đội nào đó', 'JV 4', '5 xyz abc']
   expect(said.map(convertVoiceToLotName)).toEqual(['VA-112', 'SV-7', 'QB-3', null, 'JV-4', null])
   expect(['VA-109', 'XY-1', 'Nhà máy'].map(pronounceLotName)).toEqual(['Veloa lô 109', 'XY lô 1', 'Nhà máy'])
+})
+
+test('"ba sáu" is lot 36 and lot 3.6: where both are there, the person chooses', () => {
+  const lot = (doi: string, so: string) =>
+    lotEntry({
+      f: null,
+      name: `${doi}-${so}`,
+      malo: `${doi}-${so}-2010`,
+      doi,
+      so,
+      to: '',
+      nam: '',
+      dt: 0,
+      giong: '',
+      center: null,
+    })
+  const lots = [lot('VA', '36'), lot('TR', '3.6'), lot('VA', '136')]
+  const heard = (text: string) => {
+    const { results, isOpen } = lotsHeard(text, (query) => findLots(query, lots))
+    return [results.map(({ name }) => name), !!isOpen]
+  }
+  expect(heard('lô ba sáu')).toEqual([['VA-36', 'TR-3.6'], true])
+  expect(heard('lô ba sáu Tirnu')).toEqual([['TR-3.6'], false])
+  expect(heard('lô 36 Tirnu')).toEqual([['TR-3.6'], false])
+  expect(heard('lô 36')).toEqual([['VA-36', 'VA-136'], false])
+  expect(heard('lô ba mươi sáu')[0]).toEqual(['VA-36', 'VA-136'])
 })
 
 test('a hundred is no station; places are heard with their numbers', () => {

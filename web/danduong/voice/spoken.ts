@@ -70,8 +70,8 @@ const isLink = (word: string) => word === 'linh' || word === 'le'
 const isNumber = (word: string | undefined) =>
   word !== undefined && (_SO.has(word) || word === 'muoi' || word === 'tram' || isLink(word))
 
-/** "một trăm lẻ năm" → "105" */
-function withDigits(words: string[]): string[] {
+/** "một trăm lẻ năm" → "105"; `apart`: what is said digit by digit stays so, "ba sáu" → "3", "6" */
+function withDigits(words: string[], apart = false): string[] {
   const result: string[] = []
   for (let at = 0; at < words.length;) {
     const word = words[at]!
@@ -83,6 +83,7 @@ function withDigits(words: string[]): string[] {
       continue
     }
     let [total, group, last] = [0, 0, '']
+    const begin = at
     for (; isNumber(words[at]); at++) {
       const part = words[at]!
       const digit = _SO.get(part)
@@ -98,7 +99,9 @@ function withDigits(words: string[]): string[] {
         last = part
       } else last = part
     }
-    result.push(String(total + group))
+    const digits = words.slice(begin, at).map((one) => _SO.get(one))
+    if (apart && digits.every((digit) => digit !== undefined)) result.push(...(digits as string[]))
+    else result.push(String(total + group))
   }
   return result
 }
@@ -146,15 +149,16 @@ export function spokenPoint(text: string): string {
 /** One end of "từ … đến …": lots as their search knows them, other places as they were said. */
 export const spokenEnd = (text: string) => (/\blo\b/.test(_boDauVoice(text)) && voiceToLotQuery(text)) || text
 
-/** The search for a heard sentence; '' when nothing is left of it. */
-export function voiceToLotQuery(text: string): string {
+/** The search for a heard sentence; '' when nothing is left of it. `apart`: digits that were said one by one are no one number. */
+export function voiceToLotQuery(text: string, apart = false): string {
   const heard = _boDauVoice(normalizeVietnamese(text))
     .replace(/([a-z])(?=\d)|(\d)(?=[a-z])/g, '$1$2 ')
     .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/\b(trong )?nam (?=(19|20)\d\d\b)/g, '') // the year, not a five
     .replace(/\bve lo a\b(?! \d)/, 've loa') // a team, unless a lot "A 12" follows
     .trim()
   const words = heard.split(' ').flatMap((word) => (_BI_DANH.get(word) ?? word).split(' '))
-  const named = withTeams(withDigits(words.filter(Boolean)))
+  const named = withTeams(withDigits(words.filter(Boolean), apart))
   const query: string[] = []
   for (let at = 0; at < named.length; at++) {
     const word = named[at]!
