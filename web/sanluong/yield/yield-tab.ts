@@ -12,7 +12,7 @@ import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
 import { toName, workerName } from '#sanluong/core/names'
 import { hiddenDays } from './cycle-start'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
-import { generation, PCS } from '#sanluong/page'
+import { generation, isUnread, PCS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
 import { showDay, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -22,7 +22,7 @@ import './yield-acceptance'
 import { lotButton } from '#sanluong/lots/lot-button'
 import { exportYield, teamName } from './yield-files'
 import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from './yield-lists'
-import { loadYield, loadYieldFromBase, shownLots, tab, units, ylThemNgayLe } from './yield-state'
+import { judgedLots, loadYield, loadYieldFromBase, shownLots, tab, units, ylThemNgayLe } from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
 
@@ -240,6 +240,8 @@ function figures() {
 /** Whom the search found, beside lots by their name. */
 function searchNote() {
   const { workers, workerLots, lots } = found
+  if (tab.search && isUnread('phancao', PCS))
+    return html`<p class="m-0" role="status">Danh mục phần cạo chưa có: mới tìm được theo lô, chưa theo công nhân.</p>`
   if (!workers.length) return nothing
   const names =
     workers.length > 3
@@ -286,11 +288,17 @@ function state() {
   return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${table.view()}`
 }
 
+/** The lots are judged in one frame and drawn in the next: together a phone halts for both. */
+function judgedThenShown() {
+  judgedLots()
+  return behind(analysis)
+}
+
 export const view = () => {
   refresh()
   return html`${bar()} ${behind(tools)} ${behind(() => (tab.lots.length ? figures() : nothing))} ${searchNote()}
   ${tab.totals && !tab.base ? hiddenDays(tab.days.from) : nothing} ${state()} ${noAreaList()}
-  ${unsearched(() => behind(analysis))}`
+  ${isUnread('phancao', PCS) ? nothing : unsearched(() => behind(judgedThenShown))}`
 }
 
 let read = false

@@ -74,7 +74,7 @@ export const GROUPS: readonly Group[] = [
       { key: 'giaoxe', icon: '🚛', label: 'Giao xe', needs: ['doi', 'to'] },
       { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', needs: [...PANELS, 'cycle'] },
       { key: 'qttra', icon: '📥', label: 'QK qui trả CN', needs: [...PANELS, 'cycle'] },
-      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô' },
+      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', needs: [...LOTS, 'cycle'] },
     ],
   },
   {

@@ -67,7 +67,11 @@ function median(values: number[]) {
 /** Each lot beside the median of its group, the worst first. */
 export function judged(lots: readonly Collected[]): Judged[] {
   const groups = new Map<string, number[]>()
-  for (const { nhom, kgcay } of lots) groups.set(nhom, [...(groups.get(nhom) ?? []), kgcay])
+  for (const { nhom, kgcay } of lots) {
+    const group = groups.get(nhom)
+    if (group) group.push(kgcay)
+    else groups.set(nhom, [kgcay])
+  }
   const all = median(lots.map(({ kgcay }) => kgcay))
   const standards = new Map([...groups].map(([name, values]) => [name, values.length < GROUP ? all : median(values)]))
   return lots
