@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import type { LicenceGroup } from '#records/it-assets'
+import type { ItSettings, LicenceGroup } from '#records/it-assets'
 import { publish } from '#utils/modules'
 import { conclusionOf, officeShown } from './detail/licences'
 import { openEdit, saveEdit } from './detail/edit'
 import { deviceLabel, loadOrg, page, subscribeDevices } from './page'
 import { rescanLicenses } from './settings/rescan'
-import { addViewer, loadCfgState, openSettings, saveEnrollKey, sha256Hex } from './settings/settings'
+import { addViewer, loadCfgState, openSettings, saveEnrollKey, saveWatchlist, sha256Hex } from './settings/settings'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 const toasts = () => document.getElementById('toasts')!.textContent!
@@ -74,6 +74,18 @@ test('settings: the key only as a digest, viewers once, all computers judged ane
   await rescanLicenses()
   expect(toasts()).toContain('Đã quét lại 3 máy, cập nhật 2 máy có inventory.')
   expect(documents.get('itamDevices/a')?.summary).toMatchObject({ cpu: 'i5', watchCount: 3, crackVerdict: 'crack' })
+})
+
+test('a watch list typed while a colleague saved his keeps both, also when the settings were read anew in between', async () => {
+  const { documents } = await start({ 'itamConfig/main': { watchlist: ['zalo'] } })
+  await openSettings()
+  drawNow()
+  field('cfgWatch').value = 'zalo\nautocad'
+  field('cfgWatch').dispatchEvent(new Event('input'))
+  documents.update('itamConfig/main', { watchlist: ['zalo', 'corel'] })
+  await loadCfgState()
+  await saveWatchlist()
+  expect([...documents.get<ItSettings>('itamConfig/main')!.watchlist!].sort()).toEqual(['autocad', 'corel', 'zalo'])
 })
 
 test('what the licences amount to', () => {

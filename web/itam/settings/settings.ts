@@ -34,8 +34,9 @@ const access = doc(db, IT_CONFIG, 'access')
 
 /** As read last. Without it nothing is shown that a save would write over. */
 export const config = { main: {} as ItSettings, loaded: false }
-/** The watch list as somebody is typing it. */
-let typing: string | undefined
+/** The watch list as somebody is typing it, and as it stood when he began: it may be read anew meanwhile. */
+let typing: { text: string; shown: readonly string[] } | undefined
+const type = (text: string) => (typing = { text, shown: typing?.shown ?? config.main.watchlist ?? [] })
 
 const me = () => modules.currentUser?.email || modules.currentUser?.id || ''
 const fail = (error: unknown) => showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -107,9 +108,9 @@ export async function saveAccessControl() {
 export async function saveWatchlist() {
   if (!itamGuard('settings:manage')) return
   const wanted = keywordLines(typed('cfgWatch'))
-  const before = config.main.watchlist ?? []
+  const shown = typing?.shown ?? config.main.watchlist ?? []
   try {
-    await change(({ watchlist = [] }) => ({ watchlist: mergedList(before, wanted, watchlist) }))
+    await change(({ watchlist = [] }) => ({ watchlist: mergedList(shown, wanted, watchlist) }))
   } catch (error) {
     return fail(error)
   }
@@ -123,7 +124,7 @@ export async function saveWatchlist() {
 export async function fillWatchSuggestion() {
   const text = 'Thay nội dung hiện tại bằng danh sách gợi ý? (Bạn vẫn có thể sửa trước khi Lưu)'
   if (typed('cfgWatch') && !(await ask({ title: 'Danh sách gợi ý', text, yes: 'Thay nội dung' }))) return
-  typing = RECOMMENDED_WATCHLIST
+  type(RECOMMENDED_WATCHLIST)
   redraw()
   showToast(
     'Đã điền danh sách gợi ý (≈30 phần mềm). Xem/sửa rồi bấm "💾 Lưu danh sách".\nLưu ý các bản MIỄN PHÍ có thể bị khớp nhầm — xem ghi chú.',
@@ -264,8 +265,8 @@ function body() {
           class="form-control"
           id="cfgWatch"
           rows="6"
-          .value=${live(typing ?? watchlist.join('\n'))}
-          @input=${({ target }: Event) => (typing = (target as HTMLTextAreaElement).value)}
+          .value=${live(typing?.text ?? watchlist.join('\n'))}
+          @input=${({ target }: Event) => type((target as HTMLTextAreaElement).value)}
         ></textarea>
         <div class="d-flex flex-wrap gap-2">
           ${busyButton('💾 Lưu danh sách', saveWatchlist)}
@@ -312,9 +313,7 @@ function body() {
 }
 
 const holdsTyped = () =>
-  (typing !== undefined && typing !== (config.main.watchlist ?? []).join('\n')) ||
-  !!typed('vwEmail') ||
-  !!typed('cfgKey')
+  (!!typing && typing.text !== (config.main.watchlist ?? []).join('\n')) || !!typed('vwEmail') || !!typed('cfgKey')
 
 export async function openSettings() {
   if (!itamGuard('settings:manage')) return
