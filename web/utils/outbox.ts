@@ -265,7 +265,7 @@ export function entryOf<Data extends object>(
       // The device keeps nothing: only the server can.
       await deliver(entry).catch((error: unknown) => {
         form?.entered(false)
-        if ('id' in entry.data) unclear.set(what, entry.data.id)
+        if (isOffline(error) && 'id' in entry.data) unclear.set(what, entry.data.id)
         throw isOffline(error) ? new Error(NOT_KEPT, { cause: reasonOf(error) }) : error
       })
       unclear.delete(what)

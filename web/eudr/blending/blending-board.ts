@@ -76,7 +76,7 @@ const row = (tank: Tank) => {
   const { status = 'filling', totalWeight = 0, inputDryKg = 0, drc = 0, plotCodes = [] } = tank
   const trucks = tank.vehicleRefs?.length || tank.allocations?.length || 0
   return html`<tr>
-    <td>
+    <td class="k-wrap">
       <strong>${tankLabel(tank)}</strong>${
         tank.note ? html` <span title=${tank.note} aria-label="Ghi chú: ${tank.note}">📝</span>` : nothing
       }
