@@ -9,7 +9,7 @@ import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#recor
 import { LAB_EQUIPMENT, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_TRAININGS, type Training } from '#records/laboratory-people'
 import {
   CHEMICALS,
   COMMITMENTS,
@@ -103,8 +103,13 @@ const deleted = [
 ]
 /** Signed papers, until when a reagent is good, and by what a control sample judges. */
 const decisive = /^(tep|han[A-Z]|(ngayMo|thangSauMo|khongHan|chuKyKiemThang|ngayKiemGanNhat|mean|S|shc|u)$)/
-/** Under the name of who approved it stands what he has read. */
-const isApproved = (record: Data | null) => !!(record?.nguoiPheDuyet || record?.nguoiChoPhep)
+/** Under the name of who approved or judged it stands what he has read. */
+const isApproved = (record: Data | null) =>
+  !!(
+    record?.nguoiPheDuyet ||
+    record?.nguoiChoPhep ||
+    (record as Partial<Training> | null)?.danhGiaHieuQua?.nguoiDanhGia
+  )
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
     const { judged, before, after } = written

@@ -250,6 +250,11 @@ test('who only enters results allows no work to go on, and judges nobody in the 
     await expect(judge('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
     await judge('Lan')
   }
+  const judged = { userId: 'nam', noiDung: 'Độ tro', danhGiaHieuQua: { nguoiDanhGia: 'Cao Thị Hiền', ketLuan: 'Đạt' } }
+  backend.documents.set(`${LAB_TRAININGS}/b`, judged)
+  await expect(updateDoc(at(`${LAB_TRAININGS}/b`), { userId: 'moi' })).rejects.toThrow('nhờ Cao Thị Hiền')
+  await updateDoc(at(`${LAB_TRAININGS}/b`), { noiDung: 'Độ tro SVR' })
+
   await expect(updateDoc(at(`${LAB_PROFILES}/nam`), { supervisedUntil: '2026-02-05' })).rejects.toThrow('giám sát')
   // Older profiles lie under ids of their own: one under the person's would be read first.
   backend.documents.set(`${LAB_PROFILES}/older`, { userId: 'moi', supervisedFrom: '2026-01-02' })

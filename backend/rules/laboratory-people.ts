@@ -94,16 +94,22 @@ function judgesOwnCourse(ask: Ask) {
   })
   return isAboutCaller(ask) && !isDeepStrictEqual(judged[0], judged[1])
 }
+/** What he has learned in a course that was judged, he does not write anew below that judgement. */
+const rewritesOwnCourse = (ask: Ask) =>
+  isAboutCaller(ask) &&
+  said(ask.doc?.danhGiaHieuQua).length > 0 &&
+  changed(ask).some((name) => ['noiDung', 'coSoDaoTao', 'ketQua'].includes(name))
 /** Who manages people files what others have judged on paper; a colleague judges in his own name. */
 function judgesAsHimself(ask: Ask) {
   const [before, now] = [ask.doc, ask.next].map((one) => (one as Partial<Training> | null)?.danhGiaHieuQua)
-  const isSame = isDeepStrictEqual(said(before), said(now))
+  const isSame = isDeepStrictEqual(said(before), said(now)) && !isMoved(ask) // what was judged of one says nothing of another
   return isSame || managesPeople(ask) || isOwnWord(ask, now?.nguoiDanhGia)
 }
 const coursesOf = (ask: Ask) =>
   ask.next
     ? keepsPeople(ask) &&
       insist(!judgesOwnCourse(ask), 'Hiệu quả đào tạo của chính mình: nhờ người khác đánh giá.') &&
+      insist(!rewritesOwnCourse(ask), 'Khóa đào tạo của chính mình đã được đánh giá: nhờ người khác sửa.') &&
       judgesAsHimself(ask)
     : managesPeople(ask)
 

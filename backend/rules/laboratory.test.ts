@@ -277,6 +277,13 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
   await course('lan', '')
   await course('an', 'Đạt')
+  backend.documents.set(`${LAB_TRAININGS}/lan`, {
+    userId: 'lan',
+    noiDung: 'Độ tro',
+    danhGiaHieuQua: { ketLuan: 'Đạt' },
+  })
+  const learns = (noiDung: string) => updateDoc(doc(db, LAB_TRAININGS, 'lan'), { noiDung })
+  await expect(learns('Mọi phép thử')).rejects.toThrow('đã được đánh giá')
   const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
   await expect(becomes('lan')).rejects.toThrow('của chính mình')
   await setDoc(doc(db, LAB_TRAININGS, 'an'), { type: 'completed', danhGiaHieuQua: { ketLuan: 'Đạt' } })
