@@ -8,7 +8,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
-import { _tbKetLuan, listedAmong } from '#chatluong/equipment/core/devices'
+import { _tbKetLuan, deviceNumber, listedAmong } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
 import { _bcMa } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
@@ -20,7 +20,6 @@ import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
-import { codeKey } from '#utils/text'
 import { modules } from '#utils/modules'
 
 export function open() {
@@ -153,8 +152,8 @@ async function importFromEquipment() {
   if (!equipment.length) return showToast('Danh sách thiết bị trống', 'warning')
   async function missing() {
     await Promise.all([asStoredNow(calibration), devices.load()])
-    const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
-    return inOrder().filter(({ code }) => !known.has(codeKey(code)))
+    const known = new Set(calibList.map(({ soHieu }) => deviceNumber(soHieu)))
+    return inOrder().filter(({ code }) => !known.has(deviceNumber(code)))
   }
   const allThere = () => showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
   const { length: count } = await missing()

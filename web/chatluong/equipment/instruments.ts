@@ -3,8 +3,7 @@
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { codeKey } from '#utils/text'
-import { listedAmong } from './core/devices'
+import { deviceNumber, listedAmong } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
 import { equipment, refill } from '#chatluong/frame/page'
 
@@ -37,7 +36,7 @@ export function offeredInstruments(): CalibrationItem[] {
   const earlier = calibration.rows.filter((one) => +one.year < year).sort((a, b) => +b.year - +a.year || byNumber(a, b))
   const meant = listedAmong(equipment)
   /** By the device, which may have got another number since. */
-  const keyOf = (item: CalibrationItem) => meant(item)[0]?.id ?? codeKey(item.soHieu)
+  const keyOf = (item: CalibrationItem) => meant(item)[0]?.id ?? deviceNumber(item.soHieu)
   // Rows copied from the register say nothing of tests, perhaps for years.
   let known: Map<string, CalibrationItem['chiTieuSD']> | undefined
   function testsOf(item: CalibrationItem) {

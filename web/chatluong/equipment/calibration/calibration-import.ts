@@ -3,17 +3,17 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { devicesIn } from '#chatluong/equipment/core/device-list'
+import { deviceNumber } from '#chatluong/equipment/core/devices'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { chooseFiles } from '#utils/attachments'
-import { codeKey } from '#utils/text'
 import { hiddenRows, readSheets } from '#utils/excel'
 import { modules } from '#utils/modules'
 
 /** The tests that a device serves, and its parts: no workbook has them, but the last list in which it stands. */
 function fromLastList(soHieu: string) {
   const [last] = calibration.rows
-    .filter((one) => +one.year < shownYear() && codeKey(one.soHieu) === codeKey(soHieu))
+    .filter((one) => +one.year < shownYear() && deviceNumber(one.soHieu) === deviceNumber(soHieu))
     .sort((a, b) => +b.year - +a.year)
   const { chiTieuSD, subItems } = last ?? {}
   return { ...(chiTieuSD && { chiTieuSD }), ...(subItems && { subItems }) }
@@ -30,8 +30,8 @@ export async function importDeviceList() {
     const notes = [...hiddenRows(sheet ?? {}), ...unread]
     async function missing() {
       await asStoredNow(calibration)
-      const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
-      return found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
+      const known = new Set(calibList.map(({ soHieu }) => deviceNumber(soHieu)))
+      return found.filter(({ soHieu }) => !known.has(deviceNumber(soHieu)) && known.add(deviceNumber(soHieu)))
     }
     const news = await missing()
     if (!news.length)

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { DeviceRecord, DeviceWork, LabDevice, PlanEntry } from '#records/laboratory-devices'
 import { _tbKeHoach, _tbLichNam, _tbLichViec, _tbMoTaDot, followingPlan, planFromRecords } from './control-plan'
-import { _tbKetLuan, _tbSapXepMeCon, hangsBelow, isDue } from './devices'
+import { _tbKetLuan, _tbSapXepMeCon, hangsBelow, isDue, listedAmong } from './devices'
 
 const device = (more: Partial<LabDevice> = {}): LabDevice => ({ id: 'd', code: 'CB-03', ...more })
 const months = (start: string, interval: number, year: number) =>
@@ -142,4 +142,13 @@ test('parts follow their instrument, and stand for themselves without it', () =>
     true,
     false,
   ])
+})
+
+test.each([
+  ['cb 01', 'CB-01'],
+  ['CB01', 'CB-01'],
+  ['T-1-12', 'T-1-12'],
+])('"%s" in a yearly list is the device %s', (soHieu, code) => {
+  const found = listedAmong(['CB-01', 'T-11-2', 'T-1-12'].map((one) => device({ code: one })))({ soHieu })
+  expect(found.map((one) => one.code)).toEqual([code])
 })

@@ -65,16 +65,19 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
   return { uValue: before.uValue, ...(isFollowed && { reqValue: before.reqValue }) }
 }
 
+/** A device's number as it is compared: "CB-01" stands in workbooks as "cb 01" and "CB01" too. "T-1-12" is not "T-11-2". */
+export const deviceNumber = (typed: unknown) => codeKey(typed).replace(/(\d-(?=\d))|-/g, '$1')
+
 /**
  * Finds the devices that a row of a yearly list may mean, the likeliest first. A number may have changed since, or be another
  * device's now: then the name tells.
  */
 export function listedAmong<Device extends Pick<LabDevice, 'code' | 'name'>>(devices: readonly Device[]) {
-  const byCode = groupsBy(({ code }: Device) => codeKey(code))
+  const byCode = groupsBy(({ code }: Device) => deviceNumber(code))
   const byName = groupsBy(({ name }: Device) => name?.trim())
   for (const device of devices) for (const one of [byCode, byName]) one.add(device)
   return ({ soHieu, tenThietBi }: Pick<CalibrationItem, 'soHieu' | 'tenThietBi'>): Device[] => {
-    const ofCode = byCode.groups.get(codeKey(soHieu)) ?? []
+    const ofCode = byCode.groups.get(deviceNumber(soHieu)) ?? []
     const named = byName.groups.get(tenThietBi?.trim() ?? '') ?? []
     const both = ofCode.filter((one) => named.includes(one))
     return both.length ? both : [...named, ...ofCode]
