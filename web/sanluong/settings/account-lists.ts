@@ -155,6 +155,20 @@ export async function mayOpenForm() {
   }
 }
 
+/** What is wrong with a typed name and password, '' when nothing; `account`: the one that is open in the form. */
+export function loginProblem(
+  accounts: readonly Account[],
+  account: Account | undefined,
+  name: string,
+  password: string,
+) {
+  const twin = accounts.find(({ username }) => username.toLowerCase() === name.toLowerCase())
+  if (!name) return 'Nhập tên tài khoản'
+  if (name === 'admin') return 'Không quản lý tài khoản admin ở đây (mỗi máy giữ riêng).'
+  if (!account && twin) return `Tài khoản "${twin.username}" đã có.`
+  return account || password ? '' : 'Tài khoản mới cần đặt mật khẩu'
+}
+
 /**
  * Stores what a form holds, and answers what is wrong, '' when it is saved. A new account never takes the place of a
  * live one to whose document its name leads; a deleted one comes back with the new password.

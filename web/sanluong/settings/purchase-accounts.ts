@@ -36,6 +36,7 @@ import {
   mayOpenForm,
   passwordField,
   passwordIn,
+  loginProblem,
   saveAccount,
   textField,
   type Stored,
@@ -261,11 +262,8 @@ async function save(dialog: Dialog) {
   }
   const { account, role, factory, station, ticked } = form
   const [username, password] = [typed('tkTmUser').toLowerCase(), passwordIn('tkTmPw')]
-  if (!username) return refuse('Nhập tên tài khoản')
-  if (username === 'admin') return refuse('Không quản lý tài khoản admin ở đây (mỗi máy giữ riêng).')
-  if (!account && list.all().some((one) => one.username.toLowerCase() === username))
-    return refuse(`Tài khoản "${username}" đã có.`)
-  if (!account && !password) return refuse('Tài khoản mới cần đặt mật khẩu')
+  const wrong = loginProblem(list.all(), account, username, password)
+  if (wrong) return refuse(wrong)
   if (password && !isGoodPassword(password)) return refuse('Mật khẩu tối thiểu 8 ký tự, có cả chữ và số.')
   const own = ownPermissions(role, ticked, permissions)
   const sameRights =

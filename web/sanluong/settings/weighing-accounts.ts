@@ -19,6 +19,7 @@ import {
   mayOpenForm,
   passwordField,
   passwordIn,
+  loginProblem,
   saveAccount,
   textField,
   type Stored,
@@ -132,11 +133,8 @@ async function save(
     return false
   }
   const [username, password] = [typed('tkUser'), passwordIn('tkPw')]
-  if (!username) return refuse('Nhập tên tài khoản')
-  if (username === 'admin') return refuse('Không quản lý tài khoản admin ở đây (mỗi máy giữ riêng).')
-  const twin = list.all().find((one) => one !== account && one.username.toLowerCase() === username.toLowerCase())
-  if (!account && twin) return refuse(`Tài khoản "${twin.username}" đã có.`)
-  if (!account && !password) return refuse('Tài khoản mới cần đặt mật khẩu')
+  const wrong = loginProblem(list.all(), account, username, password)
+  if (wrong) return refuse(wrong)
   const ticked = (id: string): Flag => ((document.getElementById(id) as HTMLInputElement).checked ? 1 : 0)
   const fields = {
     username,
