@@ -424,6 +424,22 @@ test('an outside garden has a code of its own: trucks are credited by it', async
   await garden('NEW', { ten: 'x' })
 })
 
+test('a stopped outside garden is not used again with lots that another one has by now', async () => {
+  const garden = { idphongban: 'V', lo: ['VA1.12014'] }
+  const [old, now] = [
+    { ...garden, ma: 'OLD', active: false },
+    { ...garden, ma: 'NOW', active: true },
+  ]
+  await withBackend(
+    { ...company, 'cansanluong_vuon_ngoai/OLD': old, 'cansanluong_vuon_ngoai/NOW': now },
+    { as: leader },
+  )
+  const use = (id: string, active: boolean) => updateDoc(at(`cansanluong_vuon_ngoai/${id}`), { active })
+  await expect(use('OLD', true)).rejects.toThrow('→ NOW')
+  await use('NOW', false)
+  await use('OLD', true)
+})
+
 test('what a colleague deleted does not come back from a phone that never heard of its arrival', async () => {
   const { documents } = await withBackend(company, { as: leader })
   const row = { ...place, ...mine, id: 'a', nam: year, doi: 'VA', ngay: day, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 }

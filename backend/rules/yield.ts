@@ -14,6 +14,7 @@ import { WEIGHINGS } from '#records/weighings'
 import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { addDays, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
@@ -92,6 +93,22 @@ function hasOwnLots(ask: Ask) {
   const lots = (record: Data | null) => (Array.isArray(record?.lo) ? (record.lo as unknown[]) : [])
   const known = lots(ask.doc)
   return lots(ask.next).every((code) => known.includes(code) || lotOf(ask, code)?.idphongban === ask.next!.idphongban)
+}
+
+/** A stopped garden gives its lots free: before it is used again they may be another one's. */
+function hasFreeLots(ask: Ask) {
+  const { id, doc, next, find } = ask
+  if (!next || next.active === false) return true
+  const lots = (garden: Data) => (Array.isArray(garden.lo) ? garden.lo : []).map(_loKeyOf)
+  const held = doc && doc.active !== false ? lots(doc) : []
+  const fresh = lots(next).filter((lot) => !held.includes(lot))
+  if (!fresh.length) return true
+  const taken = find(OUTSIDE_GARDENS, 'idphongban', '==', next.idphongban).flatMap((garden) => {
+    if (garden.id === id || garden.active === false) return []
+    const both = lots(garden).filter((lot) => fresh.includes(lot))
+    return both.map((lot) => `${String(lotOf(ask, lot)?.ten_lo ?? lot)} → ${String(garden.ma || garden.id)}`)
+  })
+  return insist(!taken.length, `Lô đang thuộc vườn khác: ${taken.join(', ')}. Bỏ tick ở vườn kia trước.`)
 }
 
 /** Trucks are credited by the garden's codes: with another one's its latex would be this one's. */
@@ -205,7 +222,8 @@ export const rules: Rules = {
           hasOwnLots(ask) &&
           !!ask.next &&
           [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
-      hasOwnCode(ask),
+      hasOwnCode(ask) &&
+      hasFreeLots(ask),
   },
   [ASSIGNMENTS]: {
     holds: LINES,
