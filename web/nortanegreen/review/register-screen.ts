@@ -80,6 +80,9 @@ function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
   ]
 }
 
+const keyOf = ({ ma_san_pham, tieu_de }: Pick<Partial<ReviewRecord>, 'ma_san_pham' | 'tieu_de'>) =>
+  khoaRaSoat(ma_san_pham, tieu_de)
+
 async function moForm(ctx: NguCanh, record: Partial<ReviewRecord>) {
   const owner = { du_an_id: ctx.duAnId }
   const saved = await BM.moForm({
@@ -89,8 +92,12 @@ async function moForm(ctx: NguCanh, record: Partial<ReviewRecord>) {
     truong: truongRaSoat(ctx, record),
     async luu(values) {
       const fields = { ...values, han_xu_ly: dayOf(values.han_xu_ly) || values.han_xu_ly }
-      if (record.id) await api.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
-      else await api.ghi.them('ra_soat', fields, owner)
+      if (record.id) return api.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
+      const key = keyOf(record)
+      // A colleague may have judged the same hotspot since this form was opened.
+      const twin = record.tieu_de && (await api.danhMuc.raSoat(ctx.duAnId!)).find((one) => keyOf(one) === key)
+      if (twin) throw new Error('Người khác vừa ghi nhận mục này: đóng biểu mẫu rồi sửa ghi nhận đã có trong sổ.')
+      return api.ghi.them('ra_soat', fields, owner)
     },
   })
   if (saved) await ctx.veLai()
@@ -124,7 +131,7 @@ async function xoa(ctx: NguCanh, id: number) {
 
 function dongHotspot(ctx: NguCanh) {
   const hotspots = ctx.ketQua?.phan_tich_ra_soat.hotspot ?? []
-  const judged = (ctx.raSoatDS ?? []).map((record) => ({ record, key: khoaRaSoat(record.ma_san_pham, record.tieu_de) }))
+  const judged = (ctx.raSoatDS ?? []).map((record) => ({ record, key: keyOf(record) }))
   return TP.the(
     'Hotspot của lần tính này',
     TP.bang(
@@ -138,7 +145,7 @@ function dongHotspot(ctx: NguCanh) {
         {
           nhan: 'Đã ghi nhận',
           lay(one, at) {
-            const key = khoaRaSoat(one.ma_san_pham, one.tieu_de)
+            const key = keyOf(one)
             const records = judged.filter((entry) => entry.key === key)
             return records.length
               ? records.map(({ record }) => trangThaiMuc(record.muc))
