@@ -4,6 +4,7 @@ import { ALERTS } from '#records/alerts'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
+import { OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { today } from '#utils/dates'
 
 test('a lot that goes to another team, or gets another code, takes its year along, not those of before', async () => {
@@ -20,6 +21,7 @@ test('a lot that goes to another team, or gets another code, takes its year alon
     [`${FARMING_PLANS}/${year - 1}__VA1.12014`]: ofLot(year - 1),
     [`${FERTILISER_PLANS}/${year}__VA1.12014`]: { ...ofLot(year), cocau: 'VC' },
     [`${FERTILISER_DIARY}/row`]: ofLot(year),
+    [`${OUTSIDE_GARDENS}/TLL`]: { ma: 'TLL', lo: ['VA1.12014', 'VA1.22014'] },
   })
   documents.update(`${COL.lo}/VA1.12014`, sv)
   await settled()
@@ -41,6 +43,7 @@ test('a lot that goes to another team, or gets another code, takes its year alon
   expect(documents.get(`${FARMING_PLANS}/${year}__SV1.12014`)).toMatchObject({ ...named, ...sv })
   expect(documents.get(`${FERTILISER_PLANS}/${year}__SV1.12014`)).toMatchObject({ ...named, cocau: 'VC' })
   expect(documents.list(FERTILISER_PLANS)).toHaveLength(1)
+  expect(documents.get(`${OUTSIDE_GARDENS}/TLL`)).toMatchObject({ lo: ['SV1.12014', 'VA1.22014'] })
   documents.set(`${FERTILISER_DIARY}/late`, ofLot(year))
   await settled()
   for (const row of ['row', 'late']) expect(documents.get(`${FERTILISER_DIARY}/${row}`)).toMatchObject(named)

@@ -1,12 +1,14 @@
-// A lot whose code is corrected takes its year along: farming tasks, fertiliser plan and diary go on under the new one. Former
+// A lot whose code is corrected takes its year along: farming tasks, fertiliser plan and diary go on under the new one, and it stays in its outside garden. Former
 // years, minutes and weighings stay as they were.
 import { setImmediate as breathe } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
+import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
 import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { addDays, today } from '#utils/dates'
@@ -36,6 +38,11 @@ function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
       const data = { ...plan.data, ...named, ...(name === FARMING_PLANS && place) }
       operations.push({ set: path, data }, { delete: `${name}/${plan.id}` })
     }
+  // Its trucks are shared out among these lots, and the page keeps only those that the catalog has.
+  for (const { path, data } of documents.list<OutsideGarden>(OUTSIDE_GARDENS)) {
+    const lo = (data.lo ?? []).map((code) => (_loKeyOf(code) === old ? named.loCode : code))
+    if (!isDeepStrictEqual(lo, data.lo ?? [])) operations.push({ update: path, data: { lo: [...new Set(lo)] } })
+  }
   if (operations.length) documents.commit(operations)
 }
 
