@@ -35,6 +35,12 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
   await settled()
   expect(tank('shared')).toEqual([3000, 900, 30])
+  // Poured by a page that had read the truck before its result came.
+  const old = { ...part('a', 2000), drc: 0 }
+  await updateDoc(doc(db, 'eudrBlending/shared'), { allocations: [old], totalWeight: 2000, inputDryKg: 0, drc: 0 })
+  await settled()
+  expect(tank('shared')).toEqual([2000, 600, 30])
+  expect(documents.get<BlendingTank>('eudrBlending/shared')!.allocations![0]!.drc).toBe(30)
 })
 
 test('tanks that share a truck say so when it brought less than they hold, until somebody has put it right', async () => {

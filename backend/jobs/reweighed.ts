@@ -214,6 +214,12 @@ onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
   const { dry, drc } = totalsOf(linesOf(is.allocations), truckOf(documents))
   if (dry && Math.abs(dry - (is.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDED))
     documents.update(path, { inputDryKg: dry, drc })
+  // The page may have read the truck before it was tested: the tank would stay one whose DRC nobody knows.
+  const allocations = is.allocations.map((one) => {
+    const tested = one.drc === 0 && truckOf(documents)(one.deliveryId)?.drc
+    return tested ? { ...one, drc: tested } : one
+  })
+  if (allocations.some((one, at) => one !== is.allocations![at])) documents.update(path, { allocations })
 })
 
 /** Partners' vehicles, too, once the factory corrects what it has weighed. */

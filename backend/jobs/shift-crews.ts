@@ -11,7 +11,7 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
 
 onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
   const [was, is] = [before, after] as unknown as (ShiftSchedule | null)[]
-  if (!is || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
+  if (!is?.date || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
   for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, {
     where: [['shiftStartDate', '==', is.date]],
   })) {

@@ -135,7 +135,9 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
     },
   })
   keepFresh()
-  void readTrucks()
+  // What the page has read in the morning is shown at once; since then trucks were tested and weighed anew.
+  const isOld = EudrSanLuongXe.hasDay(form!.date)
+  void readTrucks().then(() => (isOld && form && !typesNow() ? tankForm.refreshVehicles() : undefined))
   void suggestWex()
 }
 

@@ -100,7 +100,9 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
   documents.update(`${LINE_RECORDS}/s`, { soBanhByCa: { '2026-03-08|SX-1': 5 } })
   expect(await setExtra('n1', 0, 'count', '7')).toBe(false)
   expect(said.pop()).toContain('Chọn CA')
+  documents.update(`${LINE_RECORDS}/r`, { 'soBanhByCa.2026-03-10|SX-1': 6 }) // by a colleague, in the same second
   expect(await saveCount('n1', '2026-03-10|SX-1', '0')).toBe(true)
+  await vi.waitFor(() => expect(said.pop()).toContain('6 (bạn nhập 0)'))
   const [main, other] = ['r', 's'].map((id) => documents.get<LineRecord>(`${LINE_RECORDS}/${id}`)!)
   expect(main!.soBanhByCa).toEqual({ '2026-03-08|SX-1': 5, '2026-03-09|SX-1': 4, '2026-03-10|SX-1': 0 })
   expect(main!.banhExtra).toHaveLength(1)

@@ -32,6 +32,7 @@ import type { LateSheets } from '#sanxuat/lines/late-sheets'
 import { holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'
+import { tellOfBoth } from '#utils/merged-members'
 import { whileThere } from '#utils/outbox'
 import { db, deleteField, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -187,8 +188,12 @@ export async function saveCount(key: string, shift: string, text: string): Promi
   const bales = balesIn(text)
   if (bales === undefined) return false
   if (bales && !(await askOnce(tooMany(key, shift, bales), counted))) return false
-  const { main } = compartmentBales(campaignsOfCompartment(key))
+  const { main, ca: known } = compartmentBales(campaignsOfCompartment(key))
+  const before = known[shift]
   const count = ({ ca, ghi }: Bales) => {
+    // My own count of a moment ago is no colleague's.
+    if (ghi[shift]?.boiId !== countedNow().boiId)
+      tellOfBoth({ shown: { bales: before }, mine: { bales }, stored: { bales: ca[shift] } })
     if (bales === null) {
       delete ca[shift]
       delete ghi[shift]

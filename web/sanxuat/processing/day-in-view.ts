@@ -2,7 +2,7 @@
 import { readAround } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
-import { viewHeld } from '#sanxuat/view-held'
+import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { following, timeNow, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { openSheets } from './day-sheets'
@@ -38,7 +38,7 @@ export let chosenOn = ''
 
 export async function onMESDateChange(day = mes.date) {
   if (!day) return
-  if (day !== mes.date && viewHeld()) await viewHeld()
+  if (day !== mes.date && viewHeld()) await whenStored()
   if (day !== mes.date || !chosenOn) {
     follow(day) // chosen today, yesterday stays
     chosenOn = today()

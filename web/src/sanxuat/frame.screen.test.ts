@@ -68,8 +68,11 @@ test('what is being stored of a table is stored for its factory: another one com
   let answer = () => {}
   const answered = new Promise<void>((done) => (answer = done))
   const stored = holdView(() => answered.then(() => modules.currentFactory))
+  const told = vi.fn()
+  publish({ showToast: told })
   const switched = switchFactory('A3')
-  await Promise.resolve()
+  // Over a slow line the person reads why it does not come yet.
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.stringContaining('Đang lưu'), 'info'), 3000)
   answer()
   expect(await stored).toBe('A1')
   await switched

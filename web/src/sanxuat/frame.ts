@@ -22,7 +22,7 @@ import {
 } from '#sanxuat/page'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
-import { viewHeld } from '#sanxuat/view-held'
+import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { afterFrame } from '#utils/idle'
 import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
@@ -84,7 +84,7 @@ function takeFactory(code: string) {
 
 export async function switchFactory(code: string) {
   if (!Object.hasOwn(factories, code)) return
-  if (viewHeld()) await viewHeld()
+  if (viewHeld()) await whenStored()
   takeFactory(code)
   await reopen()
 }
