@@ -26,7 +26,9 @@ test('who fills in a workbook hears that its code has gone to a colleague meanwh
   }
   const { documents } = await withBackend({ 'isoDocuments/d': doc }, { as: { uid: 'an', role: 'user' } })
   publish({ userData: { id: 'an' } })
-  allDocs.push(doc)
+  // An earlier file may have left a document with this id.
+  allDocs.splice(0, Infinity, doc)
+  allRecords.length = 0
   loaded.add('records')
   await openSheetEditor({ ...file, docId: 'd', attachmentId: 'a' })
   drawNow()
