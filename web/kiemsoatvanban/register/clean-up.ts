@@ -6,7 +6,7 @@ import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
-import { db, deleteDoc, doc } from '#utils/db'
+import { db, deleteDoc, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { findDuplicates, findIncomplete, incompleteLine, LACKS } from './core/clean-up'
 import { loadLegalDocs, loading } from './documents'
 
@@ -58,7 +58,7 @@ const deleteAll = (text: string, laws: readonly LegalEntry[]) =>
 export async function deleteDuplicateDocs() {
   const laws = mayDelete() && (await wholeRegister())
   if (!laws) return
-  const { groups, spare } = findDuplicates(laws)
+  const { groups, spare, ends } = findDuplicates(laws)
   if (!groups) return showToast('Không có VB trùng số hiệu', 'success')
   const lines = spare.slice(0, 10).map(({ number, title }) => `- ${number} (${(title || number!).slice(0, 40)})\n`)
   const more = spare.length > 10 ? `... và ${spare.length - 10} VB khác` : ''
@@ -66,6 +66,14 @@ export async function deleteDuplicateDocs() {
     `Phát hiện ${groups} số hiệu trùng (${spare.length} bản trùng).\n\n` +
     `Sẽ giữ lại bản có nhiều thông tin nhất, xóa bản còn lại:\n${lines.join('')}${more}\n\nXóa ${spare.length} VB trùng?`
   if (!(await showCustomConfirm({ message, icon: '🧹', confirmText: 'Xóa văn bản trùng', danger: true }))) return
+  try {
+    const batch = writeBatch(db)
+    for (const { id, end } of ends) batch.update(doc(db, LEGAL_DOCUMENTS, id), { ...end, updatedAt: serverTimestamp() })
+    if (ends.length) await batch.commit()
+  } catch (error) {
+    console.error(error)
+    return showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+  }
   const deleted = await deleteAll('Xóa VB trùng...', spare)
   showToast(`Đã xóa ${deleted} VB trùng`, 'success')
   await loadLegalDocs(true)

@@ -55,17 +55,18 @@ test('replacements, amendments and parents are read as the records tell them', (
   ])
 })
 
-test('of records with one number the fullest stays, of equal ones the newest', () => {
+test('of records with one number the fullest stays, of equal ones the newest, and the law keeps its end', () => {
+  const end = { status: 'expired', expiredDate: '2025-07-01' } as const
   const laws = [
     law('newest', { number: '1/2020/NĐ-CP' }),
     law('equal', { number: '1/2020/nđ-cp ' }),
-    law('poor', { number: '2/2020/NĐ-CP', title: 'Nghị định hai' }),
+    law('poor', { number: '2/2020/NĐ-CP', title: 'Nghị định hai', ...end }),
     law('full', { number: '2/2020/NĐ-CP', hasFullText: true }),
     law('none'),
     law('other'),
   ]
-  const { groups, spare } = findDuplicates(laws)
-  expect([groups, ids(spare)]).toEqual([2, 'equal poor'])
+  const { groups, spare, ends } = findDuplicates(laws)
+  expect([groups, ids(spare), ends]).toEqual([2, 'equal poor', [{ id: 'full', end }]])
 
   const unknown = law('u', { title: 'Luật rừng', number: '3/2020/QH14', issuedBy: 'Không rõ', effectiveDate: 'n/a' })
   expect(findIncomplete([unknown]).map(({ length }) => length)).toEqual([0, 1, 1, 1])

@@ -1,6 +1,6 @@
 // Which records of the register are there twice, and which lack what they are known by.
 import { numberKey } from '#kiemsoatvanban/core/document-number'
-import { hasDay, type Law } from './law'
+import { hasDay, isOut, type Law } from './law'
 import { isUnknown, lacksTitle } from './filter'
 
 type Entry = Law & { hasFullText: boolean }
@@ -17,15 +17,25 @@ export const worth = (law: Entry) =>
   Number(!!law.summary) +
   Number(law.status === 'active')
 
+const knowsEnd = (law: Entry) => isOut(law) || !!law.expiredDate || !!law.replacedBy
+
 /** Of the records with one number the one that tells most stays; of equal ones the newest, which comes first. */
-export function findDuplicates<Row extends Entry>(laws: readonly Row[]) {
+export function findDuplicates<Row extends Entry & { id: string }>(laws: readonly Row[]) {
   const byNumber = new Map<string, Row[]>()
   for (const law of laws) {
     const key = numberKey(law.number)
     if (key) byNumber.set(key, [...(byNumber.get(key) ?? []), law])
   }
   const groups = [...byNumber.values()].filter(({ length }) => length > 1)
-  return { groups: groups.length, spare: groups.flatMap((same) => same.sort((a, b) => worth(b) - worth(a)).slice(1)) }
+  for (const same of groups) same.sort((a, b) => worth(b) - worth(a))
+  // The fullest text may have been added by somebody who did not know that the law has ended.
+  const ends = groups.flatMap(([kept, ...others]) => {
+    const ended = !knowsEnd(kept!) && !kept!._replacedByCleared && others.find(knowsEnd)
+    if (!ended) return []
+    const { status = 'active', expiredDate, replacedBy } = ended
+    return [{ id: kept!.id, end: { status, ...(expiredDate && { expiredDate }), ...(replacedBy && { replacedBy }) } }]
+  })
+  return { groups: groups.length, spare: groups.flatMap((same) => same.slice(1)), ends }
 }
 
 export const LACKS = ['thiếu tên', 'thiếu cơ quan', 'thiếu ngày', 'thiếu thông tin'] as const
