@@ -85,6 +85,21 @@ test('work in another tab is not ended by this one, nor without a line; a page l
   await vi.waitFor(() => expect(Auth.isAuthenticated()).toBe(false))
 })
 
+test('who has just signed in on another page is not signed out for what the tab kept of yesterday', async () => {
+  const { signInWithEmailAndPassword } = await loadBackEnd()
+  await company()
+  for (const uid of ['gone', 'lan']) {
+    sessionStorage.setItem('legacySession', JSON.stringify({ uid, expiresAt: Date.now() - 1 }))
+    await signInWithEmailAndPassword(auth, 'lan@dorvan.example', 'latex <1>')
+    await vi.waitFor(() => expect(seen).toEqual(['login lan']))
+    const kept = JSON.parse(sessionStorage.getItem('legacySession') ?? 'null') as { expiresAt: number } | null
+    expect(kept?.expiresAt ?? Infinity).toBeGreaterThan(Date.now())
+    await Auth.logout()
+    await vi.waitFor(() => expect(seen).toHaveLength(2))
+    seen.length = 0
+  }
+})
+
 test('who is remembered is known in a new tab, too', async () => {
   await company()
   await Auth.login('lan@dorvan.example', 'latex <1>', true)

@@ -199,6 +199,9 @@ async function handleState({ auth }: Client, account: Account | null) {
   currentUser = account
   const profile = await loadUserProfile(account.uid)
   if (auth.currentUser?.uid !== account.uid) return // gone again meanwhile
+  // What this tab kept may be of an earlier sign-in, which ended on another page: it says nothing of this one.
+  if (storedSession()?.record.uid !== account.uid) clearStoredSession()
+  extendSession()
   startSessionCheck()
   notifyListeners('login', { user: account, profile })
   // The browser keeps sign-ins, also of people who have been shut out since.
