@@ -1,10 +1,9 @@
 // What pages report about themselves and the people who use them.
 import { Pace } from '#backend/pace'
+import { LARGEST_ENTRY } from '#legacy/monitoring/log-tools'
 import type { Rules } from './index'
 import { changed, isAdmin, isLight, partnerOf, staff } from './people'
 
-/** Letters of an entry: administrators ask for ten thousand at once. */
-const LARGEST = 50_000
 /** Entries of one person: nobody buries among them what he has done. A page of weeks without a line brings some hundred. */
 const AT_ONCE = 3000
 
@@ -16,7 +15,7 @@ export const rules: Rules = {
     read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
     write: (ask) => {
       const { caller, doc, next, id } = ask
-      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id || !isLight(ask, LARGEST)) return false
+      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id || !isLight(ask, LARGEST_ENTRY)) return false
       const { userId, sentBy } = next
       if (![userId, sentBy].includes(caller!.uid) || ![caller!.uid, 'anonymous'].includes(userId as string))
         return false

@@ -123,6 +123,15 @@ test('entries reach the database once, and nobody writes or changes those of oth
   expect((await getDoc(doc(db, '_health/check'))).exists()).toBe(false)
 })
 
+test('an entry that is too long for the server goes cut off, and holds back none behind it', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  openPage()
+  const [long, next] = ['"'.repeat(60_000), 'x'].map((text) => AuditLogger.log('data.update', { text })!)
+  expect(await AuditLogger.sync()).toEqual({ synced: 2, pending: 0 })
+  const kept = documents.get<{ data: string }>(`auditLogs/${long!.id}`)!
+  expect([kept.data.includes('data.update'), !!documents.get(`auditLogs/${next!.id}`)]).toEqual([true, true])
+})
+
 test('a failed upload keeps everything in its order', async () => {
   await withBackend({}, { as: null })
   openPage()

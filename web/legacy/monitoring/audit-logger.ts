@@ -2,7 +2,7 @@
 import { auth } from '#utils/backend'
 import { newCode } from '#utils/codes'
 import { modules } from '#utils/modules'
-import { countBy, csvOf, keepNewest, addToStored, pageAddress, storedList } from './log-tools'
+import { countBy, csvOf, keepNewest, addToStored, LARGEST_ENTRY, pageAddress, storedList } from './log-tools'
 
 /** What stands before the first dot is the base type; "security." marks what concerns security. */
 const LOG_TYPES = {
@@ -125,11 +125,18 @@ function loadLogs() {
   }
 }
 
-/** As the database takes it: no empty values, and no list directly in a list. */
-const storable = (entry: AuditEntry) =>
-  JSON.parse(JSON.stringify(entry), function (this: unknown, _key, value: unknown) {
+/**
+ * As the database takes it: no empty values, and no list directly in a list. Of an entry that the server would refuse as too
+ * long the beginning goes, for all later ones would wait behind it.
+ */
+function storable(entry: AuditEntry): AuditEntry {
+  const plain = JSON.parse(JSON.stringify(entry), function (this: unknown, _key, value: unknown) {
     return Array.isArray(this) && Array.isArray(value) ? JSON.stringify(value) : value
   }) as AuditEntry
+  const text = JSON.stringify(plain)
+  if (text.length < LARGEST_ENTRY - 1000) return plain // the upload adds its own fields
+  return { ...plain, data: text.slice(0, LARGEST_ENTRY / 3), metadata: {} } // quotes double when they are written again
+}
 
 /** Nobody can upload in the name of others: what somebody else did on this device waits until that person is back. */
 async function sync(): Promise<{ synced: number; pending?: number; error?: string }> {

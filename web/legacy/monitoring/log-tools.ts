@@ -2,6 +2,9 @@
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { csvCell } from '#utils/text'
 
+/** Letters of an entry in `auditLogs`: administrators ask for ten thousand at once. */
+export const LARGEST_ENTRY = 50_000
+
 /** What cannot be read is an empty list: the next entry begins it anew. */
 export function storedList<Entry>(key: string): Entry[] {
   const list = deviceValue<Entry[]>(key)
