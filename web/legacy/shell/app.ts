@@ -211,6 +211,7 @@ async function selectApp(id: string) {
   display('appSelector', false)
   display(element, true)
   currentApp = id // while it loads, the way back must be open
+  openStep()
   try {
     await init?.()
   } catch (error) {
@@ -222,6 +223,27 @@ async function selectApp(id: string) {
 function backToAppSelector() {
   closeApp()
   showAppSelector()
+  if (isStep) history.back()
+}
+
+/** An open application is a step in the browser's history: the phone's Back leads to the menu, not away from the page. */
+let isStep = false
+function openStep() {
+  if (!isStep) history.pushState(null, '')
+  isStep = true
+}
+function onStepBack() {
+  if (!isStep) return
+  isStep = false
+  if (closeDialog()) openStep()
+  else if (currentApp) backToAppSelector()
+}
+
+/** The uppermost, as its own button does; false where none is open. */
+function closeDialog() {
+  const open = document.querySelector('.modal-backdrop:not(.hidden)')
+  open?.querySelector<HTMLElement>('.modal-close-btn')?.click()
+  return !!open
 }
 
 // ---- sign-in
@@ -274,10 +296,8 @@ function setupGlobalHandlers() {
     event.preventDefault() // the form would sign in once more
     void login()
   })
-  document.addEventListener('keydown', ({ key }) => {
-    if (key !== 'Escape') return
-    document.querySelector('.modal-backdrop:not(.hidden)')?.querySelector<HTMLElement>('.modal-close-btn')?.click()
-  })
+  document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeDialog())
+  addEventListener('popstate', onStepBack)
   const extend = Helpers.throttle(() => Auth.isAuthenticated() && Auth.extendSession(), EXTEND_EVERY)
   for (const sign of ['click', 'keydown', 'scroll', 'touchstart'])
     document.addEventListener(sign, () => Auth.isAuthenticated() && extend(), { passive: true, capture: true })

@@ -37,6 +37,22 @@ test.each([
   expect(apps.filter(App.canAccessApp)).toEqual(open)
 })
 
+test('the phone’s Back leads from an application to the menu, and first closes the dialog that lies above it', async () => {
+  await withBackend({})
+  signedIn({ username: 'tester', role: 'admin' })
+  App.setupGlobalHandlers()
+  await App.selectApp('nhansu')
+  Personnel.openAddModal()
+  const back = () => {
+    dispatchEvent(new PopStateEvent('popstate'))
+    return [App.currentApp, document.querySelector('.modal-backdrop:not(.hidden)')?.id]
+  }
+  expect([back(), back()]).toEqual([
+    ['nhansu', undefined],
+    [null, undefined],
+  ])
+})
+
 test('the roll: on time until eight o’clock, corrected, and kept by those who decide on attendance', async () => {
   const backend = await withBackend({ 'diemdanh_employees/an': { name: 'An', faceDescriptor: [1] } })
   signedIn({ username: 'tester', role: 'admin' })
