@@ -70,13 +70,16 @@ async function readFactors(): Promise<StoredFactor[]> {
   return docs.map((one) => ({ ...(one.data() as DrcFactor), id: one.id }))
 }
 
+/** What is typed and not saved yet stays; the other fields follow what is stored. */
 function takeFactors(factors: StoredFactor[]) {
+  const kept = page.drcTyped ? typedChanges() : []
   page.factors = factors
   page.shown = shownFactors(factors, today())
   const fields = (team: string) =>
     Object.fromEntries(FACTOR_KINDS.map((kind) => [kind, readNumber(page.shown(kind, team)?.heso_drc)])) as Fields
   page.typed = new Map(DOIS.map(({ idphongban }) => [idphongban, fields(idphongban)]))
-  page.drcTyped = false
+  for (const { team, kind, value } of kept) Object.assign(page.typed.get(team) ?? {}, { [kind]: value })
+  page.drcTyped = typedChanges().length > 0
 }
 
 /** A failure rejects: then the frame offers to try again. */
@@ -85,8 +88,7 @@ export async function loadHeso() {
   const { value } = (tsc.data() ?? {}) as TscFactor
   page.tscStored = value !== undefined && value !== null
   if (!page.tscTyped) page.tsc = page.tscShown = readNumber(value) || DEFAULT_TSC_FACTOR
-  if (page.drcTyped) page.factors = factors // the history beside what is being typed
-  else takeFactors(factors)
+  takeFactors(factors)
   page.from ||= today()
   page.ready = true
   redraw()

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
+import { ALLDOIS, DOIS, refill } from '#sanluong/page'
+import { publish } from '#utils/modules'
+import { loadHeso, view } from './coefficients'
+
+test('a factor switched off leaves the fields, what is being typed beside it stays', async () => {
+  document.body.innerHTML = '<div id="page"></div>'
+  publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
+  const team = { id: 'J', idphongban: 'J', ten_doi: 'Jalvo' }
+  for (const list of [ALLDOIS, DOIS]) refill(list, [team])
+  const factor = { loai_mu: 'chen', heso_drc: 58, idphongban: 'J', ngay_hieuluc: '2026-01-01' }
+  const { documents } = await withBackend({
+    'cansanluong_heso_drc/all': { ...factor, idphongban: '', heso_drc: 52 },
+    'cansanluong_heso_drc/own': factor,
+  })
+  show('page', view)
+  const field = (kind: string) => document.querySelector<HTMLInputElement>(`[aria-label="DRC ${kind} của Jalvo"]`)!
+  await loadHeso()
+  drawNow()
+  expect(field('mủ chén').value).toBe('58')
+  field('mủ đông').value = '44'
+  field('mủ đông').dispatchEvent(new Event('change', { bubbles: true }))
+  documents.update('cansanluong_heso_drc/own', { active: false })
+  await loadHeso()
+  drawNow()
+  expect([field('mủ chén').value, field('mủ đông').value]).toEqual(['52', '44'])
+})
