@@ -9,6 +9,7 @@ import type { Clustering, Parcel } from './map-layers'
 import type { Plot } from '#records/plots'
 import { centroid, distance, hectares, type Outline, partsOf, type Ring } from '#utils/geo'
 import { JOINER, type Joined, joinerReady, joinOutlines, loadJoiner } from '#utils/joined-outlines'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { compareText } from '#utils/text'
 import { MauDoi } from '#utils/team-colours'
@@ -68,8 +69,12 @@ const outlinesOf = (plots: readonly Plot[]) => plots.flatMap(({ geometry }) => g
 // ---- teams
 
 let teams: Leaflet.FeatureGroup | undefined
+/** Whose each lot was when they were outlined. */
+let teamsOf = ''
 let teamsShown = false
 export const teamsOutlined = () => teamsShown
+
+const teamOf = ({ team, idphongban }: Plot) => team || idphongban || '—'
 
 export function setDoiOutlines(on: boolean) {
   teamsShown = false
@@ -78,10 +83,13 @@ export function setDoiOutlines(on: boolean) {
     takeOff(teams)
     return true
   }
-  if (!teams) {
+  const wanted = [drawing, ...EudrPlots.getPlots().map(teamOf)].join()
+  if (!teams || teamsOf !== wanted) {
     if (!ready()) return false
+    takeOff(teams)
     teams = theMap()!.L.featureGroup()
-    const groups = grouped(EudrPlots.getPlots(), ({ team, idphongban }) => team || idphongban || '—')
+    teamsOf = wanted
+    const groups = grouped(EudrPlots.getPlots(), teamOf)
     const lines: Line[] = []
     for (const key of [...groups.keys()].sort(compareText)) {
       const outlines = outlinesOf(groups.get(key)!)
@@ -95,6 +103,11 @@ export function setDoiOutlines(on: boolean) {
   putAbove(teams)
   return (teamsShown = true)
 }
+function teamsAgain() {
+  if (teamsShown) setDoiOutlines(true)
+}
+onChanged('gardenLots', teamsAgain)
+whenDrawn(teamsAgain)
 
 // ---- groups of lots
 

@@ -25,6 +25,7 @@ import { SanluongMap } from './lot-map'
 import type { Block, Categories } from './map-layers'
 import type { Plot } from '#records/plots'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { codeOf } from './map-plots'
@@ -133,5 +134,15 @@ export async function _themeQuyHoach(theme: PlanningTheme) {
   await colour(own)
   if (theme === '__qh') tellOfStages()
 }
+
+/** A corrected workbook was imported: the map that shows the roadmap still has the colours of the former one. */
+onChanged('roadmap', async () => {
+  const shown = colouring()
+  if (!isPlanning(shown.name)) return
+  await SanluongQuyHoach.load(true)
+  if (colouring() !== shown) return
+  shown.end?.()
+  shown.draw()
+})
 
 publish({ _themeQuyHoach, toggleCumQH })

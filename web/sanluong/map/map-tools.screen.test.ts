@@ -7,6 +7,7 @@ import { mapParts } from './map-layers'
 import { refill, TOS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { colouring } from './map-colouring'
 import { setMapLayer, yieldTiers } from './map-fill'
 import { findLots, type Found } from './map-search'
@@ -94,6 +95,20 @@ test('a roadmap that cannot be read is no empty one, and the map keeps its layer
   document.querySelector<HTMLButtonElement>('[role=alertdialog] button, .modal button')!.click()
   await done
   expect(colouring().name).toBe('alert')
+})
+
+test('a roadmap that is imported anew colours the map that shows it', async () => {
+  const link = (namBanGiao: number) => ({ id: 'a', loKey: 'VA1', maLo: 'VA1', dienTich: 4, namBanGiao }) as never
+  vi.spyOn(SanluongQuyHoach, 'isLoaded').mockReturnValue(true)
+  vi.spyOn(SanluongQuyHoach, 'load').mockResolvedValue()
+  const links = vi.spyOn(SanluongQuyHoach, 'getLinks').mockReturnValue([link(2027)])
+  const setTheme = vi.spyOn(SanluongMap, 'setTheme')
+  const year = () => setTheme.mock.lastCall![1](plot('VA1', 'to1'))
+  await setThemeLayer('__qh')
+  expect(year()).toBe('2027')
+  links.mockReturnValue([link(2029)])
+  changed('roadmap')
+  await vi.waitFor(() => expect(year()).toBe('2029'))
 })
 
 test('the weather of today follows the declarations and moves on at midnight; that of a past day stays', async () => {
