@@ -1,4 +1,5 @@
 // What devices learn of enrolled faces: those of their unit, and which of the faces that they keep have been taken back.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { isDocumentId } from '#utils/text'
 import type { Backend } from '#backend/services'
@@ -11,15 +12,25 @@ const MOST = 20_000
 
 const enrolmentAt = ({ documents }: Backend, id: string) => faceAt((path) => documents.get(path), id)
 
+/** Looked up at once: some 10 ms, before others get their answers. */
+const AT_ONCE = 100
+
 /** `marks`: the first number of each face as the device has it; another one has been enrolled since where it differs. */
-callable('facesTakenBack', staffOnly, ({ data: { ids, marks }, backend }) =>
-  (Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []).filter((id, at) => {
+callable('facesTakenBack', staffOnly, async ({ data: { ids, marks }, backend }) => {
+  const isGone = (id: unknown, at: number) => {
     const face = typeof id === 'string' && isDocumentId(id) && enrolmentAt(backend, id)
     if (!face) return false
     const [mark, now] = [Array.isArray(marks) ? (marks as unknown[])[at] : undefined, face.faceDescriptor?.[0]]
     return face.status === 'deleted' || (typeof mark === 'number' && now !== undefined && mark !== now)
-  }),
-)
+  }
+  const asked = Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []
+  const gone: unknown[] = []
+  for (const [at, id] of asked.entries()) {
+    if (at % AT_ONCE === AT_ONCE - 1) await breathe()
+    if (isGone(id, at)) gone.push(id)
+  }
+  return gone
+})
 
 const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const
 
