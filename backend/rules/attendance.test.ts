@@ -24,7 +24,8 @@ import {
 import { addDays, dayOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { get, live, ref, set, update } from '#utils/live'
-import { readerOf } from './kept-rights'
+import { placesOf } from '#utils/rights'
+import { readerOf, rightsIn } from './kept-rights'
 import { departmentOf } from './workplace'
 
 const refused = { code: 'permission-denied' }
@@ -353,6 +354,20 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   expect(await seen({})).toBe('own')
   const kept = ['gone', 'nv_B', 'nobody', 'a/b', 7, 'nv_CN7']
   expect(await callFunction('facesTakenBack', { ids: kept })).toEqual(['gone', 'nv_CN7'])
+  // Whoever asks for thousands keeps nobody else waiting.
+  const ended: string[] = []
+  const ask = async (name: string, ids: unknown[]) => {
+    await callFunction('facesTakenBack', { ids })
+    ended.push(name)
+  }
+  await Promise.all([
+    ask(
+      'many',
+      Array.from({ length: 20_000 }, (_, at) => `nv_${at}`),
+    ),
+    ask('few', kept),
+  ])
+  expect(ended).toEqual(['few', 'many'])
   // Somebody else had stood before the camera: the face has been enrolled anew since.
   expect(await callFunction('facesTakenBack', { ids: ['nv_A', 'nv_B'], marks: [0.5, 1] })).toEqual(['nv_A'])
   expect(await seen({ employeeCode: 'low1' })).toBe('own')
@@ -416,6 +431,16 @@ test('where a team’s name stands twice among the departments, its workers belo
     'categoryPersonnel/doi': { department: 'veloa', status: 'active' },
   })
   expect(departmentOf(readerOf(store), 'nv_CN1')).toBe('veloa')
+})
+
+test('who stands in for the head of another team decides on its check-ins, and not on those of his colleagues', async () => {
+  const { store } = await withBackend({
+    'categoryPersonnel/an': { department: 'kho', position: 'thu-kho', status: 'active' },
+    'categoryPositions/doi-truong': { name: 'Đội trưởng' },
+    'categoryPositions/thu-kho': { name: 'Thủ kho' },
+    'employeePositions/a': { userId: 'an', departmentId: 'ubrel', positionId: 'doi-truong' },
+  })
+  expect(placesOf(rightsIn(store, 'an'), 'attendance.decide')).toEqual(['ubrel'])
 })
 
 test('heads follow the guards of their own unit, whoever sees all units everybody', async () => {

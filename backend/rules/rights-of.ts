@@ -302,11 +302,19 @@ export function rightsOf(
     reader.find(EMPLOYEE_POSITIONS, field, '==', uid),
   ) as EmployeePosition[]
   const positions = new Set([...positionsOf(person), ...further.flatMap(({ positionId }) => positionId ?? [])])
-  for (const id of positions) add(standing(reader, id, department))
+  /** Who stands in for the head of another department leads the people there, and not those beside whom he works. */
+  const placeOf = ({ departmentId }: EmployeePosition) => (isId(departmentId) ? departmentId : department)
+  const first = assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0]
+  const held = [
+    ...positionsOf({ ...person, assignments: [] }).map((id) => ({ id, place: department })),
+    ...assignments.map((one) => ({ id: one.positionId, place: one === first ? department : placeOf(one) })),
+    ...further.map((one) => ({ id: one.positionId, place: placeOf(one) })),
+  ]
+  for (const { id, place } of held) if (id) add(standing(reader, id, place))
   // Older records have only the name of their position.
-  for (const { positionId, positionName = '' } of assignments)
-    if (generously || !isId(positionId) || !reader.get(`${POSITIONS}/${positionId}`))
-      add(ofName(positionName, department))
+  for (const one of assignments)
+    if (generously || !isId(one.positionId) || !reader.get(`${POSITIONS}/${one.positionId}`))
+      add(ofName(one.positionName ?? '', one === first ? department : placeOf(one)))
 
   const main = positionOf(person)
   const roles = rolesHeld(reader, uid, person, generously ? positions : main ? [main] : [])
