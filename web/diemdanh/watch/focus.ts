@@ -52,7 +52,7 @@ export async function focusGuard(id: string, date = today()) {
 }
 
 /** Back to the view of everybody. */
-function closeGuardFocus() {
+export function closeGuardFocus() {
   _phatXoa()
   removeRoute(focus.id)
   Object.assign(focus, { id: '', date: '' })

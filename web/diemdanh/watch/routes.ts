@@ -32,6 +32,9 @@ let routeTimeMarkers: { id: string; marker: Leaflet.Marker }[] = []
 export const liveTrackLast: Record<string, { lat: number; lng: number; time: number } | undefined> = {}
 let showPolylines = true
 
+/** The newest request for each person: an earlier answer that comes late is dropped. */
+const asked: Record<string, number | undefined> = {}
+
 /** The viewer card of the guard who is followed. */
 export const followed = { points: [] as readonly RoutePoint[], summary: (_summary: RouteSummary | null) => {} }
 
@@ -83,7 +86,12 @@ export function removeLabels(id?: string) {
   routeTimeMarkers = routeTimeMarkers.filter((one) => !gone.includes(one))
 }
 
+/** Also what is still being read. */
 export function removeRoute(id: string) {
+  asked[id] = (asked[id] ?? 0) + 1
+  takeOff(id)
+}
+function takeOff(id: string) {
   for (const one of securityPolylines[id] ?? []) one.remove()
   delete securityPolylines[id]
   removeLabels(id)
@@ -112,8 +120,6 @@ async function readPoints(id: string, day: string, from = '', to = ''): Promise<
 }
 
 let readAt = 0
-/** The newest request for each person: an earlier answer that comes late is dropped. */
-const asked: Record<string, number | undefined> = {}
 
 export async function loadSecurityMovementHistory(
   id: string,
@@ -152,7 +158,7 @@ export async function loadSecurityMovementHistory(
 }
 
 function drawRoute(id: string, points: readonly RoutePoint[]) {
-  removeRoute(id)
+  takeOff(id)
   const drawing = drawingOf(segmentsOf(points))
   const losses = drawing.gaps.map(({ from, to, minutes }) =>
     line([from, to], lossStyle).bindPopup(

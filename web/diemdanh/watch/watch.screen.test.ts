@@ -10,9 +10,12 @@ import { today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { _gomGpsCanXoa, _xoaRefs, deleteGpsHistoryToday } from './deletion'
+import { closeGuardFocus, focusGuard } from './focus'
+import { gps } from './map-state'
 import { updateMyGpsLocation } from './own-position'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 import { loadEmployeeLocations, loading } from './people'
+import { hasRoutes } from './routes'
 import { employeeLocations, judgeSignal, trackedBy } from './state'
 
 const before = modules.currentUser
@@ -80,6 +83,26 @@ test('who switched location off is named as the company names him, whatever name
     expect(document.getElementById('gpsEventsTable')!.textContent).toContain('Gác')
   })
   expect(document.body.textContent).not.toContain('Canh')
+})
+
+test('a way that is still being read when its card is closed is not drawn any more', async () => {
+  const at = (minute: number) => new Date(`${today()}T06:${minute}:00+07:00`)
+  const point = (minute: number) => ({
+    employeeId: 'g1',
+    latitude: 11 + minute / 1e4,
+    longitude: 106,
+    timestamp: at(minute),
+  })
+  await withBackend({ ...company, [`${GUARD_POINTS}/a`]: point(10), [`${GUARD_POINTS}/b`]: point(12) })
+  const L = await import('leaflet')
+  Object.assign(gps, { L, map: L.map(document.createElement('div')).setView([11, 106], 16) })
+  onTestFinished(() => void Object.assign(gps, { L: undefined, map: undefined }))
+  await focusGuard('g1')
+  expect(hasRoutes()).toBe(true)
+  const reading = focusGuard('g1')
+  closeGuardFocus()
+  await reading
+  expect(hasRoutes()).toBe(false)
 })
 
 test('a guard sees himself alone', async () => {
