@@ -96,9 +96,14 @@ function disableNoSleep() {
   showToast('🔋 Chế độ GPS liên tục đã TẮT', 'info')
 }
 
-if (typeof document !== 'undefined')
+if (typeof document !== 'undefined') {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && sharing.noSleepEnabled) void lockScreen()
   })
+  // No browser plays a sound before the page was touched, and a telephone that had let the page go opens it by itself.
+  document.addEventListener('click', () => {
+    if (sharing.noSleepEnabled && sound?.paused) void tryTo('sound', () => sound?.play())
+  })
+}
 
 publish({ enableNoSleep, disableNoSleep, createSilentAudioBlob })

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { sharing, stopPace, updateAppStatus } from '#diemdanh/network'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules, publish } from '#utils/modules'
+import { enableNoSleep } from './awake'
 import { checkGpsHealth } from './denial'
 import { startSecurityGpsSharing, stopSecurityGpsSharing } from './sharing'
 import { guard } from './state'
@@ -91,4 +92,20 @@ test('the shift of a guard who sits at his gate lasts until he leaves', async ()
     fix(11.1)
   }
   await vi.waitFor(() => expect(documents.list(GUARD_POINTS)).toHaveLength(3))
+})
+
+test('the sound that keeps a telephone awake begins at the first touch where the browser allows none before', async () => {
+  let isTouched = false
+  const plays: string[] = []
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(function (this: HTMLMediaElement) {
+    if (this instanceof HTMLAudioElement && !isTouched) return Promise.reject(new Error('NotAllowedError'))
+    plays.push(this.tagName)
+    return Promise.resolve()
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  await enableNoSleep()
+  expect(plays).toEqual(['VIDEO'])
+  isTouched = true
+  document.body.click()
+  expect(plays).toEqual(['VIDEO', 'AUDIO'])
 })
