@@ -52,6 +52,15 @@ test('lines follow each other: the same worker keeps the line, a new place or wo
   expect(ledger()).toEqual([lines[0], 'CN1 2026-10-01–'])
 })
 
+test('a tapper whose next period is known beforehand has the panel since the one that runs', async () => {
+  const { store, ledger } = await company({
+    'cansanluong_phancao/later': panel('P1', { ...held, ngay_hieuluc: '2090-01-01' }),
+  })
+  store.update('cansanluong_phancao/p1', { ngay_hethieuluc: '2089-12-31' })
+  await SanluongAssign.seedCurrent()
+  expect(ledger()).toEqual(['CN1 2026-09-01–'])
+})
+
 test('an undo opens no line again that a newer one has followed', async () => {
   const { ledger } = await company()
   const entry = { phanCaoId: 'P1', phien: 'A', idnhanvien: 'CN1', tuNgay: '2026-10-01' }

@@ -22,6 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
 import { formerLine, holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { isVacant, sessionOf } from './core/panel-code'
@@ -532,14 +533,24 @@ export const SanluongAssign = {
       known.set(key, [...(known.get(key) ?? []), line])
     }
     const current = new Map<string, { panel: Panel; since: string }>()
-    const isUsed = isUsedOn(today())
-    for (const panel of panels) {
-      if (!panel.idnhanvien || panel.la_archived || !isUsed(panel)) continue
-      const key = joinedId(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
-      const since = dayOf(panel.ngay_hieuluc)
+    const day = today()
+    const isUsed = isUsedOn(day)
+    const used = panels
+      .filter((panel) => panel.idnhanvien && !panel.la_archived && isUsed(panel))
+      .map((panel) => ({
+        panel: { ...panel, idvc_phancao: panel.idvc_phancao || panel.id },
+        since: dayOf(panel.ngay_hieuluc),
+      }))
+      .sort(byText(({ since }) => since))
+    for (const one of used) {
+      const key = joinedId(one.panel.idvc_phancao, one.panel.idphiencao?.toUpperCase())
       const kept = current.get(key)
-      if (!kept || since > kept.since)
-        current.set(key, { panel: { ...panel, idvc_phancao: panel.idvc_phancao || panel.id }, since })
+      // Who goes on in the next year, which is known beforehand, has the panel already.
+      const goesOn =
+        one.since > day &&
+        kept?.panel.idnhanvien === one.panel.idnhanvien &&
+        kept?.panel.idbophan === one.panel.idbophan
+      if (!goesOn && kept?.since !== one.since) current.set(key, one)
     }
     const wanted = [...current].flatMap(([key, { panel, since }]) => {
       const lines = known.get(key) ?? []
