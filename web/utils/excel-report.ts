@@ -2,7 +2,7 @@
 // page breaks set in advance, so that no page begins with a lonely heading over the signatures.
 import type { Cell as SheetCell, Row, Style, Workbook, Worksheet } from 'exceljs'
 import { dayOf, showDay } from './dates'
-import { DAY_FORMAT, freeSheetName, isDayText, newWorkbook, saveWorkbook, type Cell } from './excel'
+import { DAY_FORMAT, freeSheetName, isDayText, newWorkbook, saveWorkbook, sound, type Cell } from './excel'
 import { publish } from './modules'
 import { settings } from './settings'
 
@@ -188,15 +188,11 @@ function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] =
   return style
 }
 
-/**
- * People sort and subtract the days of a report: they are dates also where the caller wrote DD/MM/YYYY. What is no number
- * would damage the file.
- */
+/** People sort and subtract the days of a report: they are dates also where the caller wrote DD/MM/YYYY. */
 function written(value: Cell): string | number | boolean | Date | null {
   const plain = value instanceof Date ? showDay(value) : value
-  if (typeof plain === 'number' && !Number.isFinite(plain)) return null
   if (plain === '') return null
-  return isDayText(plain) ? new Date(dayOf(plain)) : (plain ?? null) // Excel has no time zones
+  return isDayText(plain) ? new Date(dayOf(plain)) : sound(plain) // Excel has no time zones
 }
 
 // ---- one sheet

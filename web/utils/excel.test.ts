@@ -36,6 +36,13 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
   expect([dayOf(day), timeOf(day)]).toEqual(['2026-02-14', '01:30'])
 })
 
+test('nothing is written that makes Excel call the file damaged', async () => {
+  const book = await newWorkbook()
+  addSheet(book, { name: 'History', rows: [['a', 0 / 0, 1 / 0, 'x'.repeat(32_768)]] })
+  const { name, rows } = (await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer))[0]!
+  expect([name, ...rows[0]!.map((cell) => String(cell).length)]).toEqual(['History (2)', 1, 0, 0, 32_767])
+})
+
 test('a table that begins in B3 keeps the numbers of its rows', async () => {
   const book = await newWorkbook()
   book.addWorksheet('T12').getCell('B3').value = 'Mã lô'

@@ -68,10 +68,18 @@ export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuf
   return zipSync({ ...parts, 'xl/workbook.xml': strToU8(names) }) as Uint8Array<ArrayBuffer>
 }
 
+/** Letters that a cell holds. */
+const LONGEST = 32_767
+/** Excel calls a file damaged in which something that is no number stands as one, or a text is longer than a cell. */
+export function sound(cell: string | number | boolean | null | undefined) {
+  if (typeof cell === 'number' && !Number.isFinite(cell)) return null
+  return typeof cell === 'string' && cell.length > LONGEST ? `${cell.slice(0, LONGEST - 1)}…` : (cell ?? null)
+}
+
 /** Excel has no time zones: a time is written as the clock in Vietnam showed it. */
 function written(cell: Cell) {
   if (cell instanceof Date) return Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)
-  return isDayText(cell) ? new Date(dayOf(cell)) : (cell ?? null)
+  return isDayText(cell) ? new Date(dayOf(cell)) : sound(cell)
 }
 
 export const DAY_FORMAT = 'dd/mm/yyyy'
@@ -121,7 +129,7 @@ export function freeSheetName(name: string, taken: readonly string[], instead = 
       .replace(/[\\/?*[\]:]/g, '-')
       .replace(/^'+|(?<!')'+$/g, '')
       .trim() || instead
-  const used = new Set(taken.map((other) => other.toLowerCase()))
+  const used = new Set(['history', ...taken.map((other) => other.toLowerCase())]) // Excel keeps this one for itself
   let free = clean.slice(0, 31)
   for (let count = 2; used.has(free.toLowerCase()); count++) {
     const ending = ` (${count})`
