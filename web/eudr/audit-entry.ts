@@ -150,9 +150,11 @@ const CODES = [
   'vehicleNo',
   'name',
 ]
-const IDENTIFYING = 'code factory materialType status grade date totalWeight tollPartnerId containerNo binNumber'.split(
-  ' ',
-)
+/** A first correction of a garden plot is a new record: what it says of the land is all there is to tell. */
+const IDENTIFYING = [
+  ...'code factory materialType status grade date totalWeight tollPartnerId containerNo binNumber'.split(' '),
+  ...'name team area year certificate'.split(' '),
+]
 
 /** Times become dates; so does the mark for the server's own time, and the mark for a deleted field nothing. */
 function plain(value: unknown): unknown {

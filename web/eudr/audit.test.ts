@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { AUDIT_LOG } from '#records/traceability'
 import { FirestoreService } from '#utils/firestore-service'
 import { dayOf } from '#utils/dates'
-import { type AuditEntry, matchesAudit } from './audit-entry'
+import { type AuditEntry, auditEntry, matchesAudit } from './audit-entry'
 import './audit'
 
 test('every write is stamped and, once it succeeded, leaves an entry that tells what changed', async () => {
@@ -46,6 +46,12 @@ test('every write is stamped and, once it succeeded, leaves an entry that tells 
   await FirestoreService.batchWrite(batch)
   await entry(4)
   expect(documents.get(`${name}/${id}`)).toBeNull()
+})
+
+test('a first correction of a plot tells what it says of the land', () => {
+  const what = { action: 'create', collection: 'eudrPlotOverrides', docId: 'SV7.72000' } as const
+  const entry = auditEntry(what, {} as Parameters<typeof auditEntry>[1], null, { area: '5,7', certificate: 'CS' }, 0)
+  expect(entry.summary).toEqual({ area: '5,7', certificate: 'CS' })
 })
 
 test('the list is narrowed by days, action, kind and text', () => {
