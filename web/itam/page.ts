@@ -10,10 +10,7 @@ import { publish } from '#utils/modules'
 import { wholeList } from '#utils/whole-list'
 import { ItamAccess } from './access'
 import { departmentName } from './core/departments'
-import { _cpuTier, configInfo, cpuYear, machineAgeInfo, osSupport } from './core/hardware'
-import { _parsePatchDate } from './core/inventory'
-import { _classifyLic, _licChannel, activationOf, itamCrackSignals, itamCrackVerdict } from './core/licences'
-import { _userApps, isSysApp } from './core/software'
+import { activationOf } from './core/verdict'
 
 export type Device = ItDevice & { id: string }
 
@@ -152,6 +149,3 @@ function followDepartments(limit: string[]) {
 }
 
 publish({ subscribeDevices, loadOrg, crackEval })
-// The rules, for the console of the browser.
-publish({ isSysApp, _userApps, cpuYear, machineAgeInfo, _cpuTier, configInfo, osSupport, _parsePatchDate })
-publish({ _licChannel, _classifyLic, itamCrackSignals, itamCrackVerdict })

@@ -7,9 +7,10 @@ import { byAge, byConfig, deptOptions, jump, NO_FILTERS, shownDevices, UNMAPPED 
 import { aggregate, byMove, isLinuxCandidate, linuxRow, softwareRows } from './fleet'
 import { _cpuTier, biosYearOf, configInfo, cpuYear, machineAgeInfo, osSupport } from './hardware'
 import { _parsePatchDate, judgedFields, watched } from './inventory'
-import { _classifyLic, _licChannel, activationOf, itamCrackSignals, itamCrackVerdict, windowsEdition } from './licences'
+import { _classifyLic, _licChannel, itamCrackSignals, windowsEdition } from './licences'
 import { layOut } from './paper'
 import { _userApps, isSysApp } from './software'
+import { activationOf, itamCrackVerdict } from './verdict'
 import { keywordLines, mergedList } from './watchlist'
 
 const GB = 2 ** 30

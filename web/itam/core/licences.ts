@@ -1,5 +1,6 @@
 // Through which channel Windows and Office are activated, and what looks like an activation without a licence.
-import type { DeviceSummary, InventoryGroups, ItDevice, Licence, LicenceGroup, Signal } from '#records/it-assets'
+import type { InventoryGroups, Licence, LicenceGroup } from '#records/it-assets'
+import { itamCrackVerdict, kmsSignals, type Suspects } from './verdict'
 
 export type Channel = '' | 'kms' | 'mak' | 'subscription' | 'retail' | 'oem' | 'unknown'
 
@@ -74,21 +75,6 @@ export const windowsEdition = (name: unknown) => {
 const TOOLS =
   /kms[\s_-]?(?:pico|auto|tools|matrix|vl|eldi|offline|activator)|auto[\s_-]?kms|aact\b|re-?loader|windows loader|microsoft toolkit|hwidgen|\bkeygen\b|\bcrack(?:ed)?\b|(?:windows|office) activator|removewat/i
 
-const KMS_WIN: Signal = {
-  c: 'kms_win',
-  s: 'high',
-  t: 'Windows kích hoạt bằng KMS (Volume/GVLK)',
-  vl: true,
-}
-const KMS_OFFICE: Signal = { c: 'kms_office', s: 'high', t: 'Office kích hoạt bằng KMS (Volume/GVLK)', vl: true }
-
-type Suspects = Pick<DeviceSummary, 'windowsSuspect' | 'officeSuspect'>
-
-const kmsSignals = ({ windowsSuspect, officeSuspect }: Suspects) => [
-  ...(windowsSuspect ? [KMS_WIN] : []),
-  ...(officeSuspect ? [KMS_OFFICE] : []),
-]
-
 export function itamCrackSignals(groups: InventoryGroups, suspects: Suspects) {
   const signals = kmsSignals(suspects)
   const add = (c: string, s: string, t: string) => signals.push({ c, s, t })
@@ -105,18 +91,3 @@ export function itamCrackSignals(groups: InventoryGroups, suspects: Suspects) {
   const { score, verdict } = itamCrackVerdict(signals, false)
   return { signals, score, verdict }
 }
-
-export type Verdict = 'crack' | 'suspect' | 'clean'
-
-/** `volume`: the company has an agreement that explains activation through a key server. */
-export function itamCrackVerdict(all: readonly Signal[], volume: boolean) {
-  const signals = all.filter(({ vl }) => !(volume && vl))
-  const count = (severity: string) => signals.filter(({ s }) => s === severity).length
-  const [high, mid] = [count('high'), count('mid')]
-  const verdict: Verdict = high || mid > 1 ? 'crack' : mid ? 'suspect' : 'clean'
-  return { signals, high, mid, score: 3 * high + mid, verdict }
-}
-
-/** Judged anew each time: a change of the agreement changes every verdict at once. */
-export const activationOf = ({ summary = {} }: ItDevice, volume: boolean) =>
-  itamCrackVerdict(Array.isArray(summary.crackSignals) ? summary.crackSignals : kmsSignals(summary), volume)

@@ -3,7 +3,7 @@ import type { ItDevice } from '#records/it-assets'
 import { instantOf, type StoredDate } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
 import { osSupport } from './hardware'
-import { activationOf } from './licences'
+import { activationOf } from './verdict'
 
 /** Agents report every 6 hours. */
 const ONLINE_HOURS = 7

@@ -13,6 +13,7 @@ import { startPage } from '#profile/start'
 import { IT_CONFIG, type ItAccess } from '#records/it-assets'
 import type { CurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
+import { whenOthersRest } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { Permissions } from '#utils/permissions'
@@ -72,6 +73,9 @@ async function open({ role }: CurrentUser) {
   redraw()
   subscribeDevices(fillDeptFilter)
   await Promise.all([loadOrg(), itamCan('settings:manage') ? loadCfgState() : loadVolume()])
+  void whenOthersRest()
+    .then(() => import('./background/rules')) // nothing on the page needs them
+    .catch((error) => console.error('[ITAM]', error))
 }
 
 onChanged('rights', applyItamPerms)
