@@ -82,6 +82,18 @@ test('the year from its table, later days once, any days from the server or from
   refill(LOS, [])
 })
 
+test('on 1 January the new year’s latex is not added to the table of the old one', async () => {
+  vi.setSystemTime('2027-01-01T03:00:00Z')
+  await withBackend({
+    [`${LOT_YIELD}/JV1`]: { code: 'JV1', year: 2026, qk: 900 },
+    [YIELD_STATE]: { from: '2026-01-01', asOf: '2026-12-31' },
+  })
+  changed('yield')
+  await loadYieldFromBase()
+  await ylThemNgayLe()
+  expect(tab).toMatchObject({ later: expect.stringContaining('năm 2026'), days: { to: '2026-12-31' } })
+})
+
 test('in January a lot that nobody has tapped yet has no yield, and not that of the old year', async () => {
   await withBackend({
     [`${LOT_YIELD}/JV1`]: { code: 'JV1', year: 2026, qk: 900 },

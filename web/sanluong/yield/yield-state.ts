@@ -95,12 +95,17 @@ export async function loadYieldFromBase() {
 export async function ylThemNgayLe() {
   const { base } = tab
   if (!base || !stored) return
-  const days = laterDays(base, today())
+  // On 1 January the table is still that of the old year: the new one's latex has no place in it.
+  const year = tableYear(base)
+  const last = [today(), `${year}-12-31`].sort()[0]!
+  const days = laterDays(base, last)
   const say = (later: string) => {
     tab.later = later
     redraw()
   }
-  if (!days) return say(base.ngayChot ? 'Bảng chốt đã gồm tới hôm nay.' : 'Chưa rõ bảng chốt đến ngày nào.')
+  if (!base.ngayChot) return say('Chưa rõ bảng chốt đến ngày nào.')
+  if (!days && last < today()) return say(`Bảng chốt là của năm ${year}, đã đủ. Năm mới: bấm Tháng này rồi 🔎 Xem.`)
+  if (!days) return say('Bảng chốt đã gồm tới hôm nay.')
   say(`⏳ đang tính ${days.from} → ${days.to}…`)
   try {
     const { lots, dem } = await yieldByLot(days.from, days.to, cycleStart)

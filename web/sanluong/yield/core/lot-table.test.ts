@@ -43,6 +43,12 @@ test('the table closes before the day of its computation, and each later day com
   expect(withDays(lots, later)).toEqual(all)
 })
 
+test('a lot whose code was corrected since the table was computed stands there once, under its own code', () => {
+  const rows = [{ id: 'JV1', data: { code: 'JV1', qk: 10 } }]
+  const { lots } = baseTable(rows, {}, { JV5: { maCu: ['JV1'], idbophan: 'J.2' } }, 2026)
+  expect(withDays(lots, [lot('JV5', 6)])).toMatchObject([{ code: 'JV5', qk: 16, idbophan: 'J.2' }])
+})
+
 test('a search finds lots by code and name, and by whoever had a panel there in those days', () => {
   const lots = [lot('JV1.22010', 1), lot('JV2.22011', 2), lot('KV1.22010', 3, { idphongban: 'K', idbophan: 'K.1' })]
   const panel = (lot: string, idnhanvien: string, ten_congnhan: string, from: string, to?: string): Panel => ({

@@ -4,7 +4,7 @@ import type { LotYieldRecord, YieldState } from '#records/yield-tables'
 import { addDays, dayOf, showDayTime } from '#utils/dates'
 import { fold } from '#utils/text'
 import { closingDay } from './closing-day'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import type { LotIndex, LotYield } from './yield-allocate'
 import { LOAI } from '#records/weighings'
 
@@ -35,10 +35,13 @@ export function baseTable(
 ): { lots: ShownLot[]; base: BaseState } {
   const current = rows.filter(({ data }) => !data.year || data.year === year)
   const base = { asOf, ngayChot: closingDay(asOf, computedAt), chayLuc: showDayTime(computedAt), from, chuaQuiTra }
+  const lotNow = lotsByKey(Object.entries(lots).map(([id, lot]) => ({ id, maCu: lot?.maCu })))
   return {
     base,
     lots: current.map(({ id, data }) => {
-      const code = data.code || id
+      // The table may be older than a correction of the lot's code.
+      const written = data.code || id
+      const code = lotNow.get(_loKeyOf(written))?.id ?? written
       const known = lots[code]
       return withYield({
         code,
