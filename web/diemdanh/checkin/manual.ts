@@ -41,8 +41,10 @@ async function enrolled(): Promise<[id: string, face: FaceEnrolment][]> {
   await loadCat()
   const units = allowedUnits()
   if (!units.length) return []
-  const found = await callFunction<Enrolled[]>('unitFaces', { unit: units.length > 1 ? '' : units[0]!.id })
-  return found.flatMap((face) => (face.status === 'active' ? [[face.id, face]] : []))
+  const isAll = units.length > 1 && units.length === catalogue?.units.length
+  const asked = isAll ? [''] : units.map(({ id }) => id)
+  const found = await Promise.all(asked.map((unit) => callFunction<Enrolled[]>('unitFaces', { unit })))
+  return found.flat().flatMap((face) => (face.status === 'active' ? [[face.id, face]] : []))
 }
 /** Without a network. */
 const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>

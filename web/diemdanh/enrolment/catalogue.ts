@@ -5,6 +5,7 @@ import { PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { callFunction } from '#utils/functions'
+import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
 import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, up } from './core/roster'
 
@@ -27,8 +28,12 @@ export const loadCat = () =>
     },
   ))
 
-export const allowedUnits = () =>
-  catalogue ? allowed(catalogue, me() ?? {}, { all: seesAllUnits(), leads: isManager() }) : []
+export function allowedUnits() {
+  if (!catalogue) return []
+  const others = Permissions.placesOf('faces') ?? []
+  const leads = isManager() && (!others.length || Permissions.may('faces.list')) // a clerk may stand in for one team's head
+  return allowed(catalogue, me() ?? {}, { all: seesAllUnits(), leads, others })
+}
 
 /** Of a worker, by the code. */
 export function lookup(code: string) {

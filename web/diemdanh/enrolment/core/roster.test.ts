@@ -56,6 +56,7 @@ test('a unit lists its workers by given name, with the state of their faces; nam
   expect(units({ departmentName: 'ĐỘI SẢN XUẤT VELOA' })).toEqual(['VA'])
   expect(units({ departmentName: 'Nhà máy' })).toEqual([])
   expect(units({ departmentName: 'Nhà máy' }, { leads: true })).toEqual(['SV', 'OLD', 'VA'])
+  expect(units({ employeeCode: 'sv1' }, { leads: true, others: ['VA'] })).toEqual(['SV', 'VA'])
   expect(units({ employeeCode: 'sv1' }, { all: true })).toEqual(['SV', 'OLD', 'VA'])
 })
 

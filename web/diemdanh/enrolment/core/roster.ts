@@ -161,10 +161,18 @@ export function myUnit({ byCode, units, workers }: Catalogue, { employeeCode, de
   return (named.find(({ id }) => workers.some(({ unit }) => unit === id)) ?? named[0])?.id // a former one has nobody
 }
 
-/** Who leads people, but no unit that anybody knows, may choose every one; others keep nobody's face but their own. */
-export function allowedUnits(catalogue: Catalogue, person: Person, { all = false, leads = false } = {}) {
+/**
+ * `others`: units whose people he knows besides his own, as a stand-in for their head does. Who leads people, but no unit
+ * that anybody knows, may choose every one; others keep nobody's face but their own.
+ */
+export function allowedUnits(
+  catalogue: Catalogue,
+  person: Person,
+  { all = false, leads = false, others = [] as readonly string[] } = {},
+) {
   const own = all ? undefined : myUnit(catalogue, person)
-  return own ? catalogue.units.filter(({ id }) => id === own) : all || leads ? catalogue.units : []
+  if (all || (leads && !own)) return catalogue.units
+  return catalogue.units.filter(({ id }) => id === own || others.includes(id))
 }
 
 // ---- whose face is enrolled
