@@ -125,6 +125,15 @@ function nozzles() {
   </table>`
 }
 
+/** The synchronisation reads three days again. Whoever corrects a nozzle that was wrong for weeks has to correct the wallets. */
+const remapped = () =>
+  page.cfgIPS.nguon === 'ips' && [...chosen.keys()].some(storedType)
+    ? html`<p class="alert alert-warning m-0" role="status">
+        Loại mới tính cho lượt đổ từ 3 ngày gần nhất. Lượt cũ hơn giữ loại cũ: nếu trước đây gán nhầm, lập phiếu điều
+        chỉnh ở các ví đã bị trừ sai.
+      </p>`
+    : nothing
+
 export function view() {
   if (!page.quyen.admin || !read) return nothing
   const ips = page.cfgIPS.nguon === 'ips'
@@ -137,7 +146,7 @@ export function view() {
       <p class="m-0 text-secondary">
         IPS không biết loại nhiên liệu của từng vòi: gán loại cho vòi trước khi lấy số từ IPS.
       </p>
-      ${nozzles()}
+      ${nozzles()} ${remapped()}
       <div class="d-flex flex-wrap gap-2">
         ${busyButton('💾 Lưu bảng vòi', luuVoiIPS, { id: 'btLuuVoi' })}
         ${busyButton(ips ? 'Quay về SmartGas' : 'Chuyển sang IPS gửi thẳng', doiNguonIPS, {
