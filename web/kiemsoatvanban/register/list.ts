@@ -55,13 +55,7 @@ function search({ target }: Event) {
 }
 
 const picker = (name: 'status' | 'type' | 'content', label: string, options: { value: string; label: string }[]) =>
-  html`<select
-    class="form-select"
-    style="flex:0 1 10.5rem"
-    id="legal-${name}"
-    aria-label=${label}
-    @change=${choose(name)}
-  >
+  html`<select class="form-select" style="width:10.5rem" id="legal-${name}" aria-label=${label} @change=${choose(name)}>
     ${choices(options, filter[name], label)}
   </select>`
 
