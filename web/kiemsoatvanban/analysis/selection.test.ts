@@ -65,6 +65,13 @@ test('a replacement that was entered among the related documents counts from the
   expect([numbers(before.allLegalDocs), before.expiring]).toMatchObject([['24'], [{ expiredDate: '2026-06-16' }]])
 })
 
+test('a law that is cited before it begins is not taken for one in force', () => {
+  const sent = (effectiveDate: string) =>
+    buildBatchLegalContext(select(upload, [law('24/2024/NĐ-CP', { effectiveDate })]).allLegalDocs)
+  expect(sent('2026-06-16')).toContain('[CHƯA CÓ HIỆU LỰC, áp dụng từ ngày 2026-06-16:')
+  expect(sent('2026-06-15')).not.toContain('CHƯA CÓ HIỆU LỰC')
+})
+
 test('what amends or replaces a law is followed to what holds today', () => {
   const related = (relation: 'suadoi' | 'thaythet', number: string) => ({ relatedDocs: [{ relation, number }] })
   const sent = (...register: Law[]) =>

@@ -66,10 +66,12 @@ function markOf(law: SentLaw) {
   const { isReplacementOf, isAmendmentOf, _from, _expired, replacedBy, priority, _deepRef, _referencedBy, amendedBy } =
     law
   if (isReplacementOf) return ` [THAY THẾ ${isReplacementOf} đã hết hiệu lực: dùng nội dung của văn bản này]`
-  if (_from) return ` [SỬA ĐỔI ${isAmendmentOf} TỪ NGÀY ${_from}: đến ngày đó các điều cũ của văn bản ấy vẫn áp dụng]`
+  if (_from && isAmendmentOf)
+    return ` [SỬA ĐỔI ${isAmendmentOf} TỪ NGÀY ${_from}: đến ngày đó các điều cũ của văn bản ấy vẫn áp dụng]`
   if (isAmendmentOf) return ` [SỬA ĐỔI ${isAmendmentOf}: các điều ở đây thay cho điều tương ứng của văn bản đó]`
   if (_expired) return ` [⚠️ ĐÃ HẾT HIỆU LỰC, thay bởi ${replacedBy || 'văn bản mới'}: chỉ để tham khảo]`
   const direct = priority ? ' [ĐƯỢC VIỆN DẪN TRỰC TIẾP]' : ''
+  if (_from) return `${direct} [CHƯA CÓ HIỆU LỰC, áp dụng từ ngày ${_from}: trước ngày đó chưa phải theo văn bản này]`
   if (_deepRef) return `${direct} [được ${_referencedBy} dẫn chiếu]`
   return amendedBy ? `${direct} [một số điều đã được sửa đổi bởi ${amendedBy}, xem bên dưới]` : direct
 }

@@ -21,7 +21,7 @@ export interface SentLaw {
   replacedBy?: string
   /** It amends the law with this number. */
   isAmendmentOf?: string
-  /** The day on which an amendment begins, while that lies ahead. */
+  /** The day on which it begins, while that lies ahead. */
   _from?: string
   /** It replaces the law with this number, which has expired. */
   isReplacementOf?: string
@@ -149,16 +149,17 @@ export function selectDocuments({ upload, references, register, internal, today 
     const expired = isOver(law)
     used.push({ number, title: title || number, role, relatedTo, hasContent: !!fullText, expired, replacedBy })
   }
-  const send = (law: Law, marks: Partial<SentLaw>) => {
-    const { number = '', title = '', fullText = '' } = law
-    allLegalDocs.push({ title: title || number, number, fullText, ...marks })
-  }
-
-  // ---- what the document names, with what amends and replaces it
   const beginsAhead = (number: string) => {
     const from = normalizeExpDate(find(number)?.effectiveDate)
     return from > today ? from : ''
   }
+  const send = (law: Law, marks: Partial<SentLaw>) => {
+    const { number = '', title = '', fullText = '' } = law
+    const _from = beginsAhead(number)
+    allLegalDocs.push({ title: title || number, number, fullText, ...marks, ...(_from && { _from }) })
+  }
+
+  // ---- what the document names, with what amends and replaces it
   /** An amendment may have been amended again. */
   const sendAmendments = (law: Law) => {
     for (const amending of numbersIn(amendingOf(law))) {
@@ -171,8 +172,7 @@ export function selectDocuments({ upload, references, register, internal, today 
       }
       added.add(numberKey(amending))
       use(amendment, 'amendment', law.number)
-      const _from = beginsAhead(amending)
-      send(amendment, { priority: true, isAmendmentOf: law.number, ...(_from && { _from }) })
+      send(amendment, { priority: true, isAmendmentOf: law.number })
       sendAmendments(amendment)
     }
   }
