@@ -13,6 +13,7 @@ import { SchemaRender, SL_SCHEMA, type SchemaField } from '#sanluong/lots/lot-sc
 import { type Categories, mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { MauDoi } from '#utils/team-colours'
 import { catalogLot, lotsOnMap } from './map-plots'
@@ -102,8 +103,14 @@ async function showField(field: SchemaField) {
       return text.length <= LABEL ? text : ''
     })
   }
-  return colour({ name: field.k, draw })
+  fieldShown = { name: field.k, draw }
+  return colour(fieldShown)
 }
+let fieldShown: Colouring | undefined
+/** Values that were corrected, and teams that have another name now, have no colour of their own yet. */
+onChanged('plots', () => {
+  if (fieldShown && colouring() === fieldShown) fieldShown.draw()
+})
 
 // ---- the choice
 

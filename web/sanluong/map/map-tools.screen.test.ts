@@ -97,6 +97,17 @@ test('a roadmap that cannot be read is no empty one, and the map keeps its layer
   expect(colouring().name).toBe('alert')
 })
 
+test('a value that is corrected while the map shows its field gets a colour of its own', async () => {
+  vi.spyOn(EudrPlots!, 'ensureLoaded').mockResolvedValue([])
+  const setTheme = vi.spyOn(SanluongMap, 'setTheme')
+  const lots = ['VA1', 'VA2', 'VA3'].map((code) => ({ ...plot(code, 'to1'), giong: 'GT1' }))
+  publish({ EudrPlots: { getPlots: () => lots } })
+  await setThemeLayer('giong')
+  for (const lot of lots) lot.giong = 'GT 1'
+  changed('plots')
+  expect(Object.keys(setTheme.mock.lastCall![2])).toContain('GT 1')
+})
+
 test('a roadmap that is imported anew colours the map that shows it', async () => {
   const link = (namBanGiao: number) => ({ id: 'a', loKey: 'VA1', maLo: 'VA1', dienTich: 4, namBanGiao }) as never
   vi.spyOn(SanluongQuyHoach, 'isLoaded').mockReturnValue(true)

@@ -48,10 +48,13 @@ let point: (typeof TOS)[number] | undefined
 /** What the open form showed first. */
 let shown: Partial<Unit & ReceptionPoint> | undefined
 
-/** Everything that lists units is drawn anew. */
+/** Everything that lists units is drawn anew; the lots of the map bear their names. */
 function changed() {
   takeUnits()
   redraw()
+  const { EudrPlots } = modules
+  if (EudrPlots?.getPlots().length)
+    EudrPlots.ensureLoaded(true).catch((error: unknown) => console.warn('[map] plots:', error))
 }
 
 const NAMES: Record<string, string> = {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
@@ -92,6 +92,8 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await savePrefix('J', ' jx')
   expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo', prefix: 'JX' })
 
+  const ensureLoaded = vi.fn().mockResolvedValue([])
+  publish({ EudrPlots: { getPlots: () => [{}], ensureLoaded } })
   openDoiForm('J')
   documents.update('cansanluong_doi/J', { prefix: 'JY' }) // by somebody else
   fill({ doi_ten: 'Jalvo 1' })
@@ -102,6 +104,8 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
 
   // The factory goes on writing the old name for J.
   await expect.poll(() => ALLDOIS.find(({ idphongban }) => idphongban === 'J')?.tenCu).toEqual(['Jalvo'])
+  expect(ensureLoaded, 'the map’s lots bear the name').toHaveBeenCalledWith(true)
+  publish({ EudrPlots: undefined })
   openDoiForm('V')
   fill({ doi_ten: 'JALVO' })
   await press('💾 Lưu đơn vị')
