@@ -271,10 +271,13 @@ test('who only enters results allows no work to go on, and judges nobody in the 
   backend.documents.delete(`${LAB_EQUIPMENT}/a`)
   await setDoc(at(`${LAB_EQUIPMENT}/a`), allowed)
   backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'lan' })
-  const row = { ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra: 'Cao Thị Hiền', dat: true, evalId: 'e' }
+  const row = { ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra: 'Cao Thị Hiền', dat: true, evalId: 'e', maMau: '7/1' }
   const borrow = () => updateDoc(at(`${LAB_PROFILES}/nam`), { accuracyTestRecords: [row] })
   await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
-  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'nam' })
+  const evaluated = { performerId: 'nam', indicator: 'TRO', rows: [{ lot: '7', sampleNo: '1', pass: false }] }
+  backend.documents.set(`${EVALUATIONS}/e`, evaluated)
+  await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
+  backend.documents.set(`${EVALUATIONS}/e`, { ...evaluated, rows: [{ lot: '7', sampleNo: '1', pass: true }] })
   await borrow()
 })
 

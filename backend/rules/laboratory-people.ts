@@ -1,7 +1,7 @@
 // The personnel records of the laboratory: only for those who open its page. An assessment that is signed stays as it is.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { EVALUATIONS } from '#records/laboratory-assurance'
+import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
 import {
   type AccuracyRow,
   type Assessment,
@@ -117,15 +117,19 @@ const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
 /** Older pages write salary rows into the profile, from where the server moves them to their own place. */
 const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
 
-/** Rows that this person's evaluation brings name whoever was chosen there. */
+/** Rows that this person's evaluation brings name whoever was chosen there, and have passed where its own have. */
 function checksAsHimself(ask: Ask) {
   if (!changed(ask).includes('accuracyTestRecords') || managesPeople(ask)) return true
   const [before, now] = [ask.doc, ask.next].map((one) => {
     const rows = one?.accuracyTestRecords
     return Array.isArray(rows) ? (rows as AccuracyRow[]) : []
   })
-  const isEvaluated = ({ evalId }: AccuracyRow) =>
-    !!evalId && ask.get(`${EVALUATIONS}/${evalId}`)?.performerId === ask.id
+  const isEvaluated = ({ evalId, chiTieu, maMau, dat }: AccuracyRow) => {
+    const evaluation = (evalId ? ask.get(`${EVALUATIONS}/${evalId}`) : null) as Partial<Evaluation> | null
+    if (evaluation?.performerId !== ask.id) return false
+    const passed = (evaluation.rows ?? []).filter(({ pass }) => pass).map(({ lot, sampleNo }) => `${lot}/${sampleNo}`)
+    return !dat || (evaluation.indicator === chiTieu && passed.includes(maMau))
+  }
   const fresh = now!.filter((one) => !isEvaluated(one) && !before!.some((other) => isDeepStrictEqual(one, other)))
   return fresh.every(({ nguoiKiemTra }) => isOwnWord(ask, nguoiKiemTra))
 }

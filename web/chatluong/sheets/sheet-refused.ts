@@ -20,6 +20,7 @@ function rowText({ kind, indicator }: Waiting, { lot, sampleNo, cells }: RowChan
       ? html`<li>${label}: bạn nhập <b>${valueText(now)}</b>, phiếu đang có <b>${valueText(stored)}</b></li>`
       : html`<li>${label}: bạn nhập <b>${valueText(now)}</b></li>`
   })
+  if (!values.length) return nothing // a row begun for the sample, and empty
   return html`<li>
     Lô ${lot}${sampleNo ? `, mẫu ${sampleNo}` : ''}
     <ul>
