@@ -129,5 +129,13 @@ export async function vbXacNhan(position: number) {
   matchAgain()
 }
 
+/** An order that had taken a letter by mistake may have been deleted meanwhile: the letter is free for the right one. */
+async function lookAgain() {
+  const read = letters.filter(({ trangThai }) => trangThai === 'xong')
+  const failed = (error: unknown) => console.error('[VPP]', error)
+  await Promise.all([vbTaiDonCho(), ...read.map((letter) => findDuplicates(letter).catch(failed))])
+  matchAgain()
+}
+
 publish({ vbXacNhan })
-whenBack(() => vbTaiDonCho().then(matchAgain))
+whenBack(lookAgain)

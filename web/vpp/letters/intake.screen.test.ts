@@ -103,6 +103,13 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   await read()
   expect(blocking(2)).toEqual(['Đơn VPP-2601-AAAA đã nhận văn bản ký trước đó — không nhận lần thứ hai'])
 
+  // Its order was the wrong one, and is deleted while the clerk is away: the letter is free again.
+  const one = stored('one')
+  documents.delete('vpp_orders/one')
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(blocking(2)).toEqual(['Chọn đơn đăng ký của văn bản này, hoặc tạo đơn mới từ văn bản']))
+  documents.set('vpp_orders/one', one)
+
   // Without an order in the page a letter becomes one; its number is another department's, too.
   themTep([paper('new.pdf', { don_vi: 'Kế hoạch', nguoi_lap: 'trần bình', mat_hang: [line('Giấy A4', '1')] })])
   await read()
