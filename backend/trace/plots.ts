@@ -26,21 +26,36 @@ function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
   return pieces
 }
 
+function gardenRecords(documents: Documents) {
+  const lots = all<CatalogLot>(documents, COL.lo)
+  return {
+    lots,
+    /** With those that have left the catalog. */
+    ever: [...lots, ...goneLots(lots, all<FormerPlaces & { id: string }>(documents, FORMER_PLACES))],
+    units: all<CatalogUnit>(documents, COL.doi),
+    points: all<ReceptionPoint>(documents, COL.to),
+    overrides: Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own])),
+    verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
+  }
+}
+const mapIn = (stored: Partial<GardenMapDocument> | null | undefined) =>
+  JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap
+
+/** The pieces of each lot that a new garden map has no longer, by the lot's code. */
+export function lostPlots(documents: Documents, before: GardenMapDocument, after: GardenMapDocument) {
+  const { ever: lots, ...records } = gardenRecords(documents)
+  const [was, is] = [before, after].map((stored) =>
+    piecesBy(gardenPlots({ ...records, lots, map: mapIn(stored) }), ({ loCode }) => loCode),
+  )
+  return [...was!].filter(([code]) => code && !is!.has(code))
+}
+
 export function companyPlots(documents: Documents) {
   if (garden && garden.of === documents && garden.until > Date.now()) return garden
-  const stored = documents.get<GardenMapDocument>(`${APP_SETTINGS}/${GARDEN_MAP}`)
-  const overrides = Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own]))
-  const [lots, units] = [all<CatalogLot>(documents, COL.lo), all<CatalogUnit>(documents, COL.doi)]
-  const plots = gardenPlots({
-    map: JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap,
-    lots,
-    units,
-    points: all<ReceptionPoint>(documents, COL.to),
-    overrides,
-    verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
-  })
+  const { ever, ...records } = gardenRecords(documents)
+  const { units, overrides } = records
+  const plots = gardenPlots({ ...records, map: mapIn(documents.get(`${APP_SETTINGS}/${GARDEN_MAP}`)) })
   const pieces = piecesBy(plots, ({ id }) => id)
-  const ever = [...lots, ...goneLots(lots, all<FormerPlaces & { id: string }>(documents, FORMER_PLACES))]
   const search = gardenSearch(plots, ever, units)
   const codes = new Set(ever.flatMap(codesOfLot).map(normCode))
   const find: Find = (code) => {

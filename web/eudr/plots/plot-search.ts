@@ -1,4 +1,5 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
+import type { FormerLand } from '#records/lots'
 import type { Plot } from '#records/plots'
 import { contains } from '#utils/geo'
 import { readNumber } from '#utils/numbers'
@@ -14,6 +15,7 @@ import {
   lotName,
   yearOfLot,
 } from './lot-matching'
+import { classify } from './plot-records'
 
 /** The suffix of a tapping panel at the end of a lot code: "_05", "-B10". A year stays, and so does "-X36-". */
 const PANEL = /[_-][a-z]*\d{1,3}$/i
@@ -32,6 +34,19 @@ function joinedTo(plots: readonly Plot[], { gone, viDo, kinhDo, dienTich }: Cata
   if (!gone || !centre.lat || !centre.lng) return undefined
   const plot = onlyLot(plots.filter(({ geometry }) => contains(geometry, centre)))
   return plot && plot.area >= (readNumber(dienTich) || Infinity) * SAME_GROUND ? plot : undefined
+}
+
+/** Is this all of the ground that the lot had? One that was divided may have left its name to a part. */
+const isWhole = (plot: Plot, { dienTich }: CatalogLot) => plot.area >= (readNumber(dienTich) || 0) * SAME_GROUND
+/** The lot as it lay before the map lost it. */
+function formerPlot(lot: CatalogLot, { ranh, ...land }: FormerLand): Plot {
+  const code = codeOfLot(lot)
+  const geometry = JSON.parse(ranh) as Plot['geometry']
+  const [year, certificate] = [Number(yearOfLot(lot)) || null, certificateOf(lot) || undefined]
+  const place = { to: '', idphongban: '', idbophan: '', geometry, hasGeometry: true }
+  const plot: Plot = { ...land, ...place, code, loCode: code, year, certificate }
+  classify(plot)
+  return plot
 }
 
 function grouped(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
@@ -63,6 +78,7 @@ export function plotSearch(
     const plot = there
       ? (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
       : lot && joinedTo(plots, lot)
+    if (lot?.dat && !(plot && isWhole(plot, lot))) return formerPlot(lot, lot.dat)
     const planted = lot && Number(yearOfLot(lot))
     if (!plot || !planted || planted === plot.year) return plot
     // Replanted since: the goods come from the trees that stood there before.
@@ -90,7 +106,7 @@ export function plotSearch(
 
 /** All pieces of the lot that a search has found, as that describes it. `lots`: the pieces by the plots' ids. */
 export function piecesFound(lots: ReadonlyMap<string, Plot[]>, found: Plot | undefined): Plot[] {
-  const pieces = (found && lots.get(found.id)) ?? []
+  const pieces = found ? (lots.get(found.id) ?? [found]) : []
   return pieces.includes(found!) ? pieces : pieces.map(({ geometry }) => ({ ...found!, geometry }))
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { forgetPlots, plotFinder } from '#backend/trace/plots'
 import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
 import type { PlotOverride } from '#records/plots'
 import { type CatalogLot, farmLotKey } from './lot-matching'
@@ -213,6 +214,31 @@ test('a felled lot is found among those that have left their team', async () => 
   })
   await EudrPlots.ensureLoaded(true)
   expect(EudrPlots.findPlot('VA72005')).toMatchObject({ id: 'VA-7-2027', year: 2005 })
+})
+
+test('goods of a lot that was divided under new names keep its ground and its verdict', async () => {
+  const [was, now] = [
+    mapOf(feature('VA-7-2005', '7', 2005), feature('VA-8-2005', '8', 2005)),
+    mapOf(feature('VA-7-2005', '7', 2005), feature('VA-8A-2027', '8A', 2027), feature('VA-8B-2027', '8B', 2027)),
+  ].map((map, at) => mapDocuments(map, new Date(2026, 1, 1 + at)).document)
+  const verdicts = { 'VA-8-2005': { risk: 'low', shape: shapesOf([{ id: '8', geometry: square(106.7) }]).get('8') } }
+  const { documents, settled } = await withBackend({
+    'app_settings/gardenGeoJson': was!,
+    'app_settings/eudrWhisp': { results: verdicts },
+    'cansanluong_doi/DV.VA': units[0]!,
+    'cansanluong_lo/VA72005': lot('VA72005', '7'),
+    'cansanluong_lo/VA82005': lot('VA82005', '8', { chung_chi: 'PEFC', dienTich: 10, viDo: 11.2003, kinhDo: 106.7003 }),
+  })
+  documents.set('app_settings/gardenGeoJson', now!)
+  await settled()
+  documents.delete('cansanluong_lo/VA82005')
+  await settled()
+  const found = [{ code: 'VA82005', year: 2005, certificate: 'PEFC', status: 'compliant', area: 10 }]
+  forgetPlots()
+  expect(plotFinder(documents)('VA82005_B10')).toMatchObject(found)
+  await EudrPlots.ensureLoaded(true)
+  const [plot] = (await EudrPlots.gardenFinder())('VA82005')
+  expect(plot).toMatchObject({ ...found[0], geometry: { coordinates: [square(106.7).coordinates] } })
 })
 
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
