@@ -19,6 +19,7 @@ import type { LateSheets } from '#sanxuat/lines/late-sheets'
 import { dayEntries, holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'
+import { tellOfBoth } from '#utils/merged-members'
 import { whileThere } from '#utils/outbox'
 import { collection, db, deleteField, doc, FieldPath, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -75,10 +76,17 @@ export const sayHeld = (sent: boolean) =>
   sent || notify(`Chưa gửi được: đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
 
 /** False: it was refused, and `failed` told why. */
-async function write(id: string, fields: Fields, failed: string, cells?: LateSheets['cells']): Promise<boolean> {
+async function write(
+  id: string,
+  fields: Fields,
+  failed: string,
+  cells?: LateSheets['cells'],
+  compare?: (stored: Partial<ProductionBatch>) => void,
+): Promise<boolean> {
   try {
     const batch = tankOf(id)
     const written = await whileThere(async (transaction) => {
+      if (compare) compare((await transaction.get(place(id))).data() ?? {})
       const [first, value, ...more] = pairs(fields)
       transaction.update(place(id), first as FieldPath, value, ...more, 'updatedAt', serverTimestamp())
     })
@@ -138,12 +146,23 @@ async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): P
     : []
 }
 
+/** Two count the bales of a shift in the same moment: who comes second hears it. His own count of just now is no colleague's. */
+export function tellCounts(
+  key: string,
+  { shown, mine }: { shown: number | undefined; mine: number | null },
+  { soBanhByCa = {}, soBanhByCaGhi = {} }: Pick<ProductionBatch, 'soBanhByCa' | 'soBanhByCaGhi'>,
+) {
+  if (soBanhByCaGhi[key]?.boiId !== countedNow().boiId)
+    tellOfBoth({ shown: { bales: shown }, mine: { bales: mine }, stored: { bales: soBanhByCa[key] } })
+}
+
 /** An empty text takes the count of the shift away; 0 is a count. */
 export async function saveHoBanhCa(id: string, key: string, text: string): Promise<boolean> {
   if (!mayCount()) return false
   const bales = balesIn(text)
   if (bales === undefined) return false
   const batch = tankOf(id)
+  const shown = batch?.soBanhByCa?.[key]
   if (batch) {
     const next = { ...batch, soBanhByCa: { ...batch.soBanhByCa, [key]: bales ?? 0 } }
     const doubts = [...tooManyBales(next), ...(await fewerThanPacked(batch, next))]
@@ -158,7 +177,8 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
     ...(day && code && { [`soBanhByCa.${code}`]: undefined, [`soBanhByCaGhi.${code}`]: undefined }),
   }
   const cells = countCell(batch ? tankName(batch) : '', id, key, bales)
-  const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ', cells)
+  const compare = (stored: Partial<ProductionBatch>) => tellCounts(key, { shown, mine: bales }, stored)
+  const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ', cells, compare)
   if (saved) settleCount(id, key)
   if (saved) changed('countedBales', [key])
   return saved

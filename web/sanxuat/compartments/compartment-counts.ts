@@ -25,6 +25,7 @@ import {
   placeOf,
   sayHeld,
   settleCount,
+  tellCounts,
   typedCounts,
 } from '#sanxuat/bales/balance-save'
 import { _hoLotWideRecs } from '#sanxuat/bales/week-sheets'
@@ -32,7 +33,6 @@ import type { LateSheets } from '#sanxuat/lines/late-sheets'
 import { holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'
-import { tellOfBoth } from '#utils/merged-members'
 import { whileThere } from '#utils/outbox'
 import { db, deleteField, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -189,11 +189,9 @@ export async function saveCount(key: string, shift: string, text: string): Promi
   if (bales === undefined) return false
   if (bales && !(await askOnce(tooMany(key, shift, bales), counted))) return false
   const { main, ca: known } = compartmentBales(campaignsOfCompartment(key))
-  const before = known[shift]
+  const shown = known[shift]
   const count = ({ ca, ghi }: Bales) => {
-    // My own count of a moment ago is no colleague's.
-    if (ghi[shift]?.boiId !== countedNow().boiId)
-      tellOfBoth({ shown: { bales: before }, mine: { bales }, stored: { bales: ca[shift] } })
+    tellCounts(shift, { shown, mine: bales }, { soBanhByCa: ca, soBanhByCaGhi: ghi })
     if (bales === null) {
       delete ca[shift]
       delete ghi[shift]

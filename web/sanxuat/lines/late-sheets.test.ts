@@ -169,6 +169,33 @@ test('what two shifts typed without seeing each other is put together; where bot
   await expect(send()).rejects.toThrow('Phiếu MN1-SX1 đã bị xóa trên máy khác.')
 })
 
+test('two typed another number of trolleys for one trough: the one that is said to be kept is kept, until it is sent again', async () => {
+  const filled = (count: number) => ({
+    'stageData.taohat.params': {
+      trolleys: Array.from({ length: count }, (_, at) => ({ trolleyNo: at + 1, muongNo: 1 })),
+      muongThung: [{ muong: 1, soThung: count }],
+    },
+  })
+  for (const [theirs, mine] of [
+    [2, 4],
+    [4, 2],
+  ] as const) {
+    const { documents } = await withBackend({ [old]: head }, { as: { uid: 'an' } })
+    documents.update(old, filled(theirs))
+    const typed: LateSheets['cells'] = [['1', [['count', { text: String(mine) }]]]]
+    const waits = { table: 'crumbing', day: '', cells: typed, by: 'an', sheets: [late(old, filled(mine), head)] }
+    const counted = () => {
+      const { trolleys, muongThung } = documents.get<LineRecord>(old)!.stageData!.taohat!.params!
+      return [trolleys!.length, muongThung![0]!.soThung]
+    }
+    const said = `mương 1: ${theirs} (bạn nhập ${mine})`
+    await expect(lateSheets.save(waits, { title: '' })).rejects.toThrow(said)
+    expect(counted()).toEqual([theirs, theirs])
+    await lateSheets.save(waits, { title: '' })
+    expect(counted()).toEqual([mine, mine])
+  }
+})
+
 test('trolleys that two shifts numbered alike keep their latex and their times: those that arrive later get free numbers', async () => {
   const filled = (...trolleys: [trolleyNo: number, muongNo: number][]) => ({
     'stageData.taohat.params.trolleys': trolleys.map(([trolleyNo, muongNo]) => ({ trolleyNo, muongNo })),

@@ -109,7 +109,7 @@ export function laidOver(stored: LineRecord, next: LineRecord, choose?: Choose):
         : [[field, merged(field.split('.').at(-1)!, before, mine, theirs, choose ?? last)]]
     }),
   )
-  return withFollowUps(changes, next)
+  return withFollowUps(withOneCount(changes, stored, next), next)
 }
 
 const [ROLLED, FILLED, COUNTS] = [
@@ -117,6 +117,27 @@ const [ROLLED, FILLED, COUNTS] = [
   'taohat.params.trolleys',
   'taohat.params.muongThung',
 ].map((path) => `stageData.${path}`) as [string, string, string]
+
+/** Two have typed how many trolleys a trough fills, each another number: its trolleys are those of whose number stays. */
+function withOneCount(changes: Record<string, unknown>, stored: LineRecord, next: LineRecord) {
+  const [all, counts] = [changes[FILLED], changes[COUNTS]] as [FilledTrolley[]?, { muong: number; soThung: number }[]?]
+  if (!Array.isArray(all) || !Array.isArray(counts)) return changes
+  const of = (rows: unknown, trough: number) =>
+    Array.isArray(rows) ? (rows as FilledTrolley[]).filter(({ muongNo }) => Number(muongNo) === Number(trough)) : []
+  let rows = all
+  for (const { muong, soThung } of counts) {
+    const [theirs, mine] = [stored, next].map((one) => of(fieldAt(one, FILLED), muong)) as [
+      FilledTrolley[],
+      FilledTrolley[],
+    ]
+    if (theirs.length === mine.length || of(all, muong).length === soThung) continue
+    const kept = [theirs, mine].find(({ length }) => length === soThung)
+    if (kept) rows = [...rows.filter((one) => !of(all, muong).includes(one)), ...kept]
+  }
+  return rows === all
+    ? changes
+    : { ...changes, [FILLED]: rows.sort((a, b) => Number(a.trolleyNo) - Number(b.trolleyNo)) }
+}
 
 /** What is told by the rows as they are now. */
 function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
