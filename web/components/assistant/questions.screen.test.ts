@@ -122,6 +122,11 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
     undefined,
     'abc',
   ])
+  expect(['Trợ lý AI ơi', 'trợ lý ai ơi còn bao nhiêu', 'trợ lý ai nghỉ hôm nay'].map(timGoi)).toEqual([
+    '',
+    'còn bao nhiêu',
+    'ai nghỉ hôm nay',
+  ])
   document.body.innerHTML = '<div class="hoiai-khung"><textarea class="hoiai-o">Đội Veloa</textarea></div><p></p>'
   render(wakeSwitch(), document.querySelector('p')!)
   const turn = () => document.querySelector('p input')!.dispatchEvent(new Event('change'))

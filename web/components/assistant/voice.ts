@@ -121,9 +121,12 @@ const goi = {
   loiLien: 0,
 }
 
-/** What follows the wake words; undefined without them. Recognition writes them in many ways. */
+/** "Trợ lý", as recognition writes it. "AI" belongs to the name before "ơi" and at the end; elsewhere it asks "who". */
+const NAME = /(?:^|[^\p{L}])tr[oơợ]\s*l[yýiíỳ](?:(?:\s*ai)?[\s,]+[oơờ]i|\s*ai(?=[^\p{L}\d]*$))?(?!\p{L})([^]*)$/iu
+
+/** What follows the wake words; undefined without them. */
 export function timGoi(said: string): string | undefined {
-  const found = /(?:^|[^\p{L}])tr[oơợ]\s*l[yýiíỳ](?:[\s,]+[oơờ]i)?(?!\p{L})([^]*)$/iu.exec(said.normalize('NFC'))
+  const found = NAME.exec(said.normalize('NFC'))
   return found?.[1]!.replace(/^[\s,.!?:…-]+/, '').trim()
 }
 
