@@ -57,13 +57,16 @@ export function openMenu(
     release()
     document.removeEventListener('pointerdown', beside, true)
     removeEventListener('resize', shut)
-    removeEventListener('scroll', shut, true)
+    removeEventListener('scroll', scrolled, true)
     button.removeAttribute('aria-expanded')
     holder.remove()
     close = undefined
   }
   const beside = ({ target }: Event) => {
     if (!holder.contains(target as Node) && !button.contains(target as Node)) shut()
+  }
+  const scrolled = ({ target }: Event) => {
+    if (!holder.contains(target as Node)) shut()
   }
   const choose = (item: MenuItem) => {
     shut()
@@ -91,7 +94,7 @@ export function openMenu(
       class="dropdown-menu show"
       id=${id ?? nothing}
       role="menu"
-      style="position:fixed${width ? `;width:${width}px` : ''}"
+      style="position:fixed;max-height:${innerHeight - 8}px;overflow-y:auto${width ? `;width:${width}px` : ''}"
       @keydown=${keys}
     >
       ${head}
@@ -116,7 +119,9 @@ export function openMenu(
   const below = at.bottom + menu.offsetHeight + 8 <= innerHeight || at.top < menu.offsetHeight
   const edge = width ? 8 : 4
   const left = width ? Math.max(edge, at.right - width) : at.left
-  menu.style.top = `${Math.max(4, below ? at.bottom + gap : at.top - menu.offsetHeight - gap)}px`
+  // On a phone it may fit neither below nor above: then it lies over its button.
+  const top = below ? Math.min(at.bottom + gap, innerHeight - menu.offsetHeight - 4) : at.top - menu.offsetHeight - gap
+  menu.style.top = `${Math.max(4, top)}px`
   menu.style.left = `${Math.max(4, Math.min(left, innerWidth - menu.offsetWidth - edge))}px`
   if (place) {
     menu.style.left = `${Math.max(8, Math.min(place.x, innerWidth - Math.max(224, menu.offsetWidth + 8)))}px`
@@ -125,7 +130,7 @@ export function openMenu(
   button.setAttribute('aria-expanded', 'true')
   document.addEventListener('pointerdown', beside, true)
   addEventListener('resize', shut)
-  addEventListener('scroll', shut, true)
+  addEventListener('scroll', scrolled, true)
   close = shut
   menu.querySelector<HTMLElement>('button:not([disabled])')?.focus({ preventScroll: true })
 }
