@@ -4,12 +4,17 @@ import { openDialog } from '#components/dialog'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { PERMISSIONS } from './constants'
-import { APP } from './page'
+import { _laGiamSat, APP } from './page'
 
 /** Icon, label and colour of a permission; one without an entry is shown by its own text. */
 const getDiemdanhPermLabel = (permission: string) => PERMISSIONS[permission] ?? ['🔹', permission, 'var(--k-ink)']
 
 function content() {
+  if (_laGiamSat())
+    return html`<div class="k-state">
+      <span class="k-icon" aria-hidden="true">🔒</span>
+      <b>Chỉ xem (không chỉnh sửa)</b>
+    </div>`
   const admin = Permissions.isGlobalAdmin()
   const roles = Permissions.getAppRoles(APP)
   const named = Permissions.getRoleDefinitions(APP)

@@ -6,11 +6,15 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuState } from '#nhansu/state'
 import { Permissions } from '#utils/permissions'
 
+const READ_ONLY = 'Chỉ xem (không chỉnh sửa)'
+
 export function openMyPerms() {
   const { currentUser, managedTeams } = NhansuState
   if (!currentUser) return
   const { type, ids } = NhansuPerms.getScope(currentUser)
-  const rights = Permissions.getEffectivePermissions(APP)
+  // The read-only guard shows auditors as administrators.
+  const { _realRole: real } = currentUser as { _realRole?: string }
+  const rights = real ? [READ_ONLY] : Permissions.getEffectivePermissions(APP)
   const section = (title: string, rows: unknown) =>
     html`<h3 class="h6 mt-3">${title}</h3>
       ${rows}`
@@ -21,7 +25,7 @@ export function openMyPerms() {
           'Vai trò',
           html`<dl class="k-facts">
             <dt>Hệ thống</dt>
-            <dd>${currentUser.role || 'user'}${NhansuPerms.isAdmin(currentUser) ? ' 👑' : nothing}</dd>
+            <dd>${real || currentUser.role || 'user'}${!real && NhansuPerms.isAdmin(currentUser) ? ' 👑' : nothing}</dd>
             <dt>Phạm vi (nhansu)</dt>
             <dd>${type}${ids.length ? ` · ${ids.length} ID` : nothing}</dd>
           </dl>`,
