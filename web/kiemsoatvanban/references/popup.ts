@@ -7,7 +7,7 @@ import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'
 import { page, readOnly } from '#kiemsoatvanban/page'
 import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
-import { resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
+import { beginsAhead, resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import { today } from '#utils/dates'
 import { later } from '#utils/modules'
 import { addCited } from './add'
@@ -30,6 +30,7 @@ export function showRefPopup(event: Event, index: number) {
   const isOver = !!law && (end ? end <= today() : isOut(law))
   const facts = law && [
     isOver && `⚠ Đã hết hiệu lực${end && ` từ ${formatDateVN(end)}`}`,
+    !isOver && beginsAhead(law, today()) && '⚠ Chưa có hiệu lực',
     effectiveReplacement(law) && `Văn bản thay thế: ${effectiveReplacement(law)}`,
     law.issuedBy && `Cơ quan: ${law.issuedBy}`,
     law.effectiveDate && `Hiệu lực: ${formatDateVN(law.effectiveDate)}`,

@@ -1,11 +1,14 @@
+import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { page } from '#kiemsoatvanban/page'
 import { setCurrentUser } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
 import { deleteDuplicateDocs } from './clean-up'
 import { loadLegalDocs, loading } from './documents'
 import { showLegalDetail } from './detail'
 import { closeLegalDocModal, openLegalDocModal, saveLegalDoc } from './editor'
+import { lawState } from './state'
 
 const at = (minute: number) => new Date(Date.UTC(2026, 0, 5, 1, minute))
 const type = (id: string, value: string) => ((document.getElementById(id) as HTMLInputElement).value = value)
@@ -121,4 +124,13 @@ test('a law that was marked as replaced by mistake is put right where it is show
   expect(documents.get('legal_documents/out')).not.toHaveProperty('replacedBy')
   await press('named', 'Xóa thông tin thay thế')
   expect(documents.get('legal_documents/named')).toMatchObject({ replacedBy: '_cleared' })
+})
+
+test('a law that begins tomorrow is not said to be in force', () => {
+  const place = document.createElement('p')
+  const said = [0, 1].map((days) => {
+    render(lawState({ status: 'active', effectiveDate: addDays(today(), days) }), place)
+    return place.textContent!.trim()
+  })
+  expect(said).toEqual(['Còn hiệu lực', 'Chưa có hiệu lực'])
 })

@@ -2,7 +2,7 @@
 import { findNumber, findNumbers, isInSet, numberKey, shortNumber } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
 import { allAmending, isOut, numbersIn } from '#kiemsoatvanban/register/core/law'
-import { normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
+import { beginsAhead, normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import type { InternalDocument } from '#records/internal-documents'
 import { CLEARED, type LegalDocument } from '#records/legal-documents'
 import { isRelatedDomain } from './field-of-law'
@@ -149,13 +149,9 @@ export function selectDocuments({ upload, references, register, internal, today 
     const expired = isOver(law)
     used.push({ number, title: title || number, role, relatedTo, hasContent: !!fullText, expired, replacedBy })
   }
-  const beginsAhead = (number: string) => {
-    const from = normalizeExpDate(find(number)?.effectiveDate)
-    return from > today ? from : ''
-  }
   const send = (law: Law, marks: Partial<SentLaw>) => {
     const { number = '', title = '', fullText = '' } = law
-    const _from = beginsAhead(number)
+    const _from = beginsAhead(law, today)
     allLegalDocs.push({ title: title || number, number, fullText, ...marks, ...(_from && { _from }) })
   }
 
@@ -203,7 +199,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     added.add(key)
     const replacedBy = replacementOf(law)
     const amendedBy = numbersIn(amendingOf(law))
-      .filter((one) => !beginsAhead(one))
+      .filter((one) => !beginsAhead(find(one) ?? {}, today))
       .join(', ')
     use(law, 'match')
     if (hasEnded(law) && replacedBy) console.info(`[phan-tich] ${number} hết hiệu lực, dùng ${replacedBy}`)

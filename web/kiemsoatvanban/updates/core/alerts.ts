@@ -59,6 +59,12 @@ export function quickCheck(laws: readonly LegalEntry[], today: string): Alert[] 
 /** A day of the calendar, the year first; '' for what is none. */
 export const normalizeExpDate = (text = '') => /\d{4}-\d{2}-\d{2}/.exec(dayFirst(text.trim()))?.[0] ?? ''
 
+/** The day on which a law begins, while that lies ahead: laws are entered when they are issued, months before. */
+export function beginsAhead({ effectiveDate }: Law, today: string) {
+  const from = normalizeExpDate(effectiveDate)
+  return from > today ? from : ''
+}
+
 /** When a law ends: as entered, else when the one that replaces it begins. */
 export function resolveExpDate(law: Law, laws: readonly Law[]) {
   const own = normalizeExpDate(law.expiredDate)
