@@ -211,6 +211,22 @@ test('a page begins with the person whom the device knows, and sends away whose 
   await expect.poll(databases).not.toContain('firestore/kiemnghiem/suite/main')
 })
 
+test('on a device without any room the menu opens once the person has loaded the page again, as it asks for', async () => {
+  const page = await suite.open('/', { as: 'doitruong', phone: true })
+  await page.locator('.k-app, .k-state').first().waitFor()
+  await page.evaluate(() => {
+    for (let size = 2 ** 20; size >= 1; )
+      try {
+        localStorage.setItem(`photo${localStorage.length}`, 'x'.repeat(size))
+      } catch {
+        size /= 2
+      }
+  })
+  await page.reload()
+  await page.locator('#documentsLost button').click()
+  await page.locator('.k-app, .k-state').first().waitFor()
+})
+
 test('without a network the menu opens, and other pages say what is wrong', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   await page.evaluate(async () => {

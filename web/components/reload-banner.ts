@@ -32,10 +32,14 @@ onChanged('outdated', () =>
 )
 
 const heard: [RegExp, () => void][] = []
+/** Hears only the clients that the page has by now. */
+const listen = () =>
+  onLog(({ message }) => heard.forEach(([one, told]) => one.test(message) && told()), { level: 'warn' })
+onChanged('documentsCame', listen)
 /** Some troubles the client of the documents tells its log alone, and the log has one reader. */
 export function whenLogged(words: RegExp, act: () => void) {
   heard.push([words, act])
-  onLog(({ message }) => heard.forEach(([one, told]) => one.test(message) && told()), { level: 'warn' })
+  listen()
 }
 
 /** After a fault of its own the client answers nothing any more, and lists that others change stand still without a word. */

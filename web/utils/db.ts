@@ -8,7 +8,7 @@ import './foreign-answers'
 import { whenOthersRest } from './idle'
 import { askBeforeLeaving } from './leaving'
 import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
-import { onChanged } from './news'
+import { changed, onChanged } from './news'
 import { askFirst, drawn, type Options, storeOnce, type Write } from './once'
 import { notHeld } from './when-saved'
 import { checkWhose } from './whose-page'
@@ -133,6 +133,14 @@ export const db = sdk.initializeFirestore(app, {
   localCache: cache ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() }) : memory(),
   ignoreUndefinedProperties: true,
 })
+
+declare module './news' {
+  interface News {
+    /** The documents' client has come: some pages begin without it. */
+    documentsCame: void
+  }
+}
+changed('documentsCame')
 
 whenEmbedded(({ hostname, port }) => overHttps || sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
 
