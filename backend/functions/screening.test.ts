@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { shapesOf } from '#eudr/plots/core/screening'
 import { type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
@@ -45,5 +45,8 @@ test('the whole garden is screened; a failure of the service is told with its ca
   vi.spyOn(console, 'error').mockImplementation(() => {})
   documents.set('appConfig/whispThu', { fail: 'Hết hạn mức' })
   expect(await ask('scope=company')).toMatchObject({ status: 502, detail: 'Hết hạn mức' })
+  vi.stubEnv('WHISP_ADDRESS', 'data:application/json,{}')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await ask('scope=company')).toMatchObject({ status: 502, detail: 'Whisp không trả kết quả cho lô nào.' })
   expect(documents.get('app_settings/eudrWhisp')).toEqual(before)
 })

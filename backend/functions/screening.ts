@@ -58,6 +58,9 @@ plain('whispCheck', writersAndPartner, async (call) => {
   let risks: Awaited<ReturnType<typeof screenPlots>>
   try {
     risks = await screenPlots(backend, outlined)
+    // Else no plot would have a verdict any more, and the person be told that all have passed.
+    if (outlined.length && !outlined.some((plot) => risks.has(plot.id)))
+      throw new Error('Whisp không trả kết quả cho lô nào.')
   } catch (error) {
     console.error('[whisp]', error)
     return sendJson(response, 502, { error: 'Whisp lỗi', detail: (error as Error).message })
