@@ -215,7 +215,7 @@ test('on a device without any room the menu opens once the person has loaded the
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   await page.locator('.k-app, .k-state').first().waitFor()
   await page.evaluate(() => {
-    for (let size = 2 ** 20; size >= 1; )
+    for (let size = 2 ** 20; size >= 1;)
       try {
         localStorage.setItem(`photo${localStorage.length}`, 'x'.repeat(size))
       } catch {
