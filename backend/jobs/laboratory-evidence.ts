@@ -9,7 +9,7 @@ import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#recor
 import { LAB_EQUIPMENT, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { LAB_ASSESSMENTS, LAB_TRAININGS, type Training } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS, type Training } from '#records/laboratory-people'
 import {
   CHEMICALS,
   COMMITMENTS,
@@ -115,6 +115,11 @@ for (const name of [...changed, ...deleted])
     const { judged, before, after } = written
     if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : decisive)
   })
+
+/** By these tests a new colleague may go on to work alone. */
+onWrite(LAB_PROFILES, (written) => {
+  if (written.judged) keep(written, LAB_PROFILES, /^accuracyTestRecords$/)
+})
 
 /** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */
 for (const name of [SAMPLES, LATEX_SAMPLES])

@@ -61,12 +61,24 @@ function assesses(ask: Ask) {
 }
 
 const someRows = (rows: unknown) => Array.isArray(rows) && rows.length > 0
-/** Nobody writes the proof of his own competence, nor takes that of others: a profile is also found by its `userId`. */
+const testsIn = (profile: Data | null) =>
+  Array.isArray(profile?.accuracyTestRecords) ? (profile.accuracyTestRecords as AccuracyRow[]) : []
+const without = (rows: readonly AccuracyRow[], others: readonly AccuracyRow[]) =>
+  rows.filter((one) => !others.some((other) => isDeepStrictEqual(one, other)))
+/**
+ * Nobody writes the proof of his own competence, takes out a test that he has failed, or makes the proof of others his: a
+ * profile is also found by its `userId`.
+ */
 function provesHimself(ask: Ask) {
-  const proof = isCaller(ask, ask.id) ? ['accuracyTestRecords'] : isCaller(ask, ask.next?.userId) ? PROOF : []
-  return changed(ask).some((name) => proof.includes(name)) && someRows(ask.next?.accuracyTestRecords)
+  const isOwn = isCaller(ask, ask.id)
+  if (!isOwn && !isCaller(ask, ask.next?.userId)) return false
+  const [before, now] = [testsIn(ask.doc), testsIn(ask.next)]
+  if (!isOwn && now.length && changed(ask).includes('userId')) return true
+  // Of an evaluation that was entered for him by mistake.
+  const isOthers = ({ evalId }: AccuracyRow) =>
+    !!evalId && !isCaller(ask, ask.get(`${EVALUATIONS}/${evalId}`)?.performerId)
+  return without(now, before).length > 0 || !without(before, now).every(isOthers)
 }
-const PROOF = ['accuracyTestRecords', 'userId']
 /** Also what is only made his own, or a colleague's, by this write: by way of another name he would judge himself. */
 const isAboutCaller = (ask: Ask) => [ask.doc, ask.next].some((one) => isCaller(ask, one?.userId))
 const isMoved = ({ doc, next }: Ask) => !!doc?.userId && doc.userId !== next?.userId
@@ -120,17 +132,13 @@ const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRow
 /** Rows that this person's evaluation brings name whoever was chosen there, and have passed where its own have. */
 function checksAsHimself(ask: Ask) {
   if (!changed(ask).includes('accuracyTestRecords') || managesPeople(ask)) return true
-  const [before, now] = [ask.doc, ask.next].map((one) => {
-    const rows = one?.accuracyTestRecords
-    return Array.isArray(rows) ? (rows as AccuracyRow[]) : []
-  })
   const isEvaluated = ({ evalId, chiTieu, maMau, dat }: AccuracyRow) => {
     const evaluation = (evalId ? ask.get(`${EVALUATIONS}/${evalId}`) : null) as Partial<Evaluation> | null
     if (evaluation?.performerId !== ask.id) return false
     const passed = (evaluation.rows ?? []).filter(({ pass }) => pass).map(({ lot, sampleNo }) => `${lot}/${sampleNo}`)
     return !dat || (evaluation.indicator === chiTieu && passed.includes(maMau))
   }
-  const fresh = now!.filter((one) => !isEvaluated(one) && !before!.some((other) => isDeepStrictEqual(one, other)))
+  const fresh = without(testsIn(ask.next), testsIn(ask.doc)).filter((one) => !isEvaluated(one))
   return fresh.every(({ nguoiKiemTra }) => isOwnWord(ask, nguoiKiemTra))
 }
 
@@ -140,7 +148,7 @@ function keepsProfile(ask: Ask) {
   const may = leads || keepsPeople(ask)
   return (
     may &&
-    !provesHimself(ask) &&
+    insist(!provesHimself(ask), 'Kiểm tra tay nghề của chính mình: nhờ người khác ghi.') &&
     checksAsHimself(ask) &&
     (!writesSalary(ask) || managesPeople(ask)) &&
     insist(!freesHimself(ask), 'Thời gian giám sát của chính mình: nhờ người khác sửa.') &&

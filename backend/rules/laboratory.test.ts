@@ -19,6 +19,7 @@ import { STORAGE_LOTS } from '#records/latex-workbook'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EVALUATIONS } from '#records/laboratory-assurance'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
@@ -272,6 +273,13 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   const end = (uid: string) => updateDoc(doc(db, LAB_PROFILES, uid), { supervisedUntil: '2026-02-05' })
   await expect(end('lan')).rejects.toThrow('của chính mình')
   await end('an')
+  const failed = { chiTieu: 'TRO', maMau: '7/1', dat: false }
+  const tested = [failed, { ...failed, evalId: 'e' }]
+  backend.documents.update(`${LAB_PROFILES}/lan`, { accuracyTestRecords: tested })
+  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'an' })
+  const forget = (left: object[]) => updateDoc(doc(db, LAB_PROFILES, 'lan'), { accuracyTestRecords: left })
+  await expect(forget([])).rejects.toThrow('của chính mình')
+  await forget([failed]) // the other one was entered for her by mistake
   const course = (userId: string, ketLuan: string) =>
     setDoc(doc(db, LAB_TRAININGS, userId), { userId, type: 'completed', danhGiaHieuQua: { ketLuan } })
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
