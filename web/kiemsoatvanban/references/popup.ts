@@ -26,7 +26,9 @@ export function showRefPopup(event: Event, index: number) {
   const { left, bottom } = (clicked.closest('.legal-ref') ?? clicked).getBoundingClientRect()
   const { text, type, matchedLegalDocId } = reference
   const law = page.legalDocsCache.find(({ id }) => id === matchedLegalDocId)
-  const end = law ? resolveExpDate(law, page.legalDocsCache) : ''
+  // Whoever took out a wrong replacement does not read here that the law ended with it.
+  const laws = law?._replacedByCleared ? [] : page.legalDocsCache
+  const end = law ? resolveExpDate(law, laws) : ''
   const isOver = !!law && (end ? end <= today() : isOut(law))
   const facts = law && [
     isOver && `⚠ Đã hết hiệu lực${end && ` từ ${formatDateVN(end)}`}`,

@@ -87,6 +87,21 @@ test('a cited law is added once, and only with a number', async () => {
   })
 })
 
+test('a citation whose wrong replacement was taken out is not said to have ended', () => {
+  const old = { id: 'a', number: '24/2024/NĐ-CP', summary: 'Thay thế bởi Nghị định 9/2025/NĐ-CP', hasFullText: false }
+  const next = { id: 'b', number: '9/2025/NĐ-CP', effectiveDate: '2025-07-01', hasFullText: false }
+  const said = (_replacedByCleared: boolean) => {
+    page.legalDocsCache = [{ ...old, _replacedByCleared }, next]
+    page.detectedReferences = detectLegalReferences('Nghị định 24/2024/NĐ-CP')
+    const event = new MouseEvent('click', { bubbles: true })
+    document.querySelector('.legal-ref')!.dispatchEvent(event)
+    showRefPopup(event, 0)
+    return document.getElementById('popupInfo')!.textContent
+  }
+  expect(said(false)).toContain('Đã hết hiệu lực từ 01/07/2025')
+  expect(said(true)).not.toContain('hết hiệu lực')
+})
+
 test('missing laws are looked up, shown, and saved after a yes', async () => {
   const backend = await withBackend()
   setCurrentUser('tester', { role: 'user' })
