@@ -126,11 +126,12 @@ test('a law that was marked as replaced by mistake is put right where it is show
   expect(documents.get('legal_documents/named')).toMatchObject({ replacedBy: '_cleared' })
 })
 
-test('a law that begins tomorrow is not said to be in force', () => {
+test('a law that begins tomorrow, or has ended today, is not said to be in force', () => {
   const place = document.createElement('p')
-  const said = [0, 1].map((days) => {
-    render(lawState({ status: 'active', effectiveDate: addDays(today(), days) }), place)
+  const said = (name: 'effectiveDate' | 'expiredDate', days: number) => {
+    render(lawState({ status: 'active', [name]: addDays(today(), days) }), place)
     return place.textContent!.trim()
-  })
-  expect(said).toEqual(['Còn hiệu lực', 'Chưa có hiệu lực'])
+  }
+  expect([said('effectiveDate', 0), said('effectiveDate', 1)]).toEqual(['Còn hiệu lực', 'Chưa có hiệu lực'])
+  expect([said('expiredDate', 0), said('expiredDate', 1)]).toEqual(['Hết hiệu lực', 'Còn hiệu lực'])
 })
