@@ -173,7 +173,18 @@ test('who lets somebody leave reads what that person has in hand elsewhere', asy
   const all = ['A02168', 'CN00002', '1 tài liệu', '1 biên bản']
   expect(told.match(/\d+ (tài liệu|biên bản)|A02168|CN00002/g)).toEqual(all)
   expect(await formerNumber({ hoTen: 'Bình', employeeCode: 'CN00002' })).toBe('') // it was another one's by mistake
-  // Who moves keeps the others.
+  // Who moves keeps the others, and what he did for another department.
+  const entry = {
+    userId: 'an',
+    departmentId: 'kho',
+    departmentName: 'Kho',
+    positionId: 'chief',
+    positionName: 'Thủ kho',
+  }
+  const place = doc(db, 'employeePositions/a')
+  await setDoc(place, entry)
+  expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toContain('chức vụ Thủ kho ở Kho')
+  await deleteDoc(place)
   expect(await whatStays({ id: 'an', hoTen: 'An' }, [], 'lab')).toMatch(/^An vẫn còn\n• quyền .+ Sản lượng vườn: .+$/)
 })
 

@@ -69,11 +69,16 @@ export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team
   const led = teams.filter((team) => team.managerId === person.id && team.department !== department)
   const apps = department === undefined ? [] : boundToUnits(person, department)
   const charges = await NhansuServices.chargesOf(person.id).catch(() => [])
+  const further = (await NhansuServices.loadEmployeePositions(person.id).catch(() => [])).filter(
+    ({ departmentId }) => departmentId !== department,
+  )
   const cards = department === undefined ? await NhansuServices.fuelCardsOf(person.id).catch(() => []) : []
   const held = department === undefined ? await heldBy(person.id) : undefined
   const worker = department === undefined ? await workerCode(person).catch(() => '') : ''
   const kept = [
     led.length && `tổ trưởng của ${led.map(({ name, id }) => name || id).join(', ')}: chọn tổ trưởng khác`,
+    further.length &&
+      `chức vụ ${further.map((one) => `${one.positionName} ở ${one.departmentName}`).join(', ')}: không còn giữ thì xóa ở “👔 Kiêm nhiệm”`,
     apps.length && `quyền theo đơn vị cũ ở ${apps.join(', ')}: quản trị viên đổi ở trang Phân quyền`,
     charges.length && `quyền giao riêng trong trang ${charges.join(', ')}: quản trị viên của trang đó xem lại`,
     cards.length && `thẻ nhiên liệu ${cards.join(', ')}, còn đổ được: thu thẻ, gỡ khỏi ví ở trang Nhiên liệu`,
