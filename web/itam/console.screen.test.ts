@@ -6,6 +6,7 @@ import { publish } from '#utils/modules'
 import { conclusionOf, officeShown } from './detail/licences'
 import { openEdit, saveEdit } from './detail/edit'
 import { deviceLabel, loadOrg, page, subscribeDevices } from './page'
+import { reportContent } from './reports/content'
 import { rescanLicenses } from './settings/rescan'
 import { addViewer, loadCfgState, openSettings, saveEnrollKey, saveWatchlist, sha256Hex } from './settings/settings'
 
@@ -86,6 +87,13 @@ test('a watch list typed while a colleague saved his keeps both, also when the s
   await loadCfgState()
   await saveWatchlist()
   expect([...documents.get<ItSettings>('itamConfig/main')!.watchlist!].sort()).toEqual(['autocad', 'corel', 'zalo'])
+})
+
+test('the report of somebody who sees some departments names them', async () => {
+  const first = async (departments?: string[]) =>
+    (await reportContent([], false, async () => '', departments)).blocks[0]
+  expect(await first(['Phòng <A>', 'Kho'])).toContain('Chỉ gồm máy của: Phòng &lt;A&gt;, Kho')
+  expect(await first()).not.toContain('Chỉ gồm')
 })
 
 test('what the licences amount to', () => {

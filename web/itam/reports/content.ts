@@ -52,7 +52,13 @@ export interface Content {
   month: string
 }
 
-export async function reportContent(devices: readonly Device[], volume: boolean, draw: Draw): Promise<Content> {
+/** `departments`: names of those to which the person is limited: his computers are not the company's. */
+export async function reportContent(
+  devices: readonly Device[],
+  volume: boolean,
+  draw: Draw,
+  departments?: readonly string[],
+): Promise<Content> {
   const [year, number, day] = today().split('-') as [string, string, string]
   const month = `${number}/${year}`
   const now = figures(devices, volume, devDeptLabel)
@@ -79,7 +85,7 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
   return {
     month,
     blocks: [
-      `<div style="text-align:center"><div>${escapeHtml(settings.companyName)}</div><div style="font-size:20px;font-weight:bold">BÁO CÁO TÀI SẢN CNTT</div><div>Tháng ${month}</div></div>`,
+      `<div style="text-align:center"><div>${escapeHtml(settings.companyName)}</div><div style="font-size:20px;font-weight:bold">BÁO CÁO TÀI SẢN CNTT</div><div>Tháng ${month}</div>${departments ? `<div>Chỉ gồm máy của: ${escapeHtml(departments.join(', '))}</div>` : ''}</div>`,
       ...tblBlocks(
         '1. Số liệu chung',
         ['Chỉ số', 'Giá trị'],

@@ -3,9 +3,9 @@ import type { ChartOptions } from 'chart.js'
 import { chartOn, drawChart, loadCharts } from '#components/chart'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { itamGuard } from '#itam/access'
+import { ItamAccess, itamGuard } from '#itam/access'
 import { CONTENT, layOut, PAGE } from '#itam/core/paper'
-import { page } from '#itam/page'
+import { deptName, page } from '#itam/page'
 import { publish } from '#utils/modules'
 import { snapshot } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
@@ -120,7 +120,7 @@ const loaders = { pdf: '📄 Đang tạo báo cáo PDF…', word: '📝 Đang t�
 
 export async function _doGenerateReport(mode: Mode) {
   const draw: Draw = (type, labels, values) => _chartImg(type, labels, values)
-  const content = await reportContent(page.devices, page.volume, draw)
+  const content = await reportContent(page.devices, page.volume, draw, ItamAccess.allowedDepartments()?.map(deptName))
   if (mode === 'word') _exportWord(content.blocks, content.footer, content.month)
   else await _exportPdf(content)
 }
