@@ -103,7 +103,7 @@ function hasFreeLots(ask: Ask) {
   const held = doc && doc.active !== false ? lots(doc) : []
   const fresh = lots(next).filter((lot) => !held.includes(lot))
   if (!fresh.length) return true
-  const taken = find(OUTSIDE_GARDENS, 'idphongban', '==', next.idphongban).flatMap((garden) => {
+  const taken = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').flatMap((garden) => {
     if (garden.id === id || garden.active === false) return []
     const both = lots(garden).filter((lot) => fresh.includes(lot))
     return both.map((lot) => `${String(lotOf(ask, lot)?.ten_lo ?? lot)} → ${String(garden.ma || garden.id)}`)
