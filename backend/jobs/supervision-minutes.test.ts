@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { PUSH_INBOX, type PushInbox } from '#records/push'
 import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { WEIGHINGS } from '#records/weighings'
 
@@ -37,4 +38,19 @@ test('minutes say what tappers brought as it was weighed, whatever a page sends'
   documents.update(`${WEIGHINGS}/1`, { nuoc: 52 })
   documents.update(path, { 'm7.nhanXet': 'x' })
   expect(block()).toMatchObject({ nuoc: [{ nay: 25 }, { nay: 7 }] })
+})
+
+test('whoever has signed is not asked again by a page that he opens later', async () => {
+  const path = `${SUPERVISION_MINUTES}/m`
+  const thanhVien = ['u', 'v'].map((uid) => ({ uid, ten: uid, vai: 'tt' }))
+  const { documents } = await withBackend({
+    'categoryPersonnel/u': { status: 'active' },
+    'categoryPersonnel/v': { status: 'active' },
+    [path]: { trangThai: 'nhap', ngay: '2026-11-19', thanhVien },
+  })
+  const asked = () => ['u', 'v'].map((uid) => documents.get<PushInbox>(`${PUSH_INBOX}/${uid}`)?.messages.length)
+  documents.update(path, { trangThai: 'choKy' })
+  await vi.waitFor(() => expect(asked()).toEqual([1, 1]))
+  documents.update(path, { chuKy: { 'u#tt': { ten: 'u' } } })
+  expect(asked()).toEqual([0, 1])
 })

@@ -2,7 +2,7 @@
 // whichever way it was given, and those who have to sign are told.
 import { isDeepStrictEqual } from 'node:util'
 import type { ListOptions } from '#backend/documents/admin'
-import { sendPush } from '#backend/outside/push'
+import { sendPush, takeBackPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
@@ -16,12 +16,14 @@ import { daily, onWrite } from './index'
 
 const waitFor = (minutes: SupervisionMinutes) => [...new Set(awaited(minutes).map(({ uid }) => uid))]
 
+const called = (id: string) => ({ type: 'giamsat_ky', id })
+
 const remind = (backend: Backend, id: string, minutes: SupervisionMinutes, to: string[]) =>
   sendPush(backend, {
     to,
     title: 'Biên bản giám sát chờ ký',
     body: `${minutes.soBienBan || minutes.maBienBan || id} · ${showDay(minutes.ngay)} · ${minutes.doiTen}`,
-    data: { type: 'giamsat_ky' },
+    data: called(id),
   })
 
 onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after }) => {
@@ -35,6 +37,17 @@ onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after }) => {
       minutes,
       waitFor(minutes).filter((uid) => uid !== minutes.xacNhan?.uid),
     )
+})
+
+onWrite(SUPERVISION_MINUTES, ({ backend, id, before, after }) => {
+  const [asked, left] = [before, after].map((one) =>
+    one?.trangThai === 'choKy' ? waitFor(one as unknown as SupervisionMinutes) : [],
+  )
+  takeBackPush(
+    backend,
+    asked!.filter((uid) => !left!.includes(uid)),
+    called(id),
+  )
 })
 
 const tablesOf = ({ nuoc, tap, _doiChieu }: ProductionBlock) => ({ nuoc, tap, _doiChieu })

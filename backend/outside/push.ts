@@ -56,6 +56,15 @@ function putInInboxes({ documents }: Backend, { to, title, body, data }: Push) {
   }
 }
 
+/** Pages that were closed since do not ask for what has been done meanwhile. `data`: that of the message. */
+export function takeBackPush({ documents }: Backend, from: string[], data: Record<string, string>) {
+  for (const uid of from) {
+    const { messages = [] } = documents.get<PushInbox>(`${PUSH_INBOX}/${uid}`) ?? {}
+    const left = messages.filter((one) => Object.entries(data).some(([name, value]) => one.data?.[name] !== value))
+    if (left.length < messages.length) documents.set(`${PUSH_INBOX}/${uid}`, { messages: left })
+  }
+}
+
 /** A device of somebody who has left may still have its token. */
 const worksHere =
   ({ documents }: Backend) =>
