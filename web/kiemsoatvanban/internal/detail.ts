@@ -11,7 +11,7 @@ import { lawLink } from '#kiemsoatvanban/register/links'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
 import { db, deleteDoc, doc } from '#utils/db'
-import { internalById, loadInternalDocs, mayDelete, SCOPES, STATES, storedInternal } from './documents'
+import { internalById, loadInternalDocs, mayDelete, SCOPES, stateOf, STATES, storedInternal } from './documents'
 import { editInternalDoc } from './editor'
 
 let dialog: Dialog | undefined
@@ -81,7 +81,7 @@ function view(one: InternalEntry) {
   const { referencedLaws = [], relatedInternalDocs = [] } = one
   const facts: Record<string, unknown> = {
     Loại: typeLabel('internal', one.type || 'quydinh'),
-    'Tình trạng': STATES[one.status || 'active'] ?? one.status,
+    'Tình trạng': stateOf(one).label,
     'Đơn vị': one.department,
     'Phạm vi': SCOPES[one.scope || 'company'] ?? one.scope,
     'Người ban hành': one.issuedBy,

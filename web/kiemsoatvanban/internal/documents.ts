@@ -3,7 +3,9 @@ import { lightList } from '#kiemsoatvanban/light-list'
 import { type InternalEntry, isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
+import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
+import { notInForce } from './core/in-force'
 
 const { load, loading, isLoading } = lightList<InternalDocument>({
   name: INTERNAL_DOCUMENTS,
@@ -62,4 +64,13 @@ export const STATES: Record<string, string> = {
   active: 'Đang áp dụng',
   draft: 'Dự thảo',
   expired: 'Hết hiệu lực',
+}
+
+/** As it stands today. */
+export function stateOf(document: InternalDocument) {
+  const why = notInForce(document, today())
+  if (why === 'chưa có hiệu lực') return { look: 'k-st info', label: 'Chưa có hiệu lực' }
+  const status = why === 'đã hết hiệu lực' ? 'expired' : document.status || 'active'
+  const looks: Record<string, string> = { active: 'k-st ok', expired: 'k-st bad' }
+  return { look: looks[status] ?? 'k-st', label: STATES[status] ?? status }
 }

@@ -2,8 +2,9 @@ import { afterEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { page } from '#kiemsoatvanban/page'
 import { setCurrentUser } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { deleteInternalDoc } from './detail'
-import { loadInternalDocs } from './documents'
+import { loadInternalDocs, stateOf } from './documents'
 import { extractInternalFileText, openInternalDocModal, saveInternalDoc, searchRefLaws, selectRefLaw } from './editor'
 
 const at = new Date('2026-01-05T01:00:00Z')
@@ -69,4 +70,9 @@ test('a document is made, edited by two persons, and deleted by its maker alone'
   await gone
   expect(backend.documents.list('internal_documents')).toHaveLength(1)
   await loadInternalDocs(true)
+})
+
+test('a rule of the company has ended on its last day, also when nobody has marked it', () => {
+  const labels = [{}, { expiryDate: today() }, { effectiveDate: '2999-01-01' }].map((one) => stateOf(one).label)
+  expect(labels).toEqual(['Đang áp dụng', 'Hết hiệu lực', 'Chưa có hiệu lực'])
 })

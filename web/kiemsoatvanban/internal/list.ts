@@ -8,12 +8,10 @@ import { type InternalEntry, page, readOnly } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
 import { showInternalDetail } from './detail'
-import { loadInternalDocs, loading, STATES } from './documents'
+import { loadInternalDocs, loading, stateOf } from './documents'
 import { editInternalDoc, openInternalDocModal } from './editor'
 
 export const open = () => void loadInternalDocs()
-
-const LOOKS: Record<string, string> = { active: 'k-st ok', expired: 'k-st bad' }
 
 const table = dataTable<InternalEntry>({
   stack: true,
@@ -39,7 +37,10 @@ const table = dataTable<InternalEntry>({
     {
       key: 'status',
       header: 'Tình trạng',
-      format: (status = 'active') => html`<span class=${LOOKS[status] ?? 'k-st'}>${STATES[status] ?? status}</span>`,
+      format(_, document) {
+        const { look, label } = stateOf(document)
+        return html`<span class=${look}>${label}</span>`
+      },
     },
     {
       key: 'actions',

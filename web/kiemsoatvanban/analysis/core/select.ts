@@ -1,5 +1,6 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
 import { findNumber, findNumbers, isInSet, numberKey, shortNumber } from '#kiemsoatvanban/core/document-number'
+import { notInForce } from '#kiemsoatvanban/internal/core/in-force'
 import type { LegalReference } from '#kiemsoatvanban/page'
 import { allAmending, isOut, numbersIn } from '#kiemsoatvanban/register/core/law'
 import { beginsAhead, normalizeExpDate } from '#kiemsoatvanban/updates/core/alerts'
@@ -333,12 +334,6 @@ function sortInternal(
   internal: readonly InternalDocument[],
   today: string,
 ) {
-  const notInForce = ({ status, effectiveDate = '', expiryDate }: InternalDocument) => {
-    const end = normalizeExpDate(expiryDate)
-    if (status === 'expired' || (end && end <= today)) return 'đã hết hiệu lực'
-    if (status === 'draft') return 'dự thảo'
-    return normalizeExpDate(effectiveDate) > today ? 'chưa có hiệu lực' : undefined
-  }
   const cited = references.map((reference) => reference.text.toLowerCase())
   const isDirect = ({ number = '', title = '', referencedLaws = [] }: InternalDocument) => {
     if (number.trim() && text.includes(number.trim().toLowerCase())) return true
@@ -355,7 +350,7 @@ function sortInternal(
   for (const one of internal) {
     const { number = '', title = '', fullText } = one
     if (!fullText) continue
-    const entry = { title, number, fullText, notInForce: notInForce(one) }
+    const entry = { title, number, fullText, notInForce: notInForce(one, today) }
     ;(isDirect(one) ? intPriority : intOther).push(entry)
   }
   return { intPriority, intOther }
