@@ -1,11 +1,12 @@
 // The map of the plot tab: each plot filled by its compliance, outlined in its team's colour.
-import type { PathOptions, Tooltip } from 'leaflet'
+import type { LatLngBoundsLiteral, PathOptions, Tooltip } from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { type Base, type LotLayer, type MapHolder, openMap } from '#components/map'
 import { drawNow, inPieces, redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { plotsNow } from './plots'
 import type { Plot } from '#records/plots'
+import { boundingBox } from '#utils/geo'
 import { showNumber } from '#utils/numbers'
 import { MauDoi } from '#utils/team-colours'
 import { mayCorrect, openPlotEdit } from './plot-correction'
@@ -182,20 +183,26 @@ function scrollToRow() {
 }
 
 /** Marks the plot and brings it into view; false: it is not on the map. */
-export async function bring({ id }: Plot): Promise<boolean> {
+export async function bring({ id, geometry }: Plot): Promise<boolean> {
   fitAgain()
   await drawing
   const piece = pieces.get(id)
   const path = piece && layer?.paths.get(piece)
-  if (!holder || !path) return false
+  // Of a lot that was divided the map has only the parts: its ground comes into view.
+  const [west, south, east, north] = boundingBox(geometry) ?? []
+  if (!holder || north === undefined) return false
   mark(id)
   clearTimeout(fitting)
   const { map } = holder
   map.getContainer().scrollIntoView({ block: 'nearest' })
   try {
     holder.measure()
-    map.fitBounds(path.getBounds(), { padding: [80, 80], maxZoom: 18, animate: false })
-    path.openPopup()
+    const ground: LatLngBoundsLiteral = [
+      [south!, west!],
+      [north, east!],
+    ]
+    map.fitBounds(path?.getBounds() ?? ground, { padding: [80, 80], maxZoom: 18, animate: false })
+    path?.openPopup()
   } catch (error) {
     console.warn('[EUDR] fitBounds lỗi:', (error as Error).message)
   }
