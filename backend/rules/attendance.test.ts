@@ -433,14 +433,19 @@ test('where a team’s name stands twice among the departments, its workers belo
   expect(departmentOf(readerOf(store), 'nv_CN1')).toBe('veloa')
 })
 
-test('who stands in for the head of another team decides on its check-ins, and not on those of his colleagues', async () => {
-  const { store } = await withBackend({
-    'categoryPersonnel/an': { department: 'kho', position: 'thu-kho', status: 'active' },
-    'categoryPositions/doi-truong': { name: 'Đội trưởng' },
-    'categoryPositions/thu-kho': { name: 'Thủ kho' },
-    'employeePositions/a': { userId: 'an', departmentId: 'ubrel', positionId: 'doi-truong' },
-  })
+test('who stands in for the head of another team leads its people, and not his own colleagues', async () => {
+  const { store } = await withBackend(
+    {
+      'categoryPositions/doi-truong': { name: 'Đội trưởng' },
+      'categoryPositions/thu-kho': { name: 'Thủ kho' },
+      'employeePositions/a': { userId: 'an', departmentId: 'ubrel', positionId: 'doi-truong' },
+      'categoryPersonnel/gac': { department: 'ubrel', status: 'active' },
+      [`${GUARD_STATUS}/gac`]: { isSecurity: true },
+    },
+    { as: { uid: 'an', role: 'user', department: 'kho', position: 'thu-kho' } },
+  )
   expect(placesOf(rightsIn(store, 'an'), 'attendance.decide')).toEqual(['ubrel'])
+  expect((await getDocFromServer(doc(db, GUARD_STATUS, 'gac'))).exists()).toBe(true)
 })
 
 test('heads follow the guards of their own unit, whoever sees all units everybody', async () => {

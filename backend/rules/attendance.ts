@@ -80,7 +80,12 @@ export function watchesOver(ask: Asks, uid?: unknown) {
   if (may(ask, 'attendance.all')) return true
   if (!watches(ask) || typeof uid !== 'string' || !uid || uid.includes('/')) return false
   const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
-  return !!person && isSeenBy(viewerOf(ask), placed(ask, person))
+  if (!person) return false
+  // Also those whose head he stands in for.
+  return (
+    isSeenBy(viewerOf(ask), placed(ask, person)) ||
+    (!!person.department && may(ask, `attendance.lead:${person.department}`))
+  )
 }
 const isGuard = (ask: Asks) => may(ask, 'own.guard')
 

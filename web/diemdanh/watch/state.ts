@@ -5,6 +5,7 @@ import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { rightNow } from '#utils/server-clock'
 import { byText } from '#utils/text'
 import { SECURITY_COLORS } from './constants'
@@ -53,7 +54,12 @@ export const _khopDoi = ({ departmentName }: Tracked) =>
 /** As whom the person looks at the others. */
 export function viewer(): Viewer {
   const { departmentName, department } = me() ?? {}
-  return { departmentName, department, others: departmentsOfRole(), seesAll: seesAllUnits() }
+  return {
+    departmentName,
+    department,
+    others: Permissions.placesOf('attendance.lead') ?? departmentsOfRole(),
+    seesAll: seesAllUnits(),
+  }
 }
 
 /** Judges zone and lot for the position that the entry has now. */
