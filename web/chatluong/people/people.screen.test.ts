@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
@@ -14,6 +15,7 @@ import { loadStaff } from './staff'
 import { editStaff } from './staff/staff-form'
 import './tabs/assessment'
 import './tabs/competence'
+import { view as supervision } from './tabs/supervision'
 import './tabs/training'
 
 beforeEach(() => {
@@ -263,4 +265,18 @@ test('a right that was taken away while the form was open stays away', async () 
     svrIndicators: { CB: 'chinh', ML: 'G' },
     permissions: { canInput: true, canApprove: false },
   })
+})
+
+test('nobody supervises a new colleague who has left', () => {
+  const since = { supervisedFrom: today(), status: 'active' }
+  const { profiles } = QlclHR._state()
+  refill(profiles, [
+    { id: 'an', ...since },
+    { id: 'binh', ...since },
+  ] as typeof profiles)
+  refill(personnelList, [{ id: 'an' }, { id: 'binh', status: 'resigned' }] as typeof personnelList)
+  const place = document.createElement('div')
+  render(supervision(), place)
+  expect([...place.querySelectorAll('.k-kpi b')].map((one) => one.textContent)).toEqual(['1', '0', '0', '1'])
+  refill(profiles, [])
 })

@@ -9,7 +9,7 @@ import {
   supervisionAlerts,
 } from '#chatluong/people/core/people'
 import { positionLabel } from '#chatluong/frame/core/levels'
-import { profiles } from '#chatluong/people/people-books'
+import { profiles, worksHere } from '#chatluong/people/people-books'
 import { QlclHR } from '#chatluong/people/people-module'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
@@ -28,6 +28,7 @@ const _supervisionCard = (title: string, count: number, colour: string, subtitle
   </div>`
 
 type Profile = (typeof profiles.rows)[number]
+const isHere = ({ id, userId }: Profile) => worksHere(userId || id)
 
 function row(profile: Profile) {
   const { phase, daysElapsed, daysRemaining, progress, from, until } = getSupervisionStatus(profile)
@@ -36,7 +37,9 @@ function row(profile: Profile) {
   return html`<tr>
     <td>
       <b>${profile.hoTen}</b>
-      <div class="small text-secondary">${positionLabel(profile.chucDanhHienTai)}</div>
+      <div class="small text-secondary">
+        ${[positionLabel(profile.chucDanhHienTai), !isHere(profile) && 'đã nghỉ hoặc tạm vắng'].filter(Boolean).join(' · ')}
+      </div>
     </td>
     <td>${_phaseBadge(phase)}</td>
     <td>${showDay(from)} → ${showDay(until)}</td>
@@ -79,8 +82,10 @@ export function view() {
           'Ghi ngày bắt đầu giám sát trong hồ sơ cá nhân thì nhân viên hiện ở đây.',
         )}
       </div>`
-  const count = (phase: Phase) => shown.filter((one) => getSupervisionStatus(one).phase === phase).length
-  const { ending, unproven } = supervisionAlerts(shown)
+  // Nobody waits for who has left, as above the list of people.
+  const here = shown.filter(isHere)
+  const count = (phase: Phase) => here.filter((one) => getSupervisionStatus(one).phase === phase).length
+  const { ending, unproven } = supervisionAlerts(here)
   return html`${oldCopy(profiles)}
     <div class="k-kpis mb-3">
       ${_supervisionCard('Đang đào tạo', count('training'), '--k-warn', '60 ngày đầu')}
