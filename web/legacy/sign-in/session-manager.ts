@@ -125,8 +125,10 @@ function isValid(session: UserSession | null = current) {
 // ---- activity and the end
 
 const keepActivity = Helpers.throttle(() => {
-  if (current) current.lastActivity = lastActivity
-  saveSession()
+  if (!current) return
+  current.lastActivity = lastActivity
+  // What another tab has ended must not come back for the next person.
+  if (!current.rememberMe || deviceText(CONFIG.storageKey)?.includes(current.id)) saveSession()
 }, SAVE_EVERY)
 function noteActivity() {
   lastActivity = Date.now()

@@ -50,6 +50,14 @@ test('work moves the end; an old record is removed everywhere, and one without a
   expect(SessionManager.isValid(quiet)).toBe(false)
 })
 
+test('a session that another tab has ended does not come back with the next touch here', async () => {
+  SessionManager.create(an, { rememberMe: true })
+  await vi.advanceTimersByTimeAsync(2 * minute)
+  localStorage.removeItem('legacyUserSession')
+  window.dispatchEvent(new Event('keydown'))
+  expect(localStorage.getItem('legacyUserSession')).toBe(null)
+})
+
 test.each([
   [90_061_000, '25h 1m'],
   [61_000, '1m 1s'],
