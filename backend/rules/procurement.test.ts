@@ -26,6 +26,12 @@ test('a package that would stop the lists of others is refused', async () => {
   await write({})
 })
 
+test('no package takes the place of a payment statement in the index that warns of invoices paid twice', async () => {
+  await withBackend({}, { as: { uid: 'an' } })
+  const pack = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', sua_boi: 'an', _ver: 1 }
+  await expect(setDoc(doc(db, 'hsms_goi/binh_bk'), pack)).rejects.toMatchObject({ code: 'permission-denied' })
+})
+
 test('a paid package keeps what it says, its maker and its place among the real ones', async () => {
   const ngay = { hd: '2026-12-10' }
   const paid = {

@@ -4,6 +4,7 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
+import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
@@ -116,6 +117,10 @@ function namesOwnFiles(ask: Ask) {
   return noted(own, 'a paper of another package')
 }
 
+/** There it would take the place of a colleague's statement, whose invoices then nobody finds: they are paid twice. */
+const hasOwnEntry = ({ id, doc }: Ask) =>
+  noted(!!doc || !id.endsWith(maChiMucBk('')), 'the place of a payment statement in the index')
+
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
@@ -139,6 +144,7 @@ export const rules: Rules = {
     holds: PACKAGE_HELD,
     write: (ask) =>
       owned.write(ask) &&
+      hasOwnEntry(ask) &&
       namesOwnFiles(ask) &&
       tellsHimself(ask) &&
       tellsWhatWasRead(ask) &&
