@@ -7,11 +7,11 @@ import { SanluongYield } from '#sanluong/yield/yield'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { db, doc, setDoc } from '#utils/db'
+import { db, doc, hook, setDoc } from '#utils/db'
 import * as excel from '#utils/excel'
 import { pricesIn, stretches, withPrices } from './core/dated-prices'
 import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
-import { calcLuong, calcQuy, exportQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
+import { calcLuong, calcQuy, exportQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, shownPrices, tab } from './pay'
 
 const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
 const one = (idnhanvien: string, idbophan: string, qk: number) => ({
@@ -180,6 +180,29 @@ test('the page pays what the server reckons; representative accounts are no tapp
   const save = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
   await exportQuy()
   expect(save.mock.calls[0]![2]).toBe(`Quy_theo_nguon_${from}_${to}.xlsx`)
+})
+
+test('what was read before a price was saved does not come back over it', async () => {
+  await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: 10_000 } })
+  setCurrentUser('tester', { role: 'admin' })
+  publish({ CAN_EDIT: true, showToast: vi.fn() })
+  tab.list = undefined
+  await loadPrices()
+  let answer = () => {}
+  const held = new Promise<void>((done) => (answer = done))
+  const unhook = hook({
+    async around({ name }, next) {
+      const found = await next()
+      if (name === 'getDocFromServer') await held
+      return found
+    },
+  })
+  const reading = loadPrices()
+  await saveDongia({ nuoc: 12_000 })
+  answer()
+  await reading
+  unhook()
+  expect(shownPrices().nuoc).toBe(12_000)
 })
 
 test('prices are set by those who keep the catalogs; funds by administrators of the application', async () => {

@@ -73,13 +73,25 @@ const priceRef = (name: string) => doc(db, COL.config, name)
 
 // ---- prices
 
+/** The last save of prices. What was read before it ended would come back over it, and be paid. */
+let saving: Promise<unknown> = Promise.resolve()
+function save(change: Parameters<typeof runTransaction<void>>[1]) {
+  const work = runTransaction(db, change)
+  saving = work.catch(() => {})
+  return work
+}
+async function storedPrices(name: string): Promise<object | undefined> {
+  const known = saving
+  await known
+  const found = await getDocFromServer(priceRef(name))
+  return known === saving ? found.data() : storedPrices(name)
+}
+
 async function loadDongia() {
-  const stored = (await getDocFromServer(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
-  tab.prices = stored ?? {}
+  tab.prices = ((await storedPrices(UNIT_PRICES)) as UnitPrices | undefined) ?? {}
 }
 async function loadDgNguon() {
-  const stored = (await getDocFromServer(priceRef(FUND_PRICES))).data() as FundPrices | undefined
-  tab.funds = stored?.dongia ?? {}
+  tab.funds = ((await storedPrices(FUND_PRICES)) as FundPrices | undefined)?.dongia ?? {}
 }
 
 /** Both, anew at each opening; what is known stays when they cannot be read. */
@@ -116,6 +128,9 @@ async function mayStand(typed: TypedPrices, known: KindPrices) {
   return month >= thisMonth() || ask({ title: 'Sửa đơn giá của tháng đã qua?', text, yes: 'Sửa đơn giá' })
 }
 
+/** More than one, each with prices of its own. */
+const hasMonths = ({ from, to }: typeof tab.listOf) => from.slice(0, 7) !== to.slice(0, 7)
+
 export async function saveDongia(typed: TypedPrices) {
   if (!guardEdit() || !tab.prices) return false
   const { month } = tab
@@ -127,19 +142,21 @@ export async function saveDongia(typed: TypedPrices) {
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
-    await runTransaction(db, async (transaction) => {
+    let prices: UnitPrices = {}
+    await save(async (transaction) => {
       const stored = (await transaction.get(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
       tellOfBoth({ shown: known, mine: change, stored: pricesIn(stored, month) })
-      tab.prices = { ...withPrices(stored, month, change), ...stamps }
-      transaction.set(priceRef(UNIT_PRICES), tab.prices)
+      prices = { ...withPrices(stored, month, change), ...stamps }
+      transaction.set(priceRef(UNIT_PRICES), prices)
     })
+    tab.prices = prices
     showToast('✅ Đã lưu đơn giá')
   } catch (error) {
     await showAlert(`Lỗi lưu đơn giá: ${reasonOf(error)}`)
     return false
   }
   // Its pieces end where prices changed before this.
-  if (tab.list && tab.listOf.from.slice(0, 7) !== tab.listOf.to.slice(0, 7)) void calcLuong(tab.listOf)
+  if (tab.list && hasMonths(tab.listOf)) void calcLuong(tab.listOf)
   return true
 }
 
@@ -155,15 +172,17 @@ export async function saveDgNguon(typed: TypedPrices) {
   const shown = shownFundPrices()
   if (!tab.funds || !(await mayStand(typed, shown))) return false
   try {
+    let funds = tab.funds
     if (Object.keys(typed).length)
-      await runTransaction(db, async (transaction) => {
+      await save(async (transaction) => {
         const stored = (await transaction.get(priceRef(FUND_PRICES))).data() as FundPrices | undefined
         const { dongia = {} } = stored ?? {}
         tellOfBoth({ shown, mine: typed, stored: pricesIn(dongia[source]?.[team], month) })
         const prices = withPrices(dongia[source]?.[team], month, typed, team !== ALL_TEAMS)
-        tab.funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
-        transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: tab.funds, updatedAt: thisMoment().toISOString() })
+        funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
+        transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: funds, updatedAt: thisMoment().toISOString() })
       })
+    tab.funds = funds
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
     showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)
   } catch (error) {
@@ -191,6 +210,7 @@ export async function calcLuong(period?: { from: string; to: string }) {
   if (isBackwards(from, to)) return showAlert(isBackwards(from, to))
   Object.assign(tab, { working: true, problem: '' })
   redraw()
+  let isOld = false
   try {
     // By an empty catalog nobody would be a representative account, and no truck would belong to a team.
     if (unread.has('workers') || unread.has('doi')) throw new Error('Chưa tải được danh mục công nhân và đội.')
@@ -200,7 +220,8 @@ export async function calcLuong(period?: { from: string; to: string }) {
     const waiting = { trucks: 0, kg: 0 }
     const missed = { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[], unlike: [] as UnlikeLoad[] }
     const lists: Parameters<typeof joined>[0][number][] = []
-    for (const piece of stretches(tab.prices, from, to)) {
+    const { prices } = tab
+    for (const piece of stretches(prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
@@ -213,11 +234,13 @@ export async function calcLuong(period?: { from: string; to: string }) {
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
     Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })
+    isOld = tab.prices !== prices && hasMonths(tab.listOf)
   } catch (error) {
     tab.problem = `Lỗi tính lương: ${reasonOf(error)}`
   }
   tab.working = false
   redraw()
+  if (isOld) await calcLuong({ from, to })
 }
 
 /** The list as the filters leave it, the highest pay first. */
