@@ -11,7 +11,18 @@ import { db, doc, hook, setDoc } from '#utils/db'
 import * as excel from '#utils/excel'
 import { pricesIn, stretches, withPrices } from './core/dated-prices'
 import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
-import { calcLuong, calcQuy, exportQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, shownPrices, tab } from './pay'
+import {
+  calcLuong,
+  calcQuy,
+  exportQuy,
+  loadPrices,
+  payRows,
+  saveDgNguon,
+  saveDongia,
+  shownFunds,
+  shownPrices,
+  tab,
+} from './pay'
 
 const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
 const one = (idnhanvien: string, idbophan: string, qk: number) => ({
