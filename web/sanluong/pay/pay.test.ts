@@ -78,6 +78,7 @@ test('a new price holds from its month on; earlier months keep theirs, and can b
   expect(['2026-10', '2026-11', '2026-12', '2027-03'].map((month) => pricesIn(december, month).nuoc)).toEqual([
     10_000, 10_000, 15_000, 15_000,
   ])
+  expect(withPrices(december, '2027-01', { nuoc: 15_000 })).toBe(december)
   // A slip of the same month is no price of its own, and November's is put right without touching December's.
   const right = withPrices(withPrices(december, '2026-12', { nuoc: 14_000 }), '2026-11', { nuoc: 11_000 })
   expect(['2026-10', '2026-11', '2026-12'].map((month) => pricesIn(right, month))).toMatchObject([

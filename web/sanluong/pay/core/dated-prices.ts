@@ -34,7 +34,10 @@ export function withPrices(
   typed: TypedPrices,
   inherits = false,
 ): DatedPrices {
-  const changed = kinds({ ...pricesIn(stored, month), ...typed })
+  const known = pricesIn(stored, month)
+  const changed = kinds({ ...known, ...typed })
+  // Saved without a change it is no price of its own: a correction of the month before holds on.
+  if (stored && LOAI.every((kind) => changed[kind] === known[kind])) return stored
   const newest = kinds(stored ?? {})
   const isFirst = !Object.keys(newest).length && !stored?.tuThang && !inherits
   const { tuThang = isFirst ? month : ALWAYS, truoc = {} } = stored ?? {}
