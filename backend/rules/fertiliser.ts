@@ -196,6 +196,10 @@ function isStillThere(ask: Ask) {
   return insist(short < 0, words)
 }
 
+/** A page that turned to another year meanwhile would take the old year's approval along. */
+const isOfItsYear = ({ id, next }: Ask) =>
+  insist(!next || id === `${next.nam as number}__${next.doi as string}`, 'Năm vừa đổi trên trang. Bấm ↻ rồi làm lại.')
+
 /** Who handed a plan in, and who approved it, is whoever does so. */
 function signsStep(ask: Ask) {
   const { doc, next } = ask
@@ -273,6 +277,7 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       signsStep(ask) &&
+      isOfItsYear(ask) &&
       (admin(ask) ||
         (!!ask.next &&
           ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&

@@ -45,6 +45,7 @@ import {
   stamp,
   stateOf,
   teamName,
+  undisturbed,
   year,
 } from './programme'
 import { _htmlLs, ha, kilos, mustReason } from './texts'
@@ -135,7 +136,8 @@ async function _datTT(
   redraw()
 }
 
-const telling = (work: Promise<unknown>) => work.catch((error: unknown) => showAlert(`Lỗi: ${reasonOf(error)}`))
+const telling = (work: Promise<unknown>) =>
+  undisturbed(() => work).catch((error: unknown) => showAlert(`Lỗi: ${reasonOf(error)}`))
 const now = () => thisMoment().toISOString()
 const who = () => {
   const { updatedBy, updatedByName } = stamp()
@@ -211,14 +213,16 @@ async function duyetKH(team: string) {
   let submitted: TeamApproval | undefined
   const read = { plans: year.plans, cfg: year.cfg }
   try {
-    // Before the plans: they are locked from then on.
-    const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
-    submitted = state.data() as TeamApproval | undefined
-    const [plans, config] = await Promise.all([
-      getDocsFromServer(ofYear),
-      getDocFromServer(doc(db, FERTILISER_CONFIG, String(year.nam))),
-      readNow(loadLo), // plans are held against it
-    ])
+    const [plans, config] = await undisturbed(async () => {
+      // Before the plans: they are locked from then on.
+      const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
+      submitted = state.data() as TeamApproval | undefined
+      return Promise.all([
+        getDocsFromServer(ofYear),
+        getDocFromServer(doc(db, FERTILISER_CONFIG, String(year.nam))),
+        readNow(loadLo), // plans are held against it
+      ])
+    })
     year.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
     for (const plan of year.plans) plan.loKey ||= _loKeyOf(plan.loCode)
     year.cfg = config.exists() ? (config.data() as YearConfig) : null

@@ -345,6 +345,14 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   await expect(received({ doi: 'JV', idphongban: 'DV.JV', idbophan: 'SV.1' })).rejects.toThrow()
 })
 
+test('the approval of one year is not stored as that of another', async () => {
+  await withBackend()
+  const step = (nam: number) =>
+    setDoc(doc(db, FERTILISER_APPROVALS, '2026__VA'), { nam, doi: 'VA', idphongban: '', trangThai: 'lap' })
+  await step(2026)
+  await expect(step(2027)).rejects.toThrow('Năm vừa đổi')
+})
+
 test('a plan without lots cannot be approved: it would be locked, and the lots shut out', () => {
   expect(_kiemGui('SV', [plan()], config)[0]).toContain('chưa có lô nào')
   expect(_kiemGui('VA', [plan()], config).join()).not.toContain('chưa có lô nào')

@@ -55,6 +55,7 @@ import {
   SanluongBonPhan,
   shown,
   stamp,
+  undisturbed,
   year,
 } from './programme'
 import { FIELDS, ha, kilos, mustReason } from './texts'
@@ -475,29 +476,32 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
   let last: Map<string, LotPlan>
   try {
     // Lots would join without last year's choices, and nothing would bring these back.
-    last = await plansOf(nam - 1)
+    last = await undisturbed(() => plansOf(nam - 1))
   } catch (error) {
     return showAlert(`Không đọc được kế hoạch năm ${nam - 1} (${reasonOf(error)}) — chưa thêm gì.`)
   }
   try {
-    for (const key of (await plansOf(nam)).keys()) lots.delete(key)
+    for (const key of (await undisturbed(() => plansOf(nam))).keys()) lots.delete(key)
   } catch (error) {
     return showAlert(`Không kiểm được kế hoạch hiện có trên máy chủ (${reasonOf(error)}) — chưa thêm gì.`)
   }
   const taken = 'Các lô này đã có kế hoạch trên máy chủ (vừa được thêm). Bấm ↻ để tải lại.'
   if (!lots.size) return showAlert(taken)
   try {
-    const plans = await _ghiLo(
-      FERTILISER_PLANS,
-      [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
-    )
+    const plans = await undisturbed(async () => {
+      const added = await _ghiLo(
+        FERTILISER_PLANS,
+        [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
+      )
+      const batch = writeBatch(db)
+      for (const doi of new Set(added.map((plan) => plan.doi))) {
+        const count = added.filter((plan) => plan.doi === doi).length
+        _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
+      }
+      if (added.length) await batch.commit()
+      return added
+    })
     if (!plans.length) return await showAlert(taken)
-    const batch = writeBatch(db)
-    for (const doi of new Set(plans.map((plan) => plan.doi))) {
-      const count = plans.filter((plan) => plan.doi === doi).length
-      _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
-    }
-    await batch.commit()
     year.plans.push(...plans)
     redraw()
     await showAlert(

@@ -2,6 +2,7 @@
 // together with its line in the history. The screens of the module are files of `views/`; each adds its own operations
 // to `SanluongBonPhan`.
 import { showAlert } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { redraw, typed } from '#components/screens'
 import {
   type ApprovalState,
@@ -282,6 +283,12 @@ export const _khoa = (code: string) => stateOf(code) !== 'lap'
 export const _canLyDo = (code: string) => !!year.states[code]?.daDuyet
 
 // ---- writing
+
+/**
+ * Reads or writes what belongs to the year that is shown, outside a dialog: meanwhile nobody turns to another year, or types
+ * what the answer would take away.
+ */
+export const undisturbed = <T>(work: () => Promise<T>) => withProgress('Đang xử lý…', work)
 
 /** Every write asks it first, and stops at true. */
 export function _chanGhi(): boolean {

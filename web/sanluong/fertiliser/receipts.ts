@@ -18,7 +18,7 @@ import {
 } from '#records/fertiliser'
 import { joined } from '#sanluong/visits/visit-entry'
 import { newCode } from '#utils/codes'
-import { collection, db, doc, runTransaction } from '#utils/db'
+import { collection, db, doc, runTransaction, type Transaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -38,6 +38,7 @@ import {
   stamp,
   teamCodes,
   teamName,
+  undisturbed,
   year,
 } from './programme'
 import { receiptEntry, twinOf } from './receipt-entry'
@@ -270,12 +271,13 @@ export async function xoaNhap(id: string) {
   if (!lyDo) return
   try {
     const place = doc(db, FERTILISER_RECEIPTS, id)
-    await runTransaction(db, async (transaction) => {
+    const remove = async (transaction: Transaction) => {
       if (!(await transaction.get(place)).exists()) return // somebody else was faster
       transaction.delete(place)
       const thayDoi = [{ k: 'bao', tu: _gt(_arr4(kg)), den: '(xoá)' }]
       _ls(transaction, { loai: 'nhap', hanhDong: `Xoá phiếu phân ${showDay(ngay)}`, doi, lyDo, thayDoi })
-    })
+    }
+    await undisturbed(() => runTransaction(db, remove))
     year.receipts = year.receipts.filter((one) => one.id !== id)
     redraw()
   } catch (error) {

@@ -17,7 +17,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import { scenarioCard } from '#sanluong/fertiliser/scenarios'
-import { db, doc, getDoc, runTransaction } from '#utils/db'
+import { db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { _arr4, _donGia, chinhThuc, plus, tyLeDuyet } from '#sanluong/fertiliser/calculations'
 import {
@@ -42,6 +42,7 @@ import {
   teamCodes,
   teamName,
   typing,
+  undisturbed,
   year,
 } from '#sanluong/fertiliser/programme'
 
@@ -57,8 +58,12 @@ interface Copy {
   texts: Record<'estimates' | 'canCu' | 'noiNhan' | 'ky' | 'methods', string>
   /** Taken over from the year before, and not saved yet. */
   _chuaLuu?: boolean
+  /** What was read when it began. */
+  read: YearConfig | null
+  touched?: boolean
 }
-let copy: Copy | undefined
+/** By year: who types next year's doses looks at this year's in between. */
+const copies = new Map<number, Copy>()
 const clone = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
 function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> = {}): Copy {
@@ -74,24 +79,23 @@ function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> 
       ky: (vanBan.ky ?? []).join('\n'),
       methods: ppList.join('; '),
     },
+    read: year.cfg,
     ...more,
   }
 }
-let readFrom: YearConfig | null | undefined
-let touched = false
-typing.push(() => touched)
+typing.push(() => [...copies.values()].some(({ touched }) => touched))
 /** Follows the year that is shown, but not over what somebody types. */
 function working(): Copy {
-  if (!copy || copy.nam !== year.nam || (readFrom !== year.cfg && !touched)) {
-    copy = begin(year.cfg, year.cfg ?? emptyConfig(year.nam))
-    readFrom = year.cfg
-    touched = false
-  }
+  const known = copies.get(year.nam)
+  if (known && (known.touched || known.read === year.cfg)) return known
+  const copy = begin(year.cfg, year.cfg ?? emptyConfig(year.nam))
+  copies.set(year.nam, copy)
   return copy
 }
 function edit(change: (config: YearConfig) => unknown) {
-  change(working().config)
-  touched = true
+  const copy = working()
+  change(copy.config)
+  copy.touched = true
   redraw()
 }
 
@@ -170,8 +174,9 @@ const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
       ?disabled=${!isAdmin()}
       .value=${unlessTyped(working().texts[name])}
       @input=${({ target }: Event) => {
-        working().texts[name] = (target as HTMLTextAreaElement).value
-        touched = true
+        const copy = working()
+        copy.texts[name] = (target as HTMLTextAreaElement).value
+        copy.touched = true
       }}
     ></textarea>
   </label>`
@@ -446,7 +451,7 @@ export async function luuDL() {
   const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   try {
     let saved = mine
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const found = await transaction.get(place)
       const stored = found.exists() ? (found.data() as YearConfig) : null
       const { source: _source, ...merged } = {
@@ -467,10 +472,10 @@ export async function luuDL() {
           hanhDong: 'Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt',
           thayDoi: [change],
         })
-    })
+    }
+    await undisturbed(() => runTransaction(db, store))
     year.cfg = saved
-    touched = false
-    copy = undefined
+    copies.delete(year.nam)
     redraw()
     await showAlert(`✅ Đã lưu định lượng & phân bổ năm ${year.nam}.`)
   } catch (error) {
@@ -482,13 +487,11 @@ export async function chepNamTruoc() {
   if (!isAdmin()) return
   const before = year.nam - 1
   try {
-    const found = await getDoc(doc(db, FERTILISER_CONFIG, String(before)))
+    const found = await undisturbed(() => getDoc(doc(db, FERTILISER_CONFIG, String(before))))
     if (!found.exists()) return await showAlert(`Năm ${before} cũng chưa có định lượng.`)
     const { dinhLuong, duyet, heSoHanMuc = HE_SO_MD, ppList = [...PP_MD] } = found.data() as YearConfig
     const taken = { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }
-    copy = begin(taken, taken, { _chuaLuu: true })
-    readFrom = year.cfg
-    touched = true
+    copies.set(year.nam, begin(taken, taken, { _chuaLuu: true, touched: true }))
     redraw()
     await showAlert(
       `Đã chép định lượng và % DT được bón của năm ${before} vào bảng (lượng phân bổ để trống). Kiểm lại rồi bấm 💾 Lưu.`,

@@ -18,23 +18,39 @@ import {
   renameCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import { _chanGhi, _ls, isAdmin, SanluongBonPhan, shown, stamp, typing, year } from '#sanluong/fertiliser/programme'
+import {
+  _chanGhi,
+  _ls,
+  isAdmin,
+  SanluongBonPhan,
+  shown,
+  stamp,
+  typing,
+  undisturbed,
+  year,
+} from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
-import { db, doc, runTransaction } from '#utils/db'
+import { db, doc, runTransaction, type Transaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 
 export const shared = { to: false, search: false }
 
-let typed: { nam: number; from: YearConfig | null; settings: MachineSettings } | undefined
-const untouched = () => JSON.stringify(typed!.settings) === JSON.stringify(machineSettings(typed!.from))
-typing.push(() => !!typed && !untouched())
-/** What somebody has typed stays until it is saved, or another year is shown. */
+interface Typed {
+  from: YearConfig | null
+  settings: MachineSettings
+}
+/** By year: what somebody has typed stays until it is saved. */
+const sheets = new Map<number, Typed>()
+const isTyped = ({ from, settings }: Typed) => JSON.stringify(settings) !== JSON.stringify(machineSettings(from))
+typing.push(() => [...sheets.values()].some(isTyped))
 function settings() {
-  if (!typed || typed.nam !== year.nam || (typed.from !== year.cfg && (!typed.from || untouched())))
-    typed = { nam: year.nam, from: year.cfg, settings: machineSettings(year.cfg) }
-  return typed.settings
+  const known = sheets.get(year.nam)
+  if (known && (known.from === year.cfg || (known.from && isTyped(known)))) return known.settings
+  const now = machineSettings(year.cfg)
+  sheets.set(year.nam, { from: year.cfg, settings: now })
+  return now
 }
 
 /** The sheet with the rows and passes as they are typed. */
@@ -234,11 +250,11 @@ export async function luuMT() {
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
-  const first = machineSettings(typed!.from)
+  const first = machineSettings(sheets.get(year.nam)!.from)
   const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   let saved: MachineSettings = settings()
   try {
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const found = await transaction.get(place)
       if (!found.exists()) throw new Error(missing)
       const stored = machineSettings(found.data() as YearConfig)
@@ -258,9 +274,10 @@ export async function luuMT() {
           den: `hệ số ${showNumber(heSo)} · ${showNumber(donGia, 0)} đ/ha`,
         })),
       })
-    })
+    }
+    await undisturbed(() => runTransaction(db, store))
     year.cfg = { ...year.cfg, moiThau: saved as unknown as Record<string, unknown> }
-    typed = undefined
+    sheets.delete(year.nam)
     redraw()
     await showAlert(`✅ Đã lưu cấu hình bón cơ giới năm ${year.nam}.`)
   } catch (error) {
