@@ -4,7 +4,7 @@ import type { ExportSlip, SlipRow, StorageLot } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
-import { exportCheck, fmtKg, resultsOf, tonLo } from './calculations'
+import { exportCheck, firstDayOf, fmtKg, resultsOf, tonLo } from './calculations'
 import { exportFault, takenBy } from './lot-rules'
 import { TOLERANCE } from './specification'
 
@@ -64,7 +64,10 @@ export function checkRows(
 /** Two trips of a truck hardly weigh the same. */
 const loadOf = ({ soXe, loId, kg }: SlipRow) => `${normCode(soXe) || loId} ${kg}`
 
-/** What hardly can be in a slip, beyond what stood in it already (`shown`): one load twice, or latex that left before any test. */
+/**
+ * What hardly can be in a slip, beyond what stood in it already (`shown`): one load twice, or latex that left before any test or
+ * before it came: the stock of that day would be less than nothing.
+ */
 export function slipDoubts(
   { id, ngay, rows }: Required<Pick<ExportSlip, 'id' | 'ngay' | 'rows'>>,
   slips: readonly ExportSlip[],
@@ -87,5 +90,13 @@ export function slipDoubts(
       ? `Ngày xuất ${showDay(ngay)}: lô ${lot.code} kiểm lần đầu ngày ${showDay(first)}.`
       : []
   })
-  return [...new Set([...twice, ...early])]
+  const ahead = [...lots].flatMap((lot) => {
+    const before = lot.xuat?.[id]
+    const there = tonLo(lot, ngay).ton + (before && before.ngay <= ngay ? before.kg : 0)
+    const taken = sum(rows.map((row) => (row.loId === lot.id ? row.kg : 0)))
+    return firstDayOf(lot) <= ngay && taken > there + TOLERANCE
+      ? `Hết ngày ${showDay(ngay)} lô ${lot.code} mới có ${fmtKg(there)} kg, phiếu lấy ${fmtKg(taken)} kg.`
+      : []
+  })
+  return [...new Set([...twice, ...early, ...ahead])]
 }

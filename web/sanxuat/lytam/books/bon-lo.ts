@@ -7,6 +7,7 @@ import {
   datCT,
   drcLo,
   exportCheck,
+  firstDayOf,
   fmt,
   nonRubber,
   resultsOf,
@@ -198,7 +199,7 @@ export function _veLo(lot: StorageLot) {
     ${actions(lot)}
     ${tiles([
       { label: 'Tồn', value: ton, decimals: 0, unit: 'kg' },
-      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dmy(lot.ngayBatDau)}` },
+      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dmy(firstDayOf(lot))}` },
       { label: 'Xuất', value: xuat, decimals: 0, unit: 'kg' },
       { label: 'Điều chỉnh', value: dieuChinh, decimals: 0, unit: 'kg' },
       { label: 'DRC', value: fmt(drcLo(lot), 2), unit: '%' },

@@ -2,7 +2,7 @@
 import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import type { LatexKind, StorageLot } from '#records/latex-workbook'
-import { exportCheck, fmtKg, tonLo } from '#sanxuat/lytam/calculations'
+import { exportCheck, firstDayOf, fmtKg, tonLo } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, cot, dmy } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
@@ -69,7 +69,7 @@ const finishedLine = (lot: StorageLot) => {
     <td>${lot.code}</td>
     <td class="k-num" data-label="Bồn">${lot.bon}</td>
     <td>${lot.loai}</td>
-    <td data-label="Bắt đầu nạp">${dmy(lot.ngayBatDau)}</td>
+    <td data-label="Bắt đầu nạp">${dmy(firstDayOf(lot))}</td>
     <td data-label="Sinh nhật">${dmy(_trangThaiKiem(lot).sn)}</td>
     <td class="k-num" data-label="Nhập (kg)">${cot(nhap)}</td>
     <td class="k-num k-lead" data-label="kg xuất">${cot(xuat)}</td>

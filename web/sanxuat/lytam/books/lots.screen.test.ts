@@ -104,6 +104,14 @@ test('one load in two slips is asked about, and latex that left before it was te
   expect([...doubts('', day, load(500)), ...doubts('p', day, load(400))]).toEqual([])
 })
 
+test('latex that came a day after the slip is asked about: that day would end with less than nothing', () => {
+  const nhap = { [day]: { kg: 3000, lit: 3000, n: 1 }, '2026-03-03': { kg: 4000, lit: 4000, n: 1 } }
+  const rows = [row('a', 3, 5000)]
+  const doubts = (ngay: string) => slipDoubts({ id: '', ngay, rows }, [], () => lot(3, 0, { nhap }))
+  expect(doubts(day)).toEqual([expect.stringContaining('mới có 3.000 kg, phiếu lấy 5.000 kg')])
+  expect(doubts('2026-03-03')).toEqual([])
+})
+
 test('two slips at once never take more than the lot holds, nor the same number', async () => {
   const { documents } = await withBackend(stored(lot(3, 6000), lot(4, 500)))
   const tries = await Promise.allSettled([
