@@ -496,7 +496,7 @@ function contentOf<Row>(value: unknown, row: Row, column: Column<Row>) {
 
 function percent(value: unknown) {
   const number = readNumber(value)
-  return number === null ? '' : `${number.toFixed(1)}%`
+  return number === null ? '' : `${showNumber(number, 1)}%`
 }
 
 function badge<Row>(value: unknown, row: Row, { badgeMap = {}, badgeFn }: Column<Row>) {

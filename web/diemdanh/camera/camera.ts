@@ -5,6 +5,7 @@ import { showAlert } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 
 /** The videos of the check-in, of patrols and of enrolments. */
 export type CameraId = 'cameraVideo' | 'patrolCameraVideo' | 'enrollCameraVideo'
@@ -122,7 +123,7 @@ export function zoomControl(id: CameraId) {
       .value=${String(zoom)}
       @input=${(event: Event) => setZoom(id, Number((event.target as HTMLInputElement).value))}
     />
-    <b style="min-width:3rem">${zoom.toFixed(1)}x</b>
+    <b style="min-width:3rem">${showNumber(zoom, 1)}x</b>
   </label>`
 }
 

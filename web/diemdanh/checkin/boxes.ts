@@ -1,5 +1,6 @@
 // Frames the faces that the camera sees, on a canvas that lies over the picture in the camera's own pixels.
 import type { Box } from '#diemdanh/faces/engine'
+import { showNumber } from '#utils/numbers'
 
 const overlay = () => document.getElementById('faceOverlayCanvas') as HTMLCanvasElement | null
 
@@ -25,7 +26,7 @@ export function drawFaceBoxWithLabel(box: Box, label: string, confidence: number
   const pen = drawDetectionBox(box, colour)
   if (!pen) return
   const { x, y, width } = box
-  const text = confidence ? `${label} (${confidence.toFixed(1)}%)` : label
+  const text = confidence ? `${label} (${showNumber(confidence, 1)}%)` : label
   pen.font = 'bold 14px Arial'
   pen.fillStyle = `${colour}cc`
   const bar = pen.measureText(text).width + 12

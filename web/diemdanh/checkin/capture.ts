@@ -10,6 +10,7 @@ import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
 import { type Person, saveCheckin } from './record'
@@ -77,7 +78,7 @@ async function capture() {
     if (end === 'waits') return showResult('pending', employee, undefined, false)
     showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
     incrementTodayRecognitionsCount()
-    sendLocalNotification('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')
+    sendLocalNotification('✅ Điểm danh thành công', `${employee.name} - ${showNumber(confidence, 1)}%`, '🔒')
     if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee)
   } catch (error) {

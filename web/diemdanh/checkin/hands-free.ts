@@ -19,6 +19,7 @@ import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh
 import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { clearFaceOverlay, drawDetectionBox, drawFaceBoxWithLabel } from './boxes'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
@@ -93,7 +94,7 @@ async function record(
     if (end === 'waits') return false // told by who sent it
     const [label, icon] = method === 'FACE_ID_LIVE' ? ['Live Detection', '🎯'] : ['Multiple Faces', '👥']
     incrementTodayRecognitionsCount()
-    const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`
+    const text = `${person.name} - ${showNumber(confidence, 1)}% (${label})`
     sendLocalNotification('✅ Điểm danh thành công', text, icon)
     showCameraFlash()
     if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi ${whenSent()}`, 'info')
@@ -162,7 +163,7 @@ async function performLiveDetection() {
 async function performAutoCheckin(employee: Person, confidence: number, frame: HTMLCanvasElement) {
   if (!(await record(employee, confidence, 'FACE_ID_LIVE', frame))) return
   showSuccessAnimation(employee.name, confidence, 'FACE_ID_LIVE')
-  updateCameraHint(`✅ ${employee.name} - ${confidence.toFixed(1)}%`)
+  updateCameraHint(`✅ ${employee.name} - ${showNumber(confidence, 1)}%`)
   setTimeout(() => live.on && updateCameraHint(SCANNING), 3000)
 }
 

@@ -5,6 +5,7 @@ import type { CheckinMethod } from '#records/checkins'
 import { today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 
 const KEPT = 'dd_diem_danh_hom_nay'
 let count = deviceValue<{ day: string; people: number }>(KEPT)
@@ -28,7 +29,7 @@ const view = () => {
   >
     <div class="display-3" aria-hidden="true">✅</div>
     <b class="h4">${name}</b>
-    <div>Độ chính xác: ${confidence.toFixed(1)}%</div>
+    <div>Độ chính xác: ${showNumber(confidence, 1)}%</div>
     <div>${method === 'FACE_ID_OFFLINE' ? '🔒 Nhận diện Offline' : '🌐 Nhận diện Online'}</div>
   </div>`
 }

@@ -10,6 +10,7 @@ import { models } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { showPatrolAlert, showPatrolNoDataAlert } from './alarm'
 import { savePatrolLog } from './log'
 
@@ -21,7 +22,7 @@ interface Identified extends Person {
 function showPatrolResult(person: Identified, confidence = 0) {
   const { name, employeeCode, code: short = '', department, assignedLot, lookalike } = person
   const code = employeeCode || short
-  const sure = html`<b class="text-success">${confidence.toFixed(1)}%</b>`
+  const sure = html`<b class="text-success">${showNumber(confidence, 1)}%</b>`
   openResult({
     title: 'Kết quả kiểm tra',
     words: ['✅', 'Đã xác minh!', `${name} - ${code}`],

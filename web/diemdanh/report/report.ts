@@ -311,7 +311,7 @@ const recent = () => {
             <span class="k-avatar" aria-hidden="true">${(employeeName?.[0] ?? '?').toUpperCase()}</span>
             <span class="flex-fill">
               <b>${shown(row) || 'Chưa rõ người'}</b><br />
-              ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${confidence.toFixed(1)}%)` : ''}
+              ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${showNumber(confidence, 1)}%)` : ''}
               • ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
             </span>
             <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
@@ -332,7 +332,7 @@ const card = (title: string, body: unknown) =>
 
 function view() {
   const { range, team, teams, figures, apart, since, problem } = state
-  const percent = (value: number) => `${value.toFixed(1)}%`
+  const percent = (value: number) => `${showNumber(value, 1)}%`
   return html`${card(
     '📅 Khoảng thời gian',
     html`<div class="d-flex flex-wrap gap-2">

@@ -6,6 +6,7 @@ import { redraw } from '#components/screens'
 import { me, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { gps } from './map-state'
 import { ownPlace } from './state'
 
@@ -84,7 +85,7 @@ function updateGpsUserLocationMarker(latitude: number, longitude: number, accura
   circle ??= L.circle([latitude, longitude], { fillOpacity: 0.15, weight: 2, interactive: false }).addTo(map)
   marker.setLatLng([latitude, longitude]).setIcon(icon)
   circle.setLatLng([latitude, longitude]).setRadius(Math.min(accuracy, WEAK)).setStyle({ color, fillColor: color })
-  const metres = accuracy > 1000 ? `${(accuracy / 1000).toFixed(1)}km` : `${Math.round(accuracy)}m`
+  const metres = accuracy > 1000 ? `${showNumber(accuracy / 1000, 1)}km` : `${Math.round(accuracy)}m`
   const text = drawn(
     html`<strong>${weak ? '⚠️ GPS yếu' : '📍 Vị trí của bạn'}</strong>
       <div>Độ chính xác: ±${metres}</div>`,

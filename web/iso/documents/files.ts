@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { me } from '#iso/page'
 import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/files'
+import { showNumber } from '#utils/numbers'
 import { fileName } from '#utils/text'
 
 export const MOST_BYTES = 20 * 1024 * 1024
@@ -48,7 +49,7 @@ export const _validateSoftFile = (file: File) => isTaken(file, SOFT_KINDS, 'Ch�
 export function isPdf(file: File): boolean {
   if (!/\.pdf$/i.test(file.name)) void showAlert(`❌ Chỉ chấp nhận file .pdf\nFile bạn chọn: ${file.name}`)
   else if (file.size > MOST_BYTES)
-    void showAlert(`❌ File PDF quá 20MB (file của bạn ${(file.size / 1024 / 1024).toFixed(1)}MB)`)
+    void showAlert(`❌ File PDF quá 20MB (file của bạn ${showNumber(file.size / 1024 / 1024, 1)}MB)`)
   else return true
   return false
 }

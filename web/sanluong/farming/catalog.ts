@@ -21,7 +21,7 @@ import { today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { faultOf } from '#utils/declared'
 import { mergedMembers } from '#utils/merged-members'
-import { readNumber } from '#utils/numbers'
+import { readNumber, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { base, held, load, mayManage, stamp, templateOf, thisYear } from './calendar'
 import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
@@ -49,7 +49,7 @@ export async function sinhKeHoach() {
   if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa sinh kế hoạch được.`)
   if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
   if (plansOfNoLot().length) await readNow(loadLo) // others may have entered lots since this page was opened
-  const question = `Sinh kế hoạch nông vụ ${nam} cho ${LOS.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
+  const question = `Sinh kế hoạch nông vụ ${nam} cho ${showNumber(LOS.length)} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
   if (!(await showConfirm(question))) return
   // A lot whose code was corrected keeps its plan, and the work reported in it, under the former one.
   const planned = new Map(held.plans.map((plan) => [keyNow(plan.loKey), plan]))
@@ -106,9 +106,9 @@ export async function sinhKeHoach() {
     return
   }
   await load(nam)
-  const kept = sum.giu ? `, giữ ${sum.giu} việc đã báo không còn trong danh mục` : ''
+  const kept = sum.giu ? `, giữ ${showNumber(sum.giu)} việc đã báo không còn trong danh mục` : ''
   showToast(
-    `✅ Đã sinh kế hoạch ${nam} cho ${sum.lots} lô: thêm ${sum.them} việc, bỏ ${sum.bo} việc${kept}.`,
+    `✅ Đã sinh kế hoạch ${nam} cho ${showNumber(sum.lots)} lô: thêm ${showNumber(sum.them)} việc, bỏ ${showNumber(sum.bo)} việc${kept}.`,
     'success',
   )
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { behind } from '#components/behind'
 import { empty } from '#components/screens'
 import { held, mayManage, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
@@ -68,8 +69,9 @@ function progress(template: FarmingTemplate, own: readonly TaskRow[]) {
       ${part(late, 'progress-bar bg-danger')}
     </div>
     <small
-      >${accepted}/${own.length} việc · ${new Set(own.map(({ plan }) => plan.loKey)).size}
-      lô${late ? html` · <b class="text-danger">${late} quá hạn</b>` : nothing}</small
+      >${showNumber(accepted)}/${showNumber(own.length)} việc ·
+      ${showNumber(new Set(own.map(({ plan }) => plan.loKey)).size)}
+      lô${late ? html` · <b class="text-danger">${showNumber(late)} quá hạn</b>` : nothing}</small
     >`
 }
 

@@ -357,7 +357,7 @@ function calcAxitDungDich() {
   const litres = round((kg * kind.strength) / diluted, 1)
   put('paramKLDungDichAxit', litres)
   const name = kind.label.split(' ')[0]!
-  form.hints.klDungDichHint = `${kg} kg × ${kind.strength}% (${name}) / ${diluted}% = ${litres.toFixed(1)} L`
+  form.hints.klDungDichHint = `${showNumber(kg)} kg × ${showNumber(kind.strength)}% (${name}) / ${showNumber(diluted)}% = ${showNumber(litres, 1)} L`
 }
 
 // ---- the block below the fields of the coagulation

@@ -1,6 +1,7 @@
 // Whose face it is: the nearest one of those that the device knows, when it is near enough.
 import type { Lookalike } from '#records/checkins'
 import type { FaceMatch } from '#records/faces'
+import { showNumber } from '#utils/numbers'
 import { codeKey, fold } from '#utils/text'
 
 /** A face on the device, by `employeeId`. */
@@ -84,7 +85,7 @@ export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLik
   if (!best) return { success: false, message: '⚠️ NGƯỜI LẠ - Không có trong hệ thống', reason: 'NO_MATCH' }
   const { employeeId: id, employeeName: name, employeeCode } = best.face
   const confidence = Math.round((1 - best.distance) * 1000) / 10
-  const message = `Nhận diện: ${name} (${confidence.toFixed(1)}%)`
+  const message = `Nhận diện: ${name} (${showNumber(confidence, 1)}%)`
   const employee = { id, name, employeeCode: employeeCode || '', ...lookalikeOf(faces, descriptor, best) }
   return { success: true, employee, confidence, message }
 }
