@@ -72,7 +72,7 @@ const palette = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6']
 export function _mkChart(id: string, type: ChartType, labels: string[], values: number[], extra: ChartOptions = {}) {
   const look = getComputedStyle(document.body)
   const backgroundColor = labels.map((_, at) => look.getPropertyValue(palette[at % palette.length]!).trim())
-  const legend = { display: type !== 'bar', position: 'bottom', labels: { boxWidth: 12, font: { size: 11 } } }
+  const legend = { display: type !== 'bar', position: 'bottom', labels: { boxWidth: 12, font: { size: 13 } } }
   return drawChart(id, {
     type,
     data: { labels, datasets: [{ data: values, backgroundColor, borderWidth: 0 }] },

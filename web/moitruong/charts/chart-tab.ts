@@ -54,7 +54,7 @@ export async function loadChart() {
 
 function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
   const { labels, values } = rebuildCategoryAxis(series)
-  const small = { font: { size: 10.5 } }
+  const small = { font: { size: 12 } }
   // Between the minutes of a day nobody sees a curve, and it takes as long as the rest of the drawing.
   const tension = labels.length > 300 ? 0 : 0.15
   return {
@@ -75,7 +75,7 @@ function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
     },
     options: {
       interaction: { mode: 'index', intersect: false },
-      plugins: { legend: { position: 'top', labels: { boxWidth: 12, font: { size: 11.5 } } } },
+      plugins: { legend: { position: 'top', labels: { boxWidth: 12, font: { size: 13 } } } },
       scales: {
         // Thousands of minutes, all written alike.
         x: {

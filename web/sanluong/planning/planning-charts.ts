@@ -25,7 +25,7 @@ const _chuGiai = (items: readonly (readonly [name: string, colour: string])[]) =
   labels: {
     boxWidth: 12,
     boxHeight: 12,
-    font: { size: 11 },
+    font: { size: 13 },
     usePointStyle: false,
     generateLabels: () =>
       items.map(([text, fillStyle], index): LegendItem => ({
@@ -75,7 +75,7 @@ export function projectChart(rows: readonly PlanningLink[]) {
         y: {
           ticks: {
             autoSkip: false,
-            font: { size: count > 55 ? 9 : 10.5 },
+            font: { size: count > 40 ? 12 : 13 },
             callback: (_, at) => {
               const name = projects[at]?.duAn ?? ''
               return name.length > 34 ? `${name.slice(0, 33)}…` : name

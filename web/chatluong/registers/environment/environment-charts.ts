@@ -75,12 +75,12 @@ function trend({ ts }: EnvSheet, readings: readonly JudgedReading[], { key, min,
       maintainAspectRatio: false,
       interaction: { mode: 'index', intersect: false },
       plugins: {
-        legend: { labels: { boxWidth: 14, font: { size: 11 } } },
-        title: { display: true, text: name, font: { size: 12.5, weight: 'bold' } },
+        legend: { labels: { boxWidth: 14, font: { size: 13 } } },
+        title: { display: true, text: name, font: { size: 14, weight: 'bold' } },
       },
       scales: {
-        x: { ticks: { font: { size: 9 }, minRotation: 60, maxRotation: 90, autoSkipPadding: 6 } },
-        y: { ticks: { font: { size: 10 } } },
+        x: { ticks: { font: { size: 11 }, minRotation: 60, maxRotation: 90, autoSkipPadding: 6 } },
+        y: { ticks: { font: { size: 12 } } },
       },
     },
   }
