@@ -83,3 +83,9 @@ export function dateRange(options: DateRangeOptions) {
         : nothing
     }`
 }
+
+/** Where a button reads the days: until it is pressed, the figures below are still those of other days. */
+export const notYetRead = (chosen: DateRange, shown: DateRange) =>
+  chosen.from === shown.from && chosen.to === shown.to
+    ? nothing
+    : html`<span class="k-st warn align-self-center" role="status">Bấm 🔎 Xem để đọc khoảng ngày vừa chọn</span>`

@@ -2,6 +2,8 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
 import { WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
+import { notYetRead } from '#components/date-range'
+import { markupOf } from '#components/markup'
 import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -42,6 +44,12 @@ test('what workers got back is the same from the server, from its days and from 
 
   await initQttra()
   expect([tab.from, tab.to, tab.problem]).toEqual(['2026-10-01', '2026-10-09', ''])
+  // Another month in the fields is not yet the month of the figures.
+  const told = () => markupOf(notYetRead(tab, tab.days)).includes('Bấm 🔎 Xem')
+  expect(told()).toBe(false)
+  Object.assign(tab, { from: '2026-09-01', to: '2026-09-30' })
+  expect(told()).toBe(true)
+  Object.assign(tab, tab.days)
   const sorted = () => _qttraFilter().sort((a, b) => (a.pc < b.pc ? -1 : 1))
   const whole = sorted()
   expect(whole.some(({ idnhanvien }) => idnhanvien === 'CN0')).toBe(false)

@@ -1,8 +1,9 @@
 // "QK qui trả CN": the accepted dry rubber of a period as it was given back to workers, by tapping panel or in one.
 import { html, nothing } from 'lit-html'
 import { dataTable, type Column } from '#components/data-table'
-import { dateRange, presets } from '#components/date-range'
+import { dateRange, notYetRead, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
+import { narrow } from '#components/narrow'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
@@ -117,6 +118,7 @@ const bar = () =>
       },
     })}
     ${busyButton('🔎 Xem', loadQttra, { busy: 'Đang tải…', id: 'qttraXem' })} ${sessionSelect('qttraPhien', tab)}
+    ${tab.lines && !tab.working ? notYetRead(tab, tab.days) : nothing}
   </div>`
 
 function days() {
@@ -164,6 +166,9 @@ function figures() {
   ])
 }
 
+/** On a phone the sums come before the tools, else nothing of them is in sight. */
+const sums = () => (tab.lines && !tab.problem ? figures() : nothing)
+
 function rows() {
   const { lines, working, problem, session } = tab
   if (problem) return failure(problem, '', tab.retry)
@@ -171,10 +176,13 @@ function rows() {
   const state = [lines, units.team, units.point, session, typed('qttraSearch')]
   followPanels(_qttraFilter, ...state)
   if (tab.view === 'cn') followWorkers(() => _qttraGomCN(_qttraFilter()), ...state)
-  return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${figures()}
+  return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing}
   ${tab.view === 'cn' ? workers.view() : panels.view()}`
 }
 
-export const view = () => (_canViewScope() ? html`${bar()} ${tools()} ${rows()}` : empty(LOCKED, nothing, ''))
+export const view = () =>
+  _canViewScope()
+    ? html`${bar()} ${narrow.matches ? [sums(), tools()] : [tools(), sums()]} ${rows()}`
+    : empty(LOCKED, nothing, '')
 
 export const open = initQttra

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { behind, inParts } from '#components/behind'
 import { dataTable } from '#components/data-table'
-import { dateRange, presets } from '#components/date-range'
+import { dateRange, notYetRead, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
+import { narrow } from '#components/narrow'
 import { empty, failure, redraw, skeleton, unsearched } from '#components/screens'
 import { tiles, type Tile } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
@@ -164,6 +165,7 @@ const bar = () =>
       },
     })}
     ${busyButton('🔎 Xem', loadYield, { busy: 'Đang tính…', id: 'ylXem' })}
+    ${tab.totals && !tab.working ? notYetRead(tab, tab.days) : nothing}
     <div class="flex-fill">
       <label class="form-label" for="ylTim">Tìm lô hoặc công nhân</label>
       <input
@@ -296,7 +298,8 @@ function judgedThenShown() {
 
 export const view = () => {
   refresh()
-  return html`${bar()} ${behind(tools)} ${behind(() => (tab.lots.length ? figures() : nothing))} ${searchNote()}
+  const sums = behind(() => (tab.lots.length ? figures() : nothing))
+  return html`${bar()} ${narrow.matches ? [sums, behind(tools)] : [behind(tools), sums]} ${searchNote()}
   ${tab.totals && !tab.base ? hiddenDays(tab.days.from) : nothing} ${state()} ${noAreaList()}
   ${isUnread('phancao', PCS) ? nothing : unsearched(() => behind(judgedThenShown))}`
 }
