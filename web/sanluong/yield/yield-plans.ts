@@ -4,11 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { askOnce } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/stands'
 import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime, thisMoment } from '#utils/dates'
-import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
@@ -37,13 +38,17 @@ function merged({ shown = {}, mine = {}, stored = {} }: Partial<Versions<Figures
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null)) as Record<string, number>
 }
 
-/** Writes fields made of the year's plan as it is stored by now: several people keep it. */
+/**
+ * Writes fields made of the year's plan as it is stored by now: several people keep it. Then it is read anew: what was typed
+ * meanwhile would be gone.
+ */
 async function savePlan(year: number, make: (stored: Partial<YearPlan>) => Partial<YearPlan>) {
   const place = doc(db, PLANS, String(year))
-  await runTransaction(db, async (transaction) => {
+  const store = async (transaction: Transaction) => {
     const plan = { year, ...make(((await transaction.get(place)).data() ?? {}) as Partial<YearPlan>) }
     transaction.set(place, plan, { mergeFields: Object.keys(plan) })
-  })
+  }
+  await withProgress('Đang lưu…', () => runTransaction(db, store))
 }
 
 // ---- yield plan
