@@ -85,6 +85,8 @@ test('without a network from the start: opens, hears the lot, finds the road, le
   }
   await expect.poll(said).toContain('Đang tính lại tuyến đường')
   await page.getByText('Đã cập nhật tuyến đường mới').waitFor()
+  await drive([106.7772, 11.2002])
+  await page.waitForTimeout(400)
   await drive(END)
   await page.getByText('Đã đến nơi!').waitFor()
   expect(await said()).toEqual([

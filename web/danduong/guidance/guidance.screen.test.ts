@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { closeLayer } from '#components/back-button'
 import { drawNow } from '#components/screens'
 import { watchBack } from '#danduong/back'
+import { _GC_MX, _GC_MY } from '#danduong/constants'
 import { page } from '#danduong/page'
 import { fixes, takeFix } from '#danduong/position/position'
 import { _routeFromCoords } from '#danduong/routing/offline'
@@ -14,11 +15,14 @@ const line: LngLat[] = [
   [106.78, 11.22],
   [106.79, 11.22],
 ]
-const fix = ([longitude, latitude]: LngLat, accuracy = 8) =>
+let clock = Date.now()
+const fix = ([longitude, latitude]: LngLat, accuracy = 8, seconds = 60) => {
+  vi.setSystemTime((clock += seconds * 1000))
   takeFix({
-    coords: { longitude, latitude, accuracy, heading: null, speed: 8 } as GeolocationCoordinates,
-    timestamp: Date.now(),
+    coords: { longitude, latitude, accuracy, heading: null, speed: 11 } as GeolocationCoordinates,
+    timestamp: clock,
   })
+}
 
 beforeEach(() => {
   document.body.innerHTML = '<div id="toast"></div>'
@@ -27,6 +31,7 @@ beforeEach(() => {
   enterGuidance(tripOf(_routeFromCoords(line, 'osm')))
 })
 afterEach(() => {
+  vi.useRealTimers()
   cancelNavigation()
   page.currentPosition = undefined
 })
@@ -42,6 +47,39 @@ test('a drive is recorded and ends at the lot, which keeps its track', () => {
   fix(line[2]!)
   expect(saved.mock.results.map(({ value }) => value as number)).toEqual([3])
   expect([page.isNavigating, page.isRecordingRoute, page.selectedLot?.name]).toEqual([false, false, 'VA-1'])
+})
+
+test('with a position every 20 seconds each turn is heard in time, also after a wrong position and a dark screen', async () => {
+  const said: string[] = []
+  vi.stubGlobal('fetch', () => Promise.resolve(new Response('{}')))
+  vi.stubGlobal('SpeechSynthesisUtterance', function (this: { text: string }, text: string) {
+    this.text = text
+  })
+  vi.stubGlobal('speechSynthesis', {
+    cancel() {},
+    getVoices: () => [],
+    speak: ({ text }: { text: string }) => said.push(text),
+  })
+  const at = (east: number, north: number): LngLat => [106.78 + east / _GC_MX, 11.21 + north / _GC_MY]
+  // North 600 m, left 500 m, right 500 m, right 500 m, left 900 m.
+  const way = [at(0, 0), at(0, 600), at(-500, 600), at(-500, 1100), at(0, 1100), at(0, 2000)]
+  page.selectedLot = { name: 'VA-3', center: [11.3, 106.79], _navTarget: way.at(-1)! }
+  enterGuidance(tripOf(_routeFromCoords(way, 'osm')))
+  const hear = async (place: LngLat, seconds = 20) => {
+    said.length = 0
+    fix(place, 8, seconds)
+    await new Promise((done) => setTimeout(done, 5))
+    return said.join()
+  }
+  expect(await hear(at(0, 10))).toBe('')
+  expect(await hear(at(0, 230))).toBe('')
+  expect(await hear(at(0, 450))).toBe('Còn 150 mét, rẽ trái')
+  expect(await hear(at(-70, 600))).toBe('')
+  expect(await hear(at(-500, 790))).toBe('') // wrong: 300 metres ahead, beyond the turn
+  expect(await hear(at(-330, 600))).toBe('Còn 150 mét, rẽ phải')
+  expect(await hear(at(0, 1090), 1)).toBe('') // no truck is so fast
+  expect(page.currentStepIndex).toBe(2)
+  expect(await hear(at(0, 1900), 150)).toBe('Còn 100 mét, đến đích') // three turns later
 })
 
 test('Back asks before it ends guidance', async () => {

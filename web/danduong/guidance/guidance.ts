@@ -25,7 +25,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
 import { GOOD_ACCURACY, leavesRoute, MAST_ACCURACY, onRoute } from './off-route'
-import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
+import { _distToPolylineM, arrivalIn, canReach, guide, hasArrived, onLine, type Sighting, stepPlaces } from './progress'
 import {
   _lotsNhuongTuyen,
   drawRouteOnMap,
@@ -47,7 +47,12 @@ export const centreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
 /** Where guidance steers to. */
 const targetOf = (lot: Lot) => lot._navTarget ?? lot._smartDest?.coord ?? centreOf(lot)
 
+/** Metres along the line: of each step, and of the person. */
 let places: number[] = []
+let along = 0
+/** When the last fix came, in ms, and how many seconds after the one before it. */
+let fixAt = 0
+let wait = 0
 let off = onRoute()
 /** One number for each trip: what comes late for an earlier one is dropped. */
 let trip = 0
@@ -78,6 +83,7 @@ let driving: { lot: Lot; began: number } | undefined
 export function enterGuidance({ steps, coordinates, distance, duration }: Trip) {
   trip++
   off = onRoute()
+  seen = doubted = undefined
   Object.assign(page, { isNavigating: true, autoFollowEnabled: true, isOverviewMode: false })
   const start = here()
   Object.assign(page, { isRecordingRoute: true, recordedRoutePoints: start ? [start] : [] })
@@ -95,6 +101,8 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
 function follow({ steps, coordinates, distance, duration }: Trip) {
   Object.assign(page, { currentRouteSteps: steps, currentStepIndex: 0, lastAnnouncedDistance: Infinity })
   places = stepPlaces(steps, coordinates)
+  along = 0
+  fixAt = Date.now()
   drawRouteOnMap({ type: 'LineString', coordinates })
   if (steps[0]) showTurnInstruction(steps[0])
   updateTurnInstructionInfo(distance, duration, page.selectedLot?.name)
@@ -109,12 +117,30 @@ export const tripOf = (route: Route): Trip => ({
 
 // ---- each fix
 
+/** The last position that was believed, and the one after it that was not. */
+let seen: Sighting | undefined
+let doubted: Sighting | undefined
+/** A position too far from the last one is wrong, unless the next one is near it, too. */
+function isBelieved(at: LngLat) {
+  const now = { at, time: Date.now() }
+  const believed = !seen || canReach(seen, now) || (!!doubted && canReach(doubted, now))
+  if (believed) seen = now
+  doubted = believed ? undefined : now
+  return believed
+}
+
 function updateRealTimeNavigation() {
   const { currentRouteSteps: steps, currentStepIndex: index, selectedLot } = page
   const position = here()
   if (!position || !steps[index]) return
-  const before = { index, announced: page.lastAnnouncedDistance }
-  const now = guide(before, steps, position, page.fullRouteCoords, places)
+  const speed = page.currentSpeed / 3.6
+  const since = (Date.now() - fixAt) / 1000
+  const before = { index, announced: page.lastAnnouncedDistance, along: along + speed * since }
+  const pace = speed * Math.min(since, wait || since)
+  const now = guide(before, steps, position, page.fullRouteCoords, places, pace)
+  along = now.along
+  fixAt = Date.now()
+  wait = since
   // A turn that cannot be announced now is announced with the next fix.
   const waits = !!now.say && now.index === index && isSpeaking()
   Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: waits ? Infinity : now.announced })
@@ -194,7 +220,7 @@ fixes.push(({ accuracy }) => {
   if (page.isRecordingRoute && accuracy <= GOOD_ACCURACY && (!last || metres(last, position) >= TRACK_SPACING))
     page.recordedRoutePoints.push(position)
   if (!page.isNavigating) return
-  if (accuracy <= MAST_ACCURACY) updateRealTimeNavigation()
+  if (accuracy <= MAST_ACCURACY && isBelieved(position)) updateRealTimeNavigation()
   if (!page.isNavigating) return // arrived
   trimRouteToCurrentPosition()
   updateDynamicETA(remaining(position, page.fullRouteCoords))

@@ -6,7 +6,7 @@ import { leavesRoute, onRoute } from './off-route'
 import { arrivalIn, guide, hasArrived, type Progress, stepPlaces } from './progress'
 
 const at = (east: number, north = 0): LngLat => [106.78 + east / _GC_MX, 11.21 + north / _GC_MY]
-const start: Progress = { index: 0, announced: Infinity }
+const start: Progress = { index: 0, announced: Infinity, along: 0 }
 
 /** North 500 m, left 300 m, right 400 m. */
 const line = [at(0), at(0, 500), at(-300, 500), at(-300, 900)]
@@ -43,7 +43,7 @@ test('a turn that was passed without a fix beside it does not stay on the card',
 })
 
 test('first seen 25 metres before a turn: announced and moved on at the same fix; a departure is never announced', () => {
-  expect(guide({ index: 1, announced: Infinity }, steps, at(0, 475))).toMatchObject({
+  expect(guide({ ...start, index: 1 }, steps, at(0, 475))).toMatchObject({
     index: 2,
     say: 'Còn 100 mét, rẽ trái',
   })

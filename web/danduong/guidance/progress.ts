@@ -7,12 +7,28 @@ const TURN_REACHED = 30
 const ANNOUNCED_AT = 100
 const ARRIVED = 50
 const ON_ROAD = 40
+const ASIDE = 100
+/** Metres per second. */
+const FASTEST = 30
+/** Each metre along the line from where somebody should be counts like so many beside it, up to some 30 in all. */
+const [UNEXPECTED, AT_MOST] = [0.05, 30]
+
+export interface Sighting {
+  at: LngLat
+  /** In ms. */
+  time: number
+}
+/** Could somebody have driven there? Trees throw a signal some way aside. */
+export const canReach = (from: Sighting, to: Sighting) =>
+  metres(from.at, to.at) <= ASIDE + (FASTEST * (to.time - from.time)) / 1000
 
 export interface Progress {
   /** The step whose manoeuvre lies ahead. */
   index: number
   /** Infinity until it was announced. */
   announced: number
+  /** Metres along the line: where somebody is, and with a new fix, where they should be by now. */
+  along: number
 }
 export interface Guided extends Progress {
   /** From the position to the manoeuvre that was ahead. */
@@ -20,10 +36,13 @@ export interface Guided extends Progress {
   say?: string
 }
 
-/** The nearest place on a line: metres away, and along it from its start. On a plane around the point. */
-export function onLine([lng, lat]: LngLat, coords: LngLat[]): { away: number; along: number } {
+/**
+ * The nearest place on a line: metres away, and along it from its start. On a plane around the point.
+ * Where the line comes by twice, the place counts that was `expected`, in metres along it.
+ */
+export function onLine([lng, lat]: LngLat, coords: LngLat[], expected?: number): { away: number; along: number } {
   const [kx, ky] = [111_320 * Math.cos((lat * Math.PI) / 180), 110_540]
-  let best = { away: Infinity, along: 0 }
+  let best = { away: Infinity, along: 0, cost: Infinity }
   let behind = 0
   for (let i = 1; i < coords.length; i++) {
     const [from, to] = [coords[i - 1]!, coords[i]!]
@@ -32,15 +51,20 @@ export function onLine([lng, lat]: LngLat, coords: LngLat[]): { away: number; al
     const length = Math.hypot(dx, dy)
     const t = length ? Math.max(0, Math.min(1, -(ax * dx + ay * dy) / (length * length))) : 0
     const away = Math.hypot(ax + t * dx, ay + t * dy)
-    if (away < best.away) best = { away, along: behind + t * length }
-    behind += length
+    const piece = metres(from, to)
+    const along = behind + t * piece
+    const cost = away + Math.min(AT_MOST, UNEXPECTED * Math.abs(along - (expected ?? along)))
+    if (cost < best.cost) best = { away, along, cost }
+    behind += piece
   }
-  return best
+  return { away: best.away, along: best.along }
 }
 export const _distToPolylineM = (lat: number, lng: number, coords: LngLat[]) => onLine([lng, lat], coords).away
 
-/** Which point of the line each manoeuvre stands on, one after the other. */
+/** How many metres along the line each manoeuvre stands, one after the other. */
 export function stepPlaces(steps: RouteStep[], line: LngLat[]): number[] {
+  const along = [0]
+  for (const [i, at] of line.slice(1).entries()) along.push(along[i]! + metres(line[i]!, at))
   let from = 0
   return steps.map(({ maneuver }) => {
     let best = { at: from, away: Infinity }
@@ -48,40 +72,46 @@ export function stepPlaces(steps: RouteStep[], line: LngLat[]): number[] {
       const away = metres(line[at]!, maneuver.location)
       if (away < best.away) best = { at, away }
     }
-    return (from = best.at)
+    return along[(from = best.at)]!
   })
-}
-
-/** Does the manoeuvre lie behind, although no fix fell beside it? Then the position is on the road that follows it. */
-function isPassed(position: LngLat, index: number, line: LngLat[], places: number[]) {
-  const [at, next] = [places[index], places[index + 1]]
-  if (at === undefined || next === undefined || next <= at) return false
-  const after = onLine(position, line.slice(at, next + 1))
-  const before = onLine(position, line.slice(places[index - 1] ?? 0, at + 1))
-  return after.away <= ON_ROAD && after.along > TURN_REACHED && after.away < before.away
 }
 
 const isAnnounced = ({ maneuver: { type, modifier } }: RouteStep) =>
   type !== 'depart' && !(type === 'continue' && !modifier)
 
-/** One fix: announces the turn ahead once, and moves on when it is reached or passed; never beyond the last step. */
+/**
+ * One fix: announces the turn ahead once, and moves on when it is reached or passed; never beyond the last step. A wrong
+ * fix beyond a turn is taken back by the next one. `pace`: metres to the next fix. Where that one would be too late, a
+ * turn is announced from farther away.
+ */
 export function guide(
-  { index, announced }: Progress,
+  { index, announced, along }: Progress,
   steps: RouteStep[],
   position: LngLat,
   line: LngLat[] = [],
   places: number[] = [],
+  pace = 0,
 ): Guided {
   const last = steps.length - 1
-  let passed = index
-  while (passed < last && isPassed(position, passed, line, places)) passed++
-  if (passed > index) [index, announced] = [passed, Infinity]
-  const step = steps[index]!
-  const distance = metres(position, step.maneuver.location)
-  const due = distance <= ANNOUNCED_AT && announced > ANNOUNCED_AT && isAnnounced(step)
-  const say = due ? `Còn 100 mét, ${getShortInstruction(step.maneuver.type, step.maneuver.modifier)}` : undefined
-  if (distance < TURN_REACHED && index < last) return { index: index + 1, announced: Infinity, distance, say }
-  return { index, announced: due ? ANNOUNCED_AT : announced, distance, say }
+  const road = onLine(position, line, along)
+  const onRoad = road.away <= ON_ROAD
+  if (onRoad) {
+    along = road.along
+    const was = index
+    while (index < last && along > places[index]! + TURN_REACHED) index++
+    while (index > 1 && along < places[index - 1]! - ANNOUNCED_AT) index--
+    if (index !== was) announced = Infinity
+  }
+  const { maneuver } = steps[index]!
+  const distance = metres(position, maneuver.location)
+  // The road may come by a turn long before it gets there.
+  const ahead = onRoad ? Math.max(distance, places[index]! - along) : distance
+  const due =
+    ahead <= Math.max(ANNOUNCED_AT, pace + TURN_REACHED) && announced > ANNOUNCED_AT && isAnnounced(steps[index]!)
+  const away = Math.max(ANNOUNCED_AT, Math.round(ahead / 50) * 50)
+  const say = due ? `Còn ${away} mét, ${getShortInstruction(maneuver.type, maneuver.modifier)}` : undefined
+  if (ahead < TURN_REACHED && index < last) return { index: index + 1, announced: Infinity, along, distance, say }
+  return { index, announced: due ? ANNOUNCED_AT : announced, along, distance, say }
 }
 
 /** At the point that guidance steers to, or in the middle of the lot. */
