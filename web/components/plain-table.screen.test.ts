@@ -18,6 +18,7 @@ test('a card names its figure by the unit, and empty values not at all; the foot
   const labels = [...box.querySelectorAll('td')].map((cell) => cell.dataset.label)
   expect(labels).toEqual([undefined, 'kg', 'Vị trí', undefined, 'kg', undefined])
   expect([...box.querySelectorAll('tfoot th')].map((cell) => cell.textContent)).toEqual(['200 lô', '2.100', ''])
+  expect(box.querySelector('td.k-num')!.textContent).toBe('10,5')
 })
 
 test('a list is drawn as far as somebody scrolls or asks for a row, and whole on paper', () => {

@@ -8,7 +8,7 @@ import { capped, type Unrolled } from './unroll'
 export interface PlainColumn<Row> {
   label: unknown
   show: (row: Row, place: number) => unknown
-  /** Stands under its own digits. */
+  /** Stands under its own digits; a plain number is written as everywhere: 1444 as "1.444". */
   number?: boolean
   /** A text that runs over several lines. */
   long?: boolean
@@ -108,7 +108,8 @@ export function table<Row>(options: PlainTable<Row>) {
   const line = (row: Row, place: number) =>
     html`<tr class="${rowClass?.(row, place) ?? ''} ${press ? 'k-press' : ''}" @click=${press && (() => press(row))}>
       ${columns.map((column, at) => {
-        const value = column.show(row, place)
+        const given = column.show(row, place)
+        const value = column.number && typeof given === 'number' ? showNumber(given) : given
         const named = stacked && at && !column.end && (value || value === 0) && value !== nothing
         const label = named ? phoneLabel(column.label, column.phone) : nothing
         // Without blanks: an empty cell leaves no gap in a card.

@@ -5,6 +5,7 @@ import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { breathe } from '#utils/slices'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
@@ -35,7 +36,11 @@ const productTable = (products: readonly ProductFigures[]) =>
     columns: [
       { label: 'Sản phẩm', show: ({ productName }) => productName, breaks: true },
       { label: 'ĐVT', show: ({ unit }) => unit },
-      { label: 'Tổng SL', show: ({ totalQuantity }) => html`<strong>${totalQuantity}</strong>`, number: true },
+      {
+        label: 'Tổng SL',
+        show: ({ totalQuantity }) => html`<strong>${showNumber(totalQuantity)}</strong>`,
+        number: true,
+      },
       { label: 'Chờ ký duyệt', show: ({ waiting }) => waiting, number: true },
       { label: 'Chờ xuất kho', show: ({ ready }) => ready, number: true },
       { label: 'Đã xuất', show: ({ issued }) => issued, number: true },
