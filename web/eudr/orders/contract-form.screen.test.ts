@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { show } from '#components/screens'
+import { CONTAINERS } from '#records/containers'
 import { BUYERS, ORDERS } from '#records/orders'
 import { loadBuyers } from './contract-store'
 import { orderForm } from './contract-form'
@@ -31,4 +32,22 @@ test('an old contract whose tonnes are corrected leaves the catalog of buyers as
   expect(documents.get(`${ORDERS}/a`)).toMatchObject({ ...old, tons: 61 })
   await correct('buyerName', 'Caoutchouc SAS')
   await vi.waitFor(() => expect(names()).toEqual(['Caoutchouc SAS', 'Rheingummi SE']), 10_000)
+})
+
+test('who gives a contract another buyer after goods have left is asked first', async () => {
+  document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
+  show('page', () => '')
+  const { documents } = await withBackend({
+    [`${ORDERS}/a`]: { orderCode: 'HD-1', buyerName: 'Rheingummi GmbH', channel: 'eudr', tons: 60 },
+    [`${CONTAINERS}/left`]: { containerCode: 'CONT-1', status: 'shipped', orderId: 'a' },
+    [`${CONTAINERS}/here`]: { containerCode: 'CONT-2', status: 'packing', orderId: 'a' },
+  })
+  await orderForm.openModal('a')
+  const field = document.querySelector<HTMLInputElement>('#order-buyerName')!
+  field.value = 'Nordreifen AB'
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  orderForm.save()
+  const asked = () => document.querySelector('#dialogs')!.textContent
+  await vi.waitFor(() => expect(asked()).toContain('CONT-1 đã xuất cho Rheingummi GmbH'), 10_000)
+  expect(documents.get(`${ORDERS}/a`)).toMatchObject({ buyerName: 'Rheingummi GmbH' })
 })

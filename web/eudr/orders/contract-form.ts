@@ -5,11 +5,13 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
+import { firstOf } from '#components/paper'
 import { redraw, valueOf } from '#components/screens'
 import { wordFor } from '#components/save-form'
 import { filterSelect, selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
 import { factories, productsOf } from '#records/factories'
 import {
   latexPackaging,
@@ -29,6 +31,7 @@ import { EudrAccess } from '#eudr/access'
 import { book as statementBook } from '#eudr/dds/statement-store'
 import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
+import { hasLeft } from '#eudr/settled'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
@@ -37,7 +40,7 @@ import { safeUrl } from '#utils/html'
 import { changes, mergedRows } from '#utils/merged-members'
 import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
-import { codeKey, compareText } from '#utils/text'
+import { codeKey, compareText, foldWords } from '#utils/text'
 import { bounds, stands } from '#components/stands'
 import { ddsOf, statementLabel } from './contract-lock'
 import { book, buyers, upsertBuyer } from './contract-store'
@@ -298,6 +301,25 @@ const declared = [
 
 const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
 
+/** What has left is looked up by the code of its container, and by the contract's number on papers that were sent. */
+async function lookedUp(stored: Order, { orderCode, buyerName }: Partial<Order>): Promise<string[]> {
+  const { orderCode: number = '', buyerName: buyer = '' } = stored
+  const isRenamed = !!number && orderCode !== undefined && codeKey(orderCode) !== codeKey(number)
+  const isResold = !!buyer && buyerName !== undefined && foldWords(buyerName) !== foldWords(buyer)
+  if (!isRenamed && !isResold) return []
+  const where = [['orderId', '==', stored.id]] as const
+  const packed = (await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })) as unknown as Container[]
+  const left = firstOf(
+    packed.filter(hasLeft).map(({ containerCode }) => containerCode),
+    6,
+  )
+  if (!left) return []
+  return [
+    isResold ? `${left} đã xuất cho ${buyer}: ai tra mã container sẽ đọc thấy ${buyerName || 'không có khách'}.` : '',
+    isRenamed ? `${left} đã xuất theo hợp đồng ${number}: ai tra số này trên giấy tờ đã gửi sẽ không thấy hàng.` : '',
+  ].filter(Boolean)
+}
+
 /** Behind the country's letters, of which Romania's end in one, stand digits nearly everywhere. */
 export const hasLetterO = (eori: string) => /\dO|O\d/.test(eori.slice(2))
 
@@ -357,6 +379,7 @@ async function save(dialog: Dialog) {
   const fields = changes(data, { ...stored })
   const idOf = (name: string) => `order-${name}`
   if (!(await stands(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
+  if (stored && !(await askOnce(await lookedUp(stored, fields), mine))) return false
   const { documents: _together, baleTypeName: _follows, ...typed } = fields
   const now = book.byId(stored?.id)
   if (stored && now) tellOfOthers(stored, typed, now, ([name = '']) => wordFor(name, { holds: ORDER_HELD, idOf }))
