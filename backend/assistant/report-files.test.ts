@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { WEIGHINGS } from '#records/weighings'
 import type { FileResult, PrintResult } from '#utils/assistant/protocol'
@@ -90,6 +90,14 @@ test('lots of December, and over New Year, are asked for in January: their table
   expect(await lots({ tu: '2026-11-01', den: '2027-01-02' })).toContainEqual(['1.1', 2])
   const { tenTep } = await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_lo', ...days } })
   expect(tenTep).toBe('San-luong-luy-ke-theo-lo-01-01-2026-31-12-2026.xlsx') // all that it adds up
+})
+
+test('while the days of a team’s workers get their index, others go on with their work', async () => {
+  const many = Array.from({ length: 400 }, (_, n) => [`sanluong_wp_daily/n${n}`, worker])
+  const { store } = await withBackend({ ...company, ...Object.fromEntries(many) })
+  const inSteps = vi.spyOn(store, 'makeIndex')
+  await hoi<FileResult>({ xuatBaoCao: { mau: 'pl3_doi', ...days, doi: 'Veloa' } })
+  expect(inSteps.mock.calls.map(([{ collection }]) => collection)).toContain('sanluong_wp_daily')
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {

@@ -1,5 +1,6 @@
 // The rows of the assistant's reports: what the person may see of the garden's figures, a row for each team, day,
 // worker, lot, vehicle or seller.
+import type { ListOptions } from '#backend/documents/admin'
 import { FunctionError } from '#backend/functions/registry'
 import { pointNames } from '#backend/jobs/former-points'
 import { lotYield } from '#backend/jobs/yield-reckoning'
@@ -77,12 +78,12 @@ const readers: Record<Grouping, Reader> = {
       .sort(byText(([day]) => day))
       .map(([day, kg]) => ({ ngay: showDay(day), ...kg }))
   },
-  cong_nhan({ backend }, period, teams) {
+  async cong_nhan({ backend }, period, teams) {
     const { documents } = backend
     const [team] = teams.keys()
-    const days = documents
-      .list<WorkerDay>(WORKER_DAYS, { where: [['doiId', '==', team], ...within('ngay', period)] })
-      .map(({ data }) => data)
+    const ofTeam: ListOptions = { where: [['doiId', '==', team], ...within('ngay', period)] }
+    await documents.ready(WORKER_DAYS, ofTeam) // else everybody waits for seconds while the first report is made
+    const days = documents.list<WorkerDay>(WORKER_DAYS, ofTeam).map(({ data }) => data)
     const point = shownPoints(backend)
     const pointOf = new Map(days.map(({ idnhanvien, toId }) => [idnhanvien, point(toId)]))
     const names = new Map(
