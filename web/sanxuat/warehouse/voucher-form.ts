@@ -70,8 +70,10 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     const values = { code, ...goods, location: text('location'), notes: text('notes') }
     // Of a stored voucher only what was changed: somebody else may have corrected the rest.
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
-    const before = shown.type === 'out' && shown.product === product ? Number(shown.quantity) || 0 : 0
     const left = warehouse.stock?.products.find((one) => one.product === product)?.stock
+    // The stock counts the voucher as it was stored: goods that were typed as received by mistake are not there to go out.
+    const counted = { out: 1, in: -1 }[String(shown.type)] ?? 0
+    const before = shown.product === product ? counted * (Number(shown.quantity) || 0) : 0
     const doubts = []
     // Without a line nobody knows the lots.
     if (isNamed && batchNo && !lot && left !== undefined)

@@ -81,3 +81,20 @@ test('the stock counts every voucher of the factory, also one that was just type
   const vouchers = documents.list<WarehouseVoucher>('warehouseItems').map(({ data }) => data)
   expect(vouchers.filter(({ lotId }) => lotId)).toMatchObject([{ lotId: 'run', batchNo: '20-23K', quantity: 500 }])
 })
+
+test('goods typed as received that had gone out are asked about when the stock never had them', async () => {
+  const voucher = { code: 'PK', type: 'in', product: 'SVR3L', quantity: 1000, date: new Date('2026-01-05') }
+  const { documents } = await withBackend({ 'warehouseItems/a': { ...voucher, factory: 'A1' } })
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } })
+  document.body.innerHTML = '<div id="kho"></div>'
+  show('kho', view)
+  await TabWarehouse.loadWarehouse()
+  TabWarehouse.editWarehouse('a')
+  drawNow()
+  const field = (id: string) => document.getElementById(id) as HTMLSelectElement
+  field('warehouseProduct').value = 'SVR3L'
+  field('warehouseType').value = 'out'
+  void TabWarehouse.saveWarehouse()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Xuất 1.000 kg, mà kho chỉ còn 0 kg'))
+  expect(documents.get('warehouseItems/a')).toMatchObject({ type: 'in' })
+})
