@@ -11,8 +11,7 @@ import { stamps, storeRecord } from '#sanxuat/own-records'
 import { db, deleteDoc, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { normCode } from '#utils/text'
-import type { Receipt } from '#sanxuat/reception/core/receipts'
+import { type Receipt, typedTwice } from '#sanxuat/reception/core/receipts'
 import { netWeight as followsWeighings } from './net-weight'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
 import { factoryReceipts, followDay, loadFactoryReceipts, reception } from './reception-day'
@@ -100,18 +99,8 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     showToast('Nhập khối lượng của xe', 'error')
     return false
   }
-  const twin = factoryReceipts.find(
-    (one) =>
-      one.id !== id &&
-      one.date === data.date &&
-      normCode(one.vehicleNo) === normCode(vehicleNo) &&
-      one.netWeight === netWeight &&
-      netWeight > 0,
-  )
-  const doubts = [
-    weighings.doubt(data),
-    twin ? `Xe ${twin.vehicleNo} đã có phiếu ${twin.receiptNo} với cùng khối lượng` : '',
-  ].filter(Boolean)
+  const twice = typedTwice({ id, date: data.date, vehicleNo, netWeight }, factoryReceipts)
+  const doubts = [weighings.doubt(data), twice].filter(Boolean)
   if (!(await askOnce(doubts, open ?? data))) return false
   const record: FactoryReceipt = {
     receiptNo: receiptNo.trim(),

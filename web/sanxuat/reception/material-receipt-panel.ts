@@ -30,6 +30,7 @@ import {
   receipts,
   storeReceipt,
 } from './material-receipts'
+import { typedTwice } from './core/receipts'
 import { netWeight as followsWeighings } from './net-weight'
 import { dryWeightOf } from './receipt-correction'
 
@@ -202,15 +203,15 @@ const form = ModalForm.create<Kept>('receiptModal', {
     weighings.begin(record)
     redraw()
   },
-  async onSave(data, _id, record) {
+  async onSave(data, id, record) {
     const { receiptNo, date, gardenId, vehicleNo, grossWeight, tareWeight, drcPercent } = data
     if (!grossWeight || !tareWeight || !drcPercent) {
       notify(MISSING, 'error')
       return false
     }
-    const doubt = weighings.doubt(data)
-    if (doubt && !(await askOnce([doubt], open ?? data))) return false
     const netWeight = data.netWeight || 0
+    const doubts = [weighings.doubt(data), typedTwice({ id, date, vehicleNo, netWeight }, receipts)].filter(Boolean)
+    if (!(await askOnce(doubts, open ?? data))) return false
     const next: MaterialReceipt = {
       receiptNo: receiptNo.trim(),
       date: new Date(date),

@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest'
-import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, miscKg, receiptsOf, trucksOf } from './receipts'
+import {
+  drcGap,
+  drcMeans,
+  drcPairs,
+  factoryKind,
+  latexCheck,
+  miscKg,
+  receiptsOf,
+  trucksOf,
+  typedTwice,
+} from './receipts'
 
 const day = '2026-02-14'
 const here = ({ wexDvcs }: { wexDvcs?: string }) => wexDvcs === 'A02'
@@ -142,4 +152,16 @@ test('the DRC of a load is held against its own note when the truck came twice t
     ).map(({ factory }) => factory)
   expect(found(typed('a', 7400, 27), typed('b', 1340, 29.8))).toEqual([29.8, 27])
   expect(found(typed('b', 1340, 29.8))).toEqual([29.8, null])
+})
+
+test('a load that is typed in twice from one ticket is named, whatever number the second receipt gets', () => {
+  const first = { id: 'a', receiptNo: 'PN1', date: new Date('2026-12-31'), vehicleNo: '93C-110.40', netWeight: 1240 }
+  const again = { date: '2026-12-31', vehicleNo: '93c 11040', netWeight: 1240 }
+  expect(typedTwice(again, [first])).toContain('đã có phiếu PN1')
+  const others = [
+    { ...again, id: 'a' },
+    { ...again, date: '2027-01-01' },
+    { ...again, netWeight: 1250 },
+  ]
+  expect(others.map((one) => typedTwice(one, [first]))).toEqual(['', '', ''])
 })

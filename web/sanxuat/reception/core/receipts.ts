@@ -3,6 +3,7 @@
 import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
 import type { HarvestRecord } from '#records/harvest'
+import type { StoredDate } from '#records/values'
 import { dayOf } from '#utils/dates'
 import { mean, round, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -20,6 +21,16 @@ export function factoryKind(products: readonly string[]) {
  */
 export const mostNet = ({ grossWeight, tareWeight }: { grossWeight?: number | null; tareWeight?: number | null }) =>
   grossWeight ? round(grossWeight - (tareWeight ?? 0), 2) : Infinity
+
+type Typed = { id?: string; receiptNo?: string; date?: StoredDate; vehicleNo?: string; netWeight?: number | null }
+/** Two people type in one load from the same ticket, and its seller would be paid twice: says so, or ''. */
+export function typedTwice({ id, date, vehicleNo, netWeight }: Typed, receipts: readonly Typed[]): string {
+  const plate = normCode(vehicleNo)
+  const isSame = (one: Typed) =>
+    one.id !== id && dayOf(one.date) === dayOf(date) && normCode(one.vehicleNo) === plate && one.netWeight === netWeight
+  const twin = plate && netWeight ? receipts.find(isSame) : undefined
+  return twin ? `Xe ${twin.vehicleNo} đã có phiếu ${twin.receiptNo} với cùng khối lượng` : ''
+}
 
 /** Weights in kg, fresh (`mu…`) and dry (`qk…`). */
 export interface Receipt {
