@@ -18,7 +18,7 @@ import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, selectField, STILL_SAVING, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({
@@ -266,6 +266,7 @@ export async function sua(id: string) {
   const one = held.minutes.find((minutes) => minutes.id === id)
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  if (sending) return showAlert(STILL_SAVING)
   form = {
     first: one,
     team: one.idphongban,

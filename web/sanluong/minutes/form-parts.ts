@@ -9,6 +9,9 @@ import { selectField as labelledSelect } from '#components/select-field'
 import { RESULTS } from '#sanluong/visits/core/results'
 import { today } from '#utils/dates'
 
+/** Opened now, other minutes would lend the ones on their way their photos and place. */
+export const STILL_SAVING = 'Biên bản trước đang được lưu. Chờ lưu xong rồi mở.'
+
 const LOOK = 'col-12 col-sm-6 col-lg-4'
 
 export const selectField = (

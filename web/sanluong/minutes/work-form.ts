@@ -18,7 +18,7 @@ import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, selectField, STILL_SAVING, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { lockedMonths } from './locked-months'
 import { filter, held, type WorkLot } from './work-state'
@@ -78,6 +78,7 @@ export const takeBack = async () => (since = await kept.takeBack(isBegun))
 /** Another kind has other fields; lot, day and people stay. */
 export function chonLoai(kind: WorkKind) {
   if (filter.kind === kind) return
+  if (saving) return void showAlert(STILL_SAVING)
   filter.kind = _loai(kind).k
   if (form.first) return xoaForm(true) // its photos and remarks belong to the minutes that were open
   form.so = {}
@@ -100,6 +101,17 @@ const storedValues = (): WorkValues =>
 const withRemarks = (kind: string, values: WorkValues, note: string) => `${moTa(kind, values)}${note && `. ${note}`}`
 
 export async function gui(): Promise<void> {
+  saving = true
+  redraw()
+  try {
+    await save()
+  } finally {
+    saving = false
+    redraw()
+  }
+}
+
+async function save(): Promise<void> {
   const mine = form
   const lot = chosenLot()
   const day = dayIn(mine)
@@ -173,8 +185,6 @@ export async function gui(): Promise<void> {
     updatedAt,
   }
   let sent = true
-  saving = true
-  redraw()
   try {
     const { first } = mine
     if (first) await proof.sendWaiting()
@@ -196,9 +206,6 @@ export async function gui(): Promise<void> {
   } catch (error) {
     console.error(error)
     return showAlert(`Lỗi lưu: ${reasonOf(error)}`)
-  } finally {
-    saving = false
-    redraw()
   }
   xoaForm(true)
   filter.month = day.slice(0, 7) // minutes of an earlier month show at once
@@ -220,6 +227,7 @@ export async function sua(id: string): Promise<void> {
   const one = held.minutes.find((minutes) => minutes.id === id)
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  if (saving) return showAlert(STILL_SAVING)
   filter.kind = _loai(one.loaiNV).k
   const amounts = new Set(_loai(one.loaiNV).f.flatMap((field) => (isAmount(field) ? field.k : [])))
   const { loKey, loCode, idphongban, idbophan } = one

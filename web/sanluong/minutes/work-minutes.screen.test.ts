@@ -19,7 +19,8 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   const lot = { loCode: 'VA1.12010', loKey: 'VA1.12010', idphongban: 'DV.VA', idbophan: '', dtLo: 10 }
   const so = { hinhThuc: 'Vun gốc', dt: 4, cong: 3 }
   const stored = { ...lot, loai: 'nongvu', loaiNV: 'co', ngay: '2026-05-03', so, createdBy: 'tester', photos: [] }
-  const { documents } = await withBackend({ [`${VISITS}/a`]: stored })
+  const other = { ...stored, loCode: 'VA2', loKey: 'VA2', gps: { lat: 11, lng: 106, acc: 5, at: '' } }
+  const { documents } = await withBackend({ [`${VISITS}/a`]: stored, [`${VISITS}/b`]: other })
   document.body.innerHTML = '<div id="nvgsBody"></div>'
   const getDois = () => [{ idphongban: 'DV.VA', ten_doi: 'Veloa' }]
   vi.spyOn(Permissions, 'may').mockReturnValue(false)
@@ -31,10 +32,13 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   documents.set(`${VISITS}/a`, { ...stored, so: { ...so, hinhThuc: 'Làm cỏ hàng' } })
   type('nvgsF_cong', '')
   type('nvgsF_dt', '4,5')
-  await SanluongNVGS.gui()
+  const saved = SanluongNVGS.gui()
+  void SanluongNVGS.sua('b') // does not lend them its place
+  await saved
   const now = documents.get(`${VISITS}/a`) as Record<string, unknown>
   expect(now).toMatchObject({ so: { hinhThuc: 'Làm cỏ hàng', dt: 4.5 }, dtLo: 10, createdBy: 'tester' })
   expect(now.so).not.toHaveProperty('cong')
+  expect(now).not.toHaveProperty('gps')
   expect(now.noiDung).toBe('Làm cỏ: Làm cỏ hàng, DT (ha) 4,50')
 
   // A colleague corrects them, and deletes them, while this page stays open: both sides sign what is printed here.
