@@ -14,6 +14,7 @@ import { callFunction } from '#utils/functions'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { breathe, mapInSlices } from '#utils/slices'
 import { readTogether } from '#chatluong/frame/setting'
 import { receivedLots } from './sample-receive'
@@ -104,8 +105,8 @@ export const figuresView = () => {
       id,
       label,
       value: sumOf(figures[svr], figures[latex]),
-      note: html`SVR <span id="${id}SVR">${figures[svr] ?? '–'}</span> · Latex
-        <span id="${id}Latex">${figures[latex] ?? '–'}</span>`,
+      note: html`SVR <span id="${id}SVR">${showNumber(figures[svr]) || '–'}</span> · Latex
+        <span id="${id}Latex">${showNumber(figures[latex]) || '–'}</span>`,
     })),
     'Số lô theo trạng thái',
     { line: true },

@@ -250,7 +250,7 @@ function garden(plots: readonly Plot[]) {
       <span id="eudrGardenStatus"
         >${
           outlined
-            ? `Hiện có ${outlined} lô có tọa độ trong bản đồ vườn DORVAN.`
+            ? `Hiện có ${showNumber(outlined)} lô có tọa độ trong bản đồ vườn DORVAN.`
             : 'Chưa có bản đồ vườn — hãy tải lên file .geojson.'
         }</span
       >
