@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { ALLDOIS, DOIS, refill } from '#sanluong/page'
 import { publish } from '#utils/modules'
-import { loadHeso, view } from './coefficients'
+import { loadHeso, saveHsDrc, view } from './coefficients'
 
 test('a factor switched off leaves the fields, what is being typed beside it stays', async () => {
   document.body.innerHTML = '<div id="page"></div>'
@@ -20,10 +20,26 @@ test('a factor switched off leaves the fields, what is being typed beside it sta
   await loadHeso()
   drawNow()
   expect(field('mủ chén').value).toBe('58')
-  field('mủ đông').value = '44'
-  field('mủ đông').dispatchEvent(new Event('change', { bubbles: true }))
+  const type = (kind: string, text: string) => {
+    field(kind).value = text
+    field(kind).dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  type('mủ đông', '44')
   documents.update('cansanluong_heso_drc/own', { active: false })
   await loadHeso()
   drawNow()
   expect([field('mủ chén').value, field('mủ đông').value]).toEqual(['52', '44'])
+
+  // Over a slow line the next one is typed before the first is stored.
+  const saving = saveHsDrc()
+  const yes = () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Đồng ý')
+  await vi.waitFor(() => expect(yes()).toBeTruthy())
+  yes()!.click()
+  type('mủ chén', '61')
+  await saving
+  drawNow()
+  expect([field('mủ chén').value, field('mủ đông').value]).toEqual(['61', '44'])
+  expect(documents.list('cansanluong_heso_drc').map(({ data }) => data.heso_drc)).toEqual(
+    expect.arrayContaining([52, 58, 44]),
+  )
 })

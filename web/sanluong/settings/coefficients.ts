@@ -177,7 +177,12 @@ ${changes.map(changeLine).join('\n')}`
       } satisfies DrcFactor)
     await batch.commit()
     changed('yield')
-    page.drcTyped = false
+    // What was typed while they were being stored stays, and stays unsaved.
+    for (const { team, kind, value } of changes) {
+      const fields = page.typed.get(team)
+      if (fields?.[kind] === value) fields[kind] = readNumber(page.shown(kind, team)?.heso_drc)
+    }
+    page.drcTyped = typedChanges().length > 0
     notify(
       `✅ Đã lưu ${changes.length} hệ số DRC (hiệu lực ${day}): ${edits.length} sửa, ${adds.length} mới, ${closes.length} đóng.
 Trạm cân bấm "Đồng bộ tất cả" để nhận.`,
