@@ -1,5 +1,9 @@
 // Buttons side by side, one of them pressed: which view of a screen is shown.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
+import { inSight } from './frame'
+
+/** On a phone more of them than this fill half the screen before anything is shown: they stand in one row to swipe. */
+const ROWS_HOLD = 3
 
 /** `viewSwitch('Cách xem', [['table', '☰ Bảng'], ['tree', '🌳 Cây']], view, (key) => …)` */
 export const viewSwitch = <Key extends string | number>(
@@ -8,7 +12,12 @@ export const viewSwitch = <Key extends string | number>(
   chosen: Key,
   choose: (key: Key) => unknown,
 ) =>
-  html`<div class="btn-group flex-wrap" role="group" aria-label=${label}>
+  html`<div
+    class=${views.length > ROWS_HOLD ? 'btn-group k-swipe' : 'btn-group flex-wrap'}
+    role="group"
+    aria-label=${label}
+    ${views.length > ROWS_HOLD ? inSight() : nothing}
+  >
     ${views.map(
       ([key, title]) =>
         html`<button

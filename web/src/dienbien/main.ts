@@ -50,7 +50,7 @@ const sum = (key: 'workers' | 'nuoc' | 'tap' | 'points') => rows!.reduce((total,
 
 const view = () =>
   html`${self === top ? topBar({ title: '⚡ Diễn biến trực tiếp các đội', subtitle: showDay(day) }) : nothing}
-    <main class="k-main">
+    <main class=${self === top ? 'k-main' : 'k-main px-0 pt-0'}>
       ${
         failed
           ? failure(
