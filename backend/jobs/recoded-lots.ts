@@ -1,7 +1,6 @@
-// A lot whose code is corrected takes its year along: farming tasks, fertiliser plan and diary go on under the new one, and it stays in its outside garden. Former
-// years, minutes and weighings stay as they were.
+// A lot whose code is corrected takes its year along: farming tasks, fertiliser plan and diary go on under the new one, and it
+// stays in its outside garden. Former years, minutes and weighings stay as they were.
 import { setImmediate as breathe } from 'node:timers/promises'
-import { isDeepStrictEqual } from 'node:util'
 import type { Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { FARMING_PLANS } from '#records/farming-calendar'
@@ -39,10 +38,10 @@ function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
       operations.push({ set: path, data }, { delete: `${name}/${plan.id}` })
     }
   // Its trucks are shared out among these lots, and the page keeps only those that the catalog has.
-  for (const { path, data } of documents.list<OutsideGarden>(OUTSIDE_GARDENS)) {
-    const lo = (data.lo ?? []).map((code) => (_loKeyOf(code) === old ? named.loCode : code))
-    if (!isDeepStrictEqual(lo, data.lo ?? [])) operations.push({ update: path, data: { lo: [...new Set(lo)] } })
-  }
+  const nameNow = (code: string) => (_loKeyOf(code) === old ? named.loCode : code)
+  for (const { path, data } of documents.list<OutsideGarden>(OUTSIDE_GARDENS))
+    if (data.lo?.some((code) => nameNow(code) !== code))
+      operations.push({ update: path, data: { lo: [...new Set(data.lo.map(nameNow))] } })
   if (operations.length) documents.commit(operations)
 }
 

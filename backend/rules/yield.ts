@@ -15,6 +15,7 @@ import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { addDays, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
@@ -98,17 +99,19 @@ function hasOwnLots(ask: Ask) {
 /** A stopped garden gives its lots free: before it is used again they may be another one's. */
 function hasFreeLots(ask: Ask) {
   const { id, doc, next, find } = ask
-  if (!next || next.active === false) return true
-  const lots = (garden: Data) => (Array.isArray(garden.lo) ? garden.lo : []).map(_loKeyOf)
-  const held = doc && doc.active !== false ? lots(doc) : []
-  const fresh = lots(next).filter((lot) => !held.includes(lot))
+  const lots = (garden: Data | null) =>
+    garden && inUse(garden) && Array.isArray(garden.lo) ? (garden.lo as string[]) : []
+  const held = new Set(lots(doc).map(_loKeyOf))
+  const fresh = lots(next).filter((lot) => !held.has(_loKeyOf(lot)))
   if (!fresh.length) return true
-  const taken = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').flatMap((garden) => {
-    if (garden.id === id || garden.active === false) return []
-    const both = lots(garden).filter((lot) => fresh.includes(lot))
-    return both.map((lot) => `${String(lotOf(ask, lot)?.ten_lo ?? lot)} → ${String(garden.ma || garden.id)}`)
-  })
-  return insist(!taken.length, `Lô đang thuộc vườn khác: ${taken.join(', ')}. Bỏ tick ở vườn kia trước.`)
+  const others = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').filter((garden) => garden.id !== id)
+  const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
+  const problem = heldProblem(
+    named,
+    '',
+    others.map((garden) => ({ ...garden, ma: garden.ma || garden.id }) as RegisteredGarden),
+  )
+  return insist(!problem, problem)
 }
 
 /** Trucks are credited by the garden's codes: with another one's its latex would be this one's. */

@@ -2,6 +2,7 @@
 import type { Lot } from '#records/lots'
 import type { OutsideGarden } from '#records/outside-gardens'
 import { compareText, normCode, plainCode } from '#utils/text'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { NOT_GARDENS } from '#sanluong/transport/core/wex-vehicle'
 
 /** A garden with the code that its document's id gives where the field is missing. */
@@ -32,8 +33,19 @@ export const certificateOf = ({ chung_chi }: Pick<Lot, 'chung_chi'>) =>
   (chung_chi as string) === 'PEFC' ? '100P' : (chung_chi ?? '')
 
 /** The garden in use, other than this one, that a lot belongs to. */
-export const holderOf = (lot: string, own: string, gardens: readonly RegisteredGarden[]) =>
-  gardens.find((garden) => inUse(garden) && garden.ma !== own && garden.lo?.includes(lot))?.ma
+export function holderOf(lot: string, own: string, gardens: readonly RegisteredGarden[]) {
+  const isOfLot = (code: string) => _loKeyOf(code) === _loKeyOf(lot)
+  return gardens.find((garden) => inUse(garden) && garden.ma !== own && garden.lo?.some(isOfLot))?.ma
+}
+
+/** Which of the lots another garden in use has, or ''. */
+export function heldProblem(lots: readonly GardenLot[], own: string, gardens: readonly RegisteredGarden[]) {
+  const held = lots.flatMap((lot) => {
+    const holder = holderOf(lot.idvc_danhmuc_lo, own, gardens)
+    return holder ? [`${lotName(lot)} → ${holder}`] : []
+  })
+  return held.length ? `Lô đang thuộc vườn khác: ${held.join(', ')}. Bỏ tick ở vườn kia trước.` : ''
+}
 
 export interface GardenDraft {
   isNew: boolean
@@ -67,11 +79,8 @@ export function gardenProblem(
   if (!mayEdit(idphongban)) return 'Anh/chị chỉ được khai vườn ngoài cho đội mình quản lý.'
   if (!idbophan) return 'Chọn điểm tiếp nhận nhận mủ của vườn.'
   if (!lots.length) return 'Tick ít nhất 1 lô — không có lô thì không truy xuất EUDR được.'
-  const held = lots.flatMap((lot) => {
-    const holder = holderOf(lot.idvc_danhmuc_lo, ma, gardens)
-    return holder ? [`${lotName(lot)} → ${holder}`] : []
-  })
-  if (held.length) return `Lô đang thuộc vườn khác: ${held.join(', ')}. Bỏ tick ở vườn kia trước.`
+  const held = heldProblem(lots, ma, gardens)
+  if (held) return held
   const controlled = chungChi === '100P' ? lots.filter((lot) => certificateOf(lot) !== '100P') : []
   if (controlled.length)
     return `Vườn khai 100P nhưng ${controlled.length} lô trong danh mục lô là CS (${controlled.map(lotName).join(', ')}) — sửa chứng chỉ lô trước hoặc khai vườn là CS.`
