@@ -62,11 +62,17 @@ test('of records with one number the fullest stays, of equal ones the newest, an
     law('equal', { number: '1/2020/nđ-cp ' }),
     law('poor', { number: '2/2020/NĐ-CP', title: 'Nghị định hai', ...end }),
     law('full', { number: '2/2020/NĐ-CP', hasFullText: true }),
+    law('replaced', { number: '3/2020/NĐ-CP', replacedBy: '9/2026/NĐ-CP' }),
+    law('amended', { number: '3/2020/NĐ-CP', hasFullText: true, status: 'amended' }),
     law('none'),
     law('other'),
   ]
   const { groups, spare, ends } = findDuplicates(laws)
-  expect([groups, ids(spare), ends]).toEqual([2, 'equal poor', [{ id: 'full', end }]])
+  const kept = [
+    { id: 'full', end },
+    { id: 'amended', end: { replacedBy: '9/2026/NĐ-CP' } },
+  ]
+  expect([groups, ids(spare), ends]).toEqual([3, 'equal poor replaced', kept])
 
   const unknown = law('u', { title: 'Luật rừng', number: '3/2020/QH14', issuedBy: 'Không rõ', effectiveDate: 'n/a' })
   expect(findIncomplete([unknown]).map(({ length }) => length)).toEqual([0, 1, 1, 1])

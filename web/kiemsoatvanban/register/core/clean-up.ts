@@ -32,8 +32,8 @@ export function findDuplicates<Row extends Entry & { id: string }>(laws: readonl
   const ends = groups.flatMap(([kept, ...others]) => {
     const ended = !knowsEnd(kept!) && !kept!._replacedByCleared && others.find(knowsEnd)
     if (!ended) return []
-    const { status = 'active', expiredDate, replacedBy } = ended
-    return [{ id: kept!.id, end: { status, ...(expiredDate && { expiredDate }), ...(replacedBy && { replacedBy }) } }]
+    const { status, expiredDate, replacedBy } = ended
+    return [{ id: kept!.id, end: { expiredDate, replacedBy, ...(isOut(ended) && { status }) } }]
   })
   return { groups: groups.length, spare: groups.flatMap((same) => same.slice(1)), ends }
 }
