@@ -37,12 +37,12 @@ function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolea
   const { idphongban = '', idbophan = '' } = was
   const idvc_danhmuc_lo = was.idvc_danhmuc_lo || id
   const path = `${FORMER_PLACES}/${lotId(idvc_danhmuc_lo)}`
-  const { noi = [], dat } = documents.get<FormerPlaces>(path) ?? {}
+  const noi = documents.get<FormerPlaces>(path)?.noi ?? []
   const den = today()
   // Where it is moved on the same day again, the first place had it until then.
   const places = noi.at(-1)?.den === den ? noi : [...noi.slice(-9), { idphongban, idbophan, den }]
   const lo = isGone && { lo: { ...was, idvc_danhmuc_lo } }
-  if (lo || places !== noi) documents.set(path, { noi: places, ...lo, ...(dat && { dat }) })
+  if (lo || places !== noi) documents.set(path, { noi: places, ...lo })
   // What it was under its former codes is the same lot.
   for (const code of (lo && was.maCu) || []) {
     const before = `${FORMER_PLACES}/${lotId(code)}`

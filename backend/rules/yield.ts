@@ -7,6 +7,7 @@ import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
 import { FORMER_PLACES } from '#records/lots'
 import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
+import { FORMER_PLOTS } from '#records/plots'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_TEAMS } from '#records/units'
@@ -184,6 +185,7 @@ export const rules: Rules = {
   [FORMER_CODES]: outside,
   [FORMER_TEAMS]: outside,
   [FORMER_PLACES]: outside,
+  [FORMER_PLOTS]: outside,
   [ATTENDANCE_MONTHS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,

@@ -6,10 +6,11 @@ import { plotsOf } from '#eudr/toll/core/partner-plots'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
 import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
-import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { FORMER_PLOTS, type FormerPlot, type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import type { ReceptionPoint } from '#records/units'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { normCode } from '#utils/text'
 import { all, type Documents, one } from './records'
@@ -22,7 +23,11 @@ let garden:
 
 function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
   const pieces = new Map<string, Plot[]>()
-  for (const plot of plots) pieces.set(keyOf(plot), [...(pieces.get(keyOf(plot)) ?? []), plot])
+  for (const plot of plots) {
+    const own = pieces.get(keyOf(plot))
+    if (own) own.push(plot)
+    else pieces.set(keyOf(plot), [plot])
+  }
   return pieces
 }
 
@@ -41,13 +46,17 @@ function gardenRecords(documents: Documents) {
 const mapIn = (stored: Partial<GardenMapDocument> | null | undefined) =>
   JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap
 
-/** The pieces of each lot that a new garden map has no longer, by the lot's code. */
-export function lostPlots(documents: Documents, before: GardenMapDocument, after: GardenMapDocument) {
+/** The pieces of the company's plots on a garden map, by each code that leads to them: the catalog's, and the map's own. */
+export function mappedLots(documents: Documents, stored: GardenMapDocument) {
   const { ever: lots, ...records } = gardenRecords(documents)
-  const [was, is] = [before, after].map((stored) =>
-    piecesBy(gardenPlots({ ...records, lots, map: mapIn(stored) }), ({ loCode }) => loCode),
-  )
-  return [...was!].filter(([code]) => code && !is!.has(code))
+  const plots = gardenPlots({ ...records, lots, map: mapIn(stored) })
+  const [known, own] = [
+    piecesBy(plots, ({ loCode }) => _loKeyOf(loCode)),
+    piecesBy(plots, ({ code }) => _loKeyOf(code)),
+  ]
+  const pieces = new Map([...own, ...known])
+  pieces.delete('')
+  return pieces
 }
 
 export function companyPlots(documents: Documents) {
@@ -56,7 +65,7 @@ export function companyPlots(documents: Documents) {
   const { units, overrides } = records
   const plots = gardenPlots({ ...records, map: mapIn(documents.get(`${APP_SETTINGS}/${GARDEN_MAP}`)) })
   const pieces = piecesBy(plots, ({ id }) => id)
-  const search = gardenSearch(plots, ever, units)
+  const search = gardenSearch(plots, ever, units, all<FormerPlot>(documents, FORMER_PLOTS))
   const codes = new Set(ever.flatMap(codesOfLot).map(normCode))
   const find: Find = (code) => {
     const found = search(code)

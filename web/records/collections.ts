@@ -109,7 +109,7 @@ import type { EmployeePosition, Personnel, PersonnelPrivate } from './personnel'
 import type { HrUnit, PersonnelFile, PrivatePart } from './personnel-files'
 import type { PlanningLink, PlanningProject } from './planning'
 import type { ReturnedRubber, YearPlan } from './plans'
-import type { PlotOverride } from './plots'
+import type { FormerPlot, PlotOverride } from './plots'
 import type { Contractor, Goi, IndexEntry, LessonRecord, ProcurementSettings } from './procurement'
 import type { ProductionBatch } from './production-batches'
 import type { Product } from './products'
@@ -173,6 +173,7 @@ export interface Collections {
   cansanluong_phancao: Panel
   cansanluong_phancong: AssignmentLine
   cansanluong_phiencao: TappingSession
+  cansanluong_ranh_cu: FormerPlot
   cansanluong_thoitiet: WeatherDeclaration
   cansanluong_to: ReceptionPoint
   cansanluong_users: StationAccount

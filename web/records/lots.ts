@@ -1,7 +1,6 @@
 // Garden lots: `cansanluong_lo`. The document's id is the lot code (with "_" for "/"), but not in all older records.
 
 import type { Declaration } from './declaration'
-import type { Plot } from './plots'
 
 export interface Lot {
   /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `_loKeyOf`. */
@@ -68,12 +67,6 @@ export interface FormerPlaces {
   noi: { idphongban: string; idbophan: string; den: string }[]
   /** What it was when it left the catalog: felled lots do. */
   lo?: Lot
-  /** Where it lay when the garden map lost it. */
-  dat?: FormerLand
-}
-export interface FormerLand extends Pick<Plot, 'id' | 'name' | 'team' | 'area' | 'whispRisk'> {
-  /** JSON, as documents hold no lists of lists. */
-  ranh: string
 }
 
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const

@@ -63,6 +63,19 @@ export interface PlotOverride {
   updatedBy?: string
 }
 
+/**
+ * Lots that the garden map has no longer, as it showed them last: goods in store still come from there. The document's id is
+ * the lot's code, by which they name it.
+ */
+export const FORMER_PLOTS = 'cansanluong_ranh_cu'
+export interface FormerPlot extends Pick<
+  Plot,
+  'code' | 'name' | 'team' | 'area' | 'year' | 'certificate' | 'whispRisk'
+> {
+  /** JSON, as documents hold no lists of lists. */
+  ranh: string
+}
+
 /** A plot as a processing partner's file gives it. */
 export interface PartnerPlot {
   code: string

@@ -1,6 +1,6 @@
 // Which lot of the catalog a piece of the garden map belongs to. Codes are written differently in both, and names repeat
 // from farm to farm and, after replanting, from planting to planting: farm, lot name and planting year decide together.
-import type { FormerLand, Lot } from '#records/lots'
+import type { Lot } from '#records/lots'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
 import { _loCodeYear, _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
@@ -10,7 +10,6 @@ export interface CatalogLot extends Lot {
   id: string
   /** It has left the catalog. */
   gone?: true
-  dat?: FormerLand
   /** Names of `chung_chi` in older records. */
   chungChi?: string
   ChungChi?: string

@@ -1,6 +1,6 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
-import type { FormerLand } from '#records/lots'
-import type { Plot } from '#records/plots'
+import type { FormerPlot, Plot } from '#records/plots'
+import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { contains } from '#utils/geo'
 import { readNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -36,15 +36,11 @@ function joinedTo(plots: readonly Plot[], { gone, viDo, kinhDo, dienTich }: Cata
   return plot && plot.area >= (readNumber(dienTich) || Infinity) * SAME_GROUND ? plot : undefined
 }
 
-/** Is this all of the ground that the lot had? One that was divided may have left its name to a part. */
-const isWhole = (plot: Plot, { dienTich }: CatalogLot) => plot.area >= (readNumber(dienTich) || 0) * SAME_GROUND
 /** The lot as it lay before the map lost it. */
-function formerPlot(lot: CatalogLot, { ranh, ...land }: FormerLand): Plot {
-  const code = codeOfLot(lot)
+function formerPlot({ ranh, ...was }: FormerPlot): Plot {
   const geometry = JSON.parse(ranh) as Plot['geometry']
-  const [year, certificate] = [Number(yearOfLot(lot)) || null, certificateOf(lot) || undefined]
   const place = { to: '', idphongban: '', idbophan: '', geometry, hasGeometry: true }
-  const plot: Plot = { ...land, ...place, code, loCode: code, year, certificate }
+  const plot: Plot = { ...was, ...place, id: was.code, loCode: was.code }
   classify(plot)
   return plot
 }
@@ -59,38 +55,52 @@ function grouped(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
 }
 
 /**
- * `farmLotKey` gives the farm-and-name key of a catalog lot: a code that no plot carries, as that of an earlier
- * planting, leads to the plot on the same ground.
+ * `keyOf` gives the farm-and-name key of a catalog lot: a code that no plot carries, as that of an earlier planting, leads to
+ * the plot on the same ground. `former`: what the map has no longer.
  */
 export function plotSearch(
   plots: readonly Plot[],
   lots: readonly CatalogLot[] = [],
   keyOf: (lot: CatalogLot) => string = () => '',
+  former: readonly FormerPlot[] = [],
 ): (code: unknown) => Plot | undefined {
   const indexes = [byLotCode(plots, ({ loCode }) => loCode), byLotCode(plots, ({ code, id }) => code || id)]
   const names = grouped(plots, ({ name }) => lotName(name))
   const grounds = grouped(plots, ({ _fk = '' }) => _fk)
   const known = byLotCode(lots, codeOfLot)
+  const corrected = lotsByKey(lots)
+  const lost = byLotCode(former, ({ code }) => code)
 
+  /** By the lot's code of now: goods go on naming the one that it had before a correction. */
+  function renamed(code: string) {
+    const lot = corrected.get(_loKeyOf(code))
+    return lot && _loKeyOf(codeOfLot(lot)) !== _loKeyOf(code) ? find(codeOfLot(lot)) : undefined
+  }
   function onGround(code: string) {
     const lot = known.exact(code) ?? known.loose(code)
     const there = lot && grounds.get(keyOf(lot))
     const plot = there
       ? (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
       : lot && joinedTo(plots, lot)
-    if (lot?.dat && !(plot && isWhole(plot, lot))) return formerPlot(lot, lot.dat)
     const planted = lot && Number(yearOfLot(lot))
     if (!plot || !planted || planted === plot.year) return plot
     // Replanted since: the goods come from the trees that stood there before.
     return { ...plot, code: codeOfLot(lot), year: planted, certificate: certificateOf(lot) || undefined }
   }
 
-  return (wanted) => {
+  function since(code: string) {
+    const plot = renamed(code) ?? onGround(code)
+    const was = lost.exact(code) ?? lost.loose(code)
+    // One that was divided may have left its name, or its entry in the catalog, to a part.
+    return was && !(plot && plot.area >= was.area * SAME_GROUND) ? formerPlot(was) : plot
+  }
+
+  function find(wanted: unknown): Plot | undefined {
     const code = String(wanted ?? '').trim()
     const codes = [code, code.replace(PANEL, '')].filter((one, at, all) => normCode(one) && all.indexOf(one) === at)
-    const first = (find: (code: string) => Plot | undefined) => {
+    const first = (look: (code: string) => Plot | undefined) => {
       for (const one of codes) {
-        const plot = find(one)
+        const plot = look(one)
         if (plot) return plot
       }
       return undefined
@@ -99,9 +109,10 @@ export function plotSearch(
       first((one) => indexes[0]!.exact(one) ?? indexes[1]!.exact(one)) ??
       first((one) => indexes[0]!.loose(one) ?? indexes[1]!.loose(one)) ??
       (codes.length ? onlyLot(names.get(lotName(code))) : undefined) ??
-      first(onGround)
+      first(since)
     )
   }
+  return find
 }
 
 /** All pieces of the lot that a search has found, as that describes it. `lots`: the pieces by the plots' ids. */
@@ -111,9 +122,14 @@ export function piecesFound(lots: ReadonlyMap<string, Plot[]>, found: Plot | und
 }
 
 /** In the company's garden, with the catalog that its plots were made with. */
-export function gardenSearch(plots: readonly Plot[], lots: readonly CatalogLot[], units: readonly CatalogUnit[]) {
+export function gardenSearch(
+  plots: readonly Plot[],
+  lots: readonly CatalogLot[],
+  units: readonly CatalogUnit[],
+  former: readonly FormerPlot[] = [],
+) {
   const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
-  return plotSearch(plots, lots, ({ idphongban = '', ten_lo }) =>
-    farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo),
-  )
+  const keyOf = ({ idphongban = '', ten_lo }: CatalogLot) =>
+    farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo)
+  return plotSearch(plots, lots, keyOf, former)
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { forgetPlots, plotFinder } from '#backend/trace/plots'
 import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
-import type { PlotOverride } from '#records/plots'
+import { FORMER_PLOTS, type PlotOverride } from '#records/plots'
 import { type CatalogLot, farmLotKey } from './lot-matching'
 import { gardenPlots, overrideKey } from './plot-records'
 import { gardenSearch, piecesFound, plotSearch } from './plot-search'
@@ -23,8 +23,8 @@ const square = (lng: number) => ({
     ],
   ],
 })
-const feature = (code: string, name: string, year: number, lng = 106.7): GardenFeature =>
-  mapFeature({ code, name, team: `${code.slice(0, 2)}-5HK-`, farm: '', area: 10, year, outline: square(lng) })
+const feature = (code: string, name: string, year: number, lng = 106.7, area = 10): GardenFeature =>
+  mapFeature({ code, name, team: `${code.slice(0, 2)}-5HK-`, farm: '', area, year, outline: square(lng) })
 const mapOf = (...features: GardenFeature[]): GardenMap => ({ type: 'FeatureCollection', features })
 
 const units = [
@@ -240,6 +240,44 @@ test('goods of a lot that was divided under new names keep its ground and its ve
   const [plot] = (await EudrPlots.gardenFinder())('VA82005')
   expect(plot).toMatchObject({ ...found[0], geometry: { coordinates: [square(106.7).coordinates] } })
 })
+
+test.each(['map', 'catalog'])(
+  'goods of before a correction of the lot’s code keep its ground; first corrected: %s',
+  async (first) => {
+    const mapAt = (day: number, ...features: GardenFeature[]) =>
+      mapDocuments(mapOf(...features), new Date(2026, 1, day)).document
+    const { documents, settled } = await withBackend({
+      'app_settings/gardenGeoJson': mapAt(1, feature('VA-51-2021', '51', 2021), feature('VA-8-2005', '8', 2005)),
+      'cansanluong_doi/DV.VA': units[0]!,
+      'cansanluong_lo/VA512021': lot('VA512021', '51'),
+      'cansanluong_lo/VA82005': lot('VA82005', '8'),
+    })
+    const part = feature('VA-8A-2005', '8A', 2005, 106.7, 6)
+    const steps = {
+      map: () => documents.set('app_settings/gardenGeoJson', mapAt(2, feature('VA-15-2021', '15', 2021), part)),
+      catalog: () =>
+        documents.commit([
+          { delete: 'cansanluong_lo/VA512021' },
+          { set: 'cansanluong_lo/VA152021', data: { ...lot('VA152021', '15'), maCu: ['VA512021'] } },
+          // Its entry became that of one part.
+          { delete: 'cansanluong_lo/VA82005' },
+          { set: 'cansanluong_lo/VA8A2005', data: { ...lot('VA8A2005', '8A'), maCu: ['VA82005'] } },
+        ]),
+    }
+    for (const step of first === 'map' ? [steps.map, steps.catalog] : [steps.catalog, steps.map]) {
+      step()
+      await settled()
+    }
+    forgetPlots()
+    const find = plotFinder(documents)
+    expect(find('VA512021_B10')).toMatchObject([{ id: 'VA-15-2021' }])
+    expect(find('VA82005')).toMatchObject([{ code: 'VA82005', area: 10 }])
+    // The map was a wrong one.
+    documents.set('app_settings/gardenGeoJson', mapAt(3, feature('VA-8-2005', '8', 2005)))
+    await settled()
+    expect(documents.get(`${FORMER_PLOTS}/VA82005`)).toBe(null)
+  },
+)
 
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
   await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })

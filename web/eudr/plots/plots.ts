@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import { APP_SETTINGS, type GardenMap } from '#records/garden-map'
 import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
-import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { FORMER_PLOTS, type FormerPlot, type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { GARDEN_SCREENING, type ScreeningDocument } from '#records/screening'
 import type { ReceptionPoint } from '#records/units'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
@@ -85,11 +85,15 @@ async function readVerdicts() {
   }
 }
 
-/** Without the many that only went to another team. Undefined where they cannot be read: only goods of felled lots ask for them. */
-async function readFormerLots() {
-  const where = [['lo.idvc_danhmuc_lo', '>', '']] as const
+/** Undefined where they cannot be read: only goods of lots that were felled or divided ask for them. */
+async function readFormer() {
+  const where = [['lo.idvc_danhmuc_lo', '>', '']] as const // without the many that only went to another team
   try {
-    return (await FirestoreService.getDocs(FORMER_PLACES, { where })) as (FormerPlaces & { id: string })[]
+    const [lots, mapped] = await Promise.all([
+      FirestoreService.getDocs(FORMER_PLACES, { where }),
+      FirestoreService.getDocs(FORMER_PLOTS),
+    ])
+    return { lots: lots as (FormerPlaces & { id: string })[], plots: mapped as (FormerPlot & { id: string })[] }
   } catch (error) {
     console.warn('[EUDR] lô đã ra khỏi danh mục:', (error as Error).message)
     return undefined
@@ -97,7 +101,7 @@ async function readFormerLots() {
 }
 
 async function loadGarden(): Promise<Loaded> {
-  const gone = readFormerLots()
+  const gone = readFormer()
   goesFirst(gone) // the plots wait for it: a newer map comes behind them
   const [map, lots, units, points, verdicts, corrected, former] = await Promise.all([
     readGardenMap(),
@@ -125,7 +129,7 @@ async function loadGarden(): Promise<Loaded> {
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length
   console.debug(`[EUDR] plots: ${built.length}, khớp danh mục ${matched.length}, có chứng chỉ ${certified}`)
-  const search = gardenSearch(built, [...lots, ...goneLots(lots, former ?? [])], units)
+  const search = gardenSearch(built, [...lots, ...goneLots(lots, former?.lots ?? [])], units, former?.plots)
   return { plots: built, search, partial: !verdicts || !corrected || !former }
 }
 

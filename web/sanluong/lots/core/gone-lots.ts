@@ -4,12 +4,12 @@ import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 
 type Known = Lot & { id: string }
 /** Tells it from the lots that the catalog has. */
-export type GoneLot = Known & Pick<FormerPlaces, 'dat'> & { gone: true }
+export type GoneLot = Known & { gone: true }
 
 /** `former`: the documents of `FORMER_PLACES`. Lots that only got another code or team are in the catalog. */
 export function goneLots(lots: readonly Known[], former: readonly (FormerPlaces & { id: string })[]): GoneLot[] {
   const known = lotsByKey(lots)
-  return former.flatMap(({ id, lo, dat }) =>
-    lo && !known.has(_loKeyOf(lo.idvc_danhmuc_lo)) ? [{ ...lo, id, gone: true as const, ...(dat && { dat }) }] : [],
+  return former.flatMap(({ id, lo }) =>
+    lo && !known.has(_loKeyOf(lo.idvc_danhmuc_lo)) ? [{ ...lo, id, gone: true as const }] : [],
   )
 }
