@@ -170,10 +170,11 @@ test('what two shifts typed without seeing each other is put together; where bot
 })
 
 test('two typed another number of trolleys for one trough: the one that is said to be kept is kept, until it is sent again', async () => {
+  // The next trough's two trolleys have the numbers that follow.
   const filled = (count: number) => ({
     'stageData.taohat.params': {
-      trolleys: Array.from({ length: count }, (_, at) => ({ trolleyNo: at + 1, muongNo: 1 })),
-      muongThung: [{ muong: 1, soThung: count }],
+      trolleys: Array.from({ length: count + 2 }, (_, at) => ({ trolleyNo: at + 1, muongNo: at < count ? 1 : 2 })),
+      muongThung: [count, 2].map((soThung, at) => ({ muong: at + 1, soThung })),
     },
   })
   for (const [theirs, mine] of [
@@ -186,13 +187,13 @@ test('two typed another number of trolleys for one trough: the one that is said 
     const waits = { table: 'crumbing', day: '', cells: typed, by: 'an', sheets: [late(old, filled(mine), head)] }
     const counted = () => {
       const { trolleys, muongThung } = documents.get<LineRecord>(old)!.stageData!.taohat!.params!
-      return [trolleys!.length, muongThung![0]!.soThung]
+      return [new Set(trolleys!.map(({ trolleyNo }) => trolleyNo)).size, ...muongThung!.map(({ soThung }) => soThung)]
     }
     const said = `mương 1: ${theirs} (bạn nhập ${mine})`
     await expect(lateSheets.save(waits, { title: '' })).rejects.toThrow(said)
-    expect(counted()).toEqual([theirs, theirs])
+    expect(counted()).toEqual([theirs + 2, theirs, 2])
     await lateSheets.save(waits, { title: '' })
-    expect(counted()).toEqual([mine, mine])
+    expect(counted()).toEqual([mine + 2, mine, 2])
   }
 })
 

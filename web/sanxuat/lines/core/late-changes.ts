@@ -118,26 +118,26 @@ const [ROLLED, FILLED, COUNTS] = [
   'taohat.params.muongThung',
 ].map((path) => `stageData.${path}`) as [string, string, string]
 
-/** Two have typed how many trolleys a trough fills, each another number: its trolleys are those of whose number stays. */
+/**
+ * Two have typed how many trolleys the troughs fill, each in another way: of each trough those trolleys stay whose number
+ * stays. Of two that fit, those of whoever is right about more troughs: his numbers follow each other.
+ */
 function withOneCount(changes: Record<string, unknown>, stored: LineRecord, next: LineRecord) {
-  const [all, counts] = [changes[FILLED], changes[COUNTS]] as [FilledTrolley[]?, { muong: number; soThung: number }[]?]
+  const [all, counts] = [changes[FILLED], changes[COUNTS]] as [FilledTrolley[]?, Count[]?]
   if (!Array.isArray(all) || !Array.isArray(counts)) return changes
-  const of = (rows: unknown, trough: number) =>
-    Array.isArray(rows) ? (rows as FilledTrolley[]).filter(({ muongNo }) => Number(muongNo) === Number(trough)) : []
+  const isOf = (count: Count) => (one: FilledTrolley) => Number(one.muongNo) === Number(count.muong)
+  const fits = (rows: readonly FilledTrolley[]) => (count: Count) => rows.filter(isOf(count)).length === count.soThung
+  const right = (rows: readonly FilledTrolley[]) => counts.filter(fits(rows)).length
+  const typed = [stored, next].map((one) => (fieldAt(one, FILLED) ?? []) as FilledTrolley[])
+  typed.sort((one, other) => right(other) - right(one))
   let rows = all
-  for (const { muong, soThung } of counts) {
-    const [theirs, mine] = [stored, next].map((one) => of(fieldAt(one, FILLED), muong)) as [
-      FilledTrolley[],
-      FilledTrolley[],
-    ]
-    if (theirs.length === mine.length || of(all, muong).length === soThung) continue
-    const kept = [theirs, mine].find(({ length }) => length === soThung)
-    if (kept) rows = [...rows.filter((one) => !of(all, muong).includes(one)), ...kept]
+  for (const count of counts) {
+    const kept = fits(all)(count) ? undefined : typed.find((one) => fits(one)(count))
+    if (kept) rows = [...rows.filter((one) => !isOf(count)(one)), ...kept.filter(isOf(count))]
   }
-  return rows === all
-    ? changes
-    : { ...changes, [FILLED]: rows.sort((a, b) => Number(a.trolleyNo) - Number(b.trolleyNo)) }
+  return { ...changes, [FILLED]: [...rows].sort((a, b) => Number(a.trolleyNo) - Number(b.trolleyNo)) }
 }
+type Count = { muong: number; soThung: number }
 
 /** What is told by the rows as they are now. */
 function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
