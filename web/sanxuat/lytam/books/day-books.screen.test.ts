@@ -42,6 +42,19 @@ test('a truck: weighings with thousands dots, and an imported one keeps its orig
   )
 })
 
+test('a truck that was taken over from the weighbridge is written down by hand only as another trip', async () => {
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: imported } } })
+  await openDay(day)
+  moXe()
+  fillIn({ xXe: '61h-1', xCan1: '5.300', xCan2: '2.300' })
+  await press('Lưu')
+  await press('Xem lại')
+  expect(Object.keys(documents.get<WorkbookDay>(path)!.xe!)).toEqual(['x1'])
+  await press('Lưu')
+  await press('Chuyến khác, ghi')
+  await vi.waitFor(() => expect(Object.keys(documents.get<WorkbookDay>(path)!.xe!)).toHaveLength(2))
+})
+
 test('two people mend the two weighings of a truck: what was received follows from both', async () => {
   const weighed = { stt: 1, xe: '61H-1', can1: 12_500, can2: 2500, nhan: 10_000 }
   const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: weighed } } })

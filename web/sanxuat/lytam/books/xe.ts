@@ -33,6 +33,7 @@ import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { _ghiCacDong, _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, findRow, hang, idMoi, quyen, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
+import { typedBefore } from './xe-wex'
 
 /** Teams by their code, as suggestions. */
 const DOI_GOI_Y = Object.entries(teams)
@@ -216,6 +217,16 @@ function restOf(id: string, shown: TruckRow, row: TruckRow): { one: Row<'xe'>; r
   })
 }
 
+/** Its ticket has been taken over from the weighbridge: written down once more, its latex would count twice. */
+const asOtherTrip = ({ xe }: TruckRow) =>
+  ask({
+    title: `Xe ${xe} đã nạp từ WEX trong ngày`,
+    text: 'Cùng một chuyến thì mủ bị tính hai lần: sửa số cân ở dòng đã nạp.',
+    yes: 'Chuyến khác, ghi',
+    no: 'Xem lại',
+    danger: true,
+  })
+
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (!chan(id ? 'edit' : 'create')) return false
   const row: TruckRow = {
@@ -247,6 +258,8 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   const isTwin = row.can1 != null && day === TabLyTam._ngay && hang('xe').some((one) => one.id !== id && same(one))
   const twice = `Sổ ngày này đã có xe ${row.xe}, cân ${cot(row.can1)} – ${cot(row.can2)} kg. Vẫn ghi thêm?`
   if (isTwin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
+  const imported = id || day !== TabLyTam._ngay ? [] : hang('xe').flatMap(({ wex }) => wex ?? [])
+  if (typedBefore(imported, [row]).length && !(await asOtherTrip(row))) return false
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
   if (problem) return refuse(problem)
