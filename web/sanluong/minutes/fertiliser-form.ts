@@ -18,7 +18,7 @@ import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, selectField, STILL_SAVING, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, mayGiveWay, selectField, STILL_SAVING, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({
@@ -40,6 +40,7 @@ let form = blank()
 let sending = false
 /** Minutes are being written, for a lot of the year that is shown. */
 export const isBegun = () => !!(form.lot || form.first)
+const typed = () => [...form.bao, form.dt, form.ghiChu]
 
 const proof = evidenceForm({
   folder: 'sanluong/giamsat',
@@ -267,6 +268,7 @@ export async function sua(id: string) {
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   if (sending) return showAlert(STILL_SAVING)
+  if (!form.first && !(await mayGiveWay(typed()))) return
   form = {
     first: one,
     team: one.idphongban,
@@ -296,7 +298,7 @@ export function tim() {
 // ---- the form
 
 export function formCard() {
-  holdDay(form, [...form.bao, form.dt, form.ghiChu])
+  holdDay(form, typed())
   if (isBegun()) kept.keepSoon()
   else since = ''
   const plan = chosenPlan()

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { showConfirm } from '#components/dialog'
 import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField as labelledSelect } from '#components/select-field'
@@ -11,6 +12,10 @@ import { today } from '#utils/dates'
 
 /** Opened now, other minutes would lend the ones on their way their photos and place. */
 export const STILL_SAVING = 'Biên bản trước đang được lưu. Chờ lưu xong rồi mở.'
+
+/** Whether other minutes may take the form's place, in which new ones may be half written. */
+export const mayGiveWay = async (typed: readonly string[]) =>
+  !typed.some((text) => text.trim()) || showConfirm('Biên bản đang nhập chưa lưu. Bỏ để mở biên bản này?')
 
 const LOOK = 'col-12 col-sm-6 col-lg-4'
 

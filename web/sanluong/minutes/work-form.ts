@@ -18,7 +18,7 @@ import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, selectField, STILL_SAVING, textField } from './form-parts'
+import { closingFields, dayField, dayIn, holdDay, mayGiveWay, selectField, STILL_SAVING, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { lockedMonths } from './locked-months'
 import { filter, held, type WorkLot } from './work-state'
@@ -228,6 +228,7 @@ export async function sua(id: string): Promise<void> {
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   if (saving) return showAlert(STILL_SAVING)
+  if (!form.first && !(await mayGiveWay(typed()))) return
   filter.kind = _loai(one.loaiNV).k
   const amounts = new Set(_loai(one.loaiNV).f.flatMap((field) => (isAmount(field) ? field.k : [])))
   const { loKey, loCode, idphongban, idbophan } = one

@@ -53,6 +53,11 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   void SanluongNVGS.inBB('a')
   await vi.waitFor(() => expect(document.body.textContent).toContain('vừa được xoá'))
   expect(document.querySelector('#nvgsPrint')).toBeNull()
+
+  type('nvgsF_dt', '3')
+  void SanluongNVGS.sua('b')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Biên bản đang nhập chưa lưu'))
+  expect(field('nvgsF_dt').value).toBe('3')
 })
 
 test('the last work on a lot counts for the team that had it then, also when the minutes come after it went to another', async () => {
