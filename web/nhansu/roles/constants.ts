@@ -47,6 +47,9 @@ export const known: Record<string, Record<string, string>> = {
   sanluong: { 'giamsat:view': 'Theo dõi thực địa', 'lotrinhxe:view': 'Lộ trình xe mủ' },
 }
 
+/** One that no application here asks for keeps its code. */
+export const permissionName = (appId: string, permission: string) => known[appId]?.[permission] ?? permission
+
 /** By application: role id → its usual name. */
 export const knownRoles: Record<string, Record<string, string>> = {
   sanluong: {

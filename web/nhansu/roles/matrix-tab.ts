@@ -9,6 +9,7 @@ import { filterSelect } from '#components/select-field'
 import { capped } from '#components/unroll'
 import { fold } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
+import { permissionName } from './constants'
 import { type Status, statusOf } from './core/rights-map'
 import {
   appChoices,
@@ -62,7 +63,7 @@ const cell = (status: Status) => {
   return html`<td class="text-center fw-bold" style="color:${colour}" title=${title || nothing}>${symbol}</td>`
 }
 
-const upright = 'writing-mode:vertical-rl;transform:rotate(180deg);height:10rem'
+const upright = 'writing-mode:vertical-rl;transform:rotate(180deg);height:10rem;white-space:normal'
 
 function renderMatrix() {
   const id = appId()
@@ -87,7 +88,7 @@ function renderMatrix() {
           <thead>
             <tr>
               <th class="k-name">Người dùng</th>
-              ${permissions.map((one) => html`<th class="align-bottom"><span style=${upright}>${one}</span></th>`)}
+              ${permissions.map((one) => html`<th class="align-bottom" title=${one}><span style=${upright}>${permissionName(id, one)}</span></th>`)}
             </tr>
           </thead>
           <tbody>
@@ -185,7 +186,7 @@ function difference(one: (typeof page.users)[number], other: (typeof page.users)
               ([id, permission, a, b]) =>
                 html`<tr class=${may(a) === may(b) ? '' : 'table-warning'}>
                   <td>${appName(id)}</td>
-                  <td><code>${permission}</code></td>
+                  <td title=${permission}>${permissionName(id, permission)}</td>
                   ${cell(a)} ${cell(b)}
                 </tr>`,
             )}

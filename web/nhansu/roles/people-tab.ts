@@ -14,7 +14,18 @@ import { nodeOf } from '#nhansu/unit-node'
 import { fold } from '#utils/text'
 import type { Entry } from './core/rights-map'
 import { openAssign } from './grant'
-import { appChoices, appIcon, appName, deptCanUseApp, deptName, mayChange, page, posName, roleName } from './page'
+import {
+  appChoices,
+  appIcon,
+  appName,
+  deptCanUseApp,
+  deptName,
+  mayChange,
+  page,
+  posName,
+  roleName,
+  userName,
+} from './page'
 
 const SEARCH = 'rolePeopleSearch'
 const SHOWN = 400
@@ -71,7 +82,7 @@ const row = (user: Employee) =>
         <span class="k-avatar bg-secondary-subtle text-body" aria-hidden="true"
           >${(user.hoTen[0] ?? '?').toUpperCase()}</span
         >
-        <span class="lh-sm"><b>${user.hoTen}</b><br /><small>${user.username || user.email}</small></span>
+        <span class="lh-sm"><b>${userName(user)}</b><br /><small>${user.username || user.email}</small></span>
       </div>
     </td>
     <td class="k-wrap">${posLabel(user)}</td>
