@@ -3,8 +3,10 @@ import { afterAll, vi } from 'vitest'
 import { modules, taken } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { QCache } from '#utils/qcache'
+import { compareClocks } from '#utils/server-clock'
 
 QCache.drop()
+compareClocks(0) // an earlier file's device was hours wrong
 taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
 Permissions.clearCache() // of whom an earlier file signed in
