@@ -4,6 +4,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { firstOf } from '#components/paper'
 import { drawFront, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -39,6 +40,7 @@ import {
   packing as act,
   passes,
   takenBySlips,
+  takenByVouchers,
   totals,
   unit,
 } from './container-form'
@@ -351,7 +353,7 @@ function lotList() {
           : html`<div class="p-3 text-secondary">Không còn lô nào trong kho của nhà máy này.</div>`
       }
     </div>
-    ${open.settled || !isLatex() ? nothing : goneBySlips()}`
+    ${open.settled ? nothing : isLatex() ? goneBySlips() : goneByVouchers()}`
 }
 
 const NAMED = 5
@@ -369,6 +371,21 @@ function goneBySlips() {
     Nếu là hàng của container này, ${isMoved ? 'gỡ lô ra và lưu container theo chỉ thị cũ trước; rồi ' : ''}nhà máy ghi
     số ${diCode} và đúng tên khách vào phiếu xuất${isMoved ? ', và xếp lô lại' : ''}.
   </p>`
+}
+
+/** Mostly the store wrote down the loading of this very container. */
+function goneByVouchers() {
+  const gone = takenByVouchers()
+  return gone.length
+    ? html`<p class="text-secondary mt-2 mb-0">
+        Phiếu kho đã xuất lô
+        ${firstOf(
+          gone.map(({ id, code = id }) => code),
+          NAMED,
+        )}.
+        Nếu là hàng của container này, nhờ kho xóa phiếu xuất đó rồi xếp lô vào đây: container tự trừ tồn kho.
+      </p>`
+    : nothing
 }
 
 function summary() {

@@ -208,6 +208,10 @@ export const takenBySlips = () =>
     .filter((lot) => lot.latexStorage && leftBeside(lot, instructionNow()?.diCode) > 0)
     .sort((one, other) => compareText(other.date, one.date))
 
+/** Lots that somebody looks for and the store's vouchers gave out whole: they are not offered. */
+export const takenByVouchers = () =>
+  form!.search ? _allLots().filter((lot) => leftBeside(lot) > 0 && passes(lot) && !form!.lots.includes(lot)) : []
+
 async function lookUp(draft: Draft) {
   if (!draft.saved) return
   const unknown = (): Settled => ({ by: 'chưa đọc được tờ khai, kiểm tra mạng rồi mở lại', fields: [] })
