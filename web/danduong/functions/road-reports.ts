@@ -3,9 +3,11 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
+import { _distToPolylineM } from '#danduong/guidance/progress'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
 import { metres } from '#danduong/routing/geometry'
+import type { LngLat } from '#danduong/routing/route'
 import { openPopup } from '#danduong/search/popups'
 import { formatTimeAgo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
@@ -24,6 +26,21 @@ const ID = 'road-reports'
 type Report = RoadReport & { id: string }
 let reports: Report[] = []
 const open = () => reports.filter(({ doneAt }) => !doneAt)
+
+/** Metres: who reports an obstacle stands before it. */
+const BEFORE = 50
+/** By way; the panel asks at every position. */
+let found = new WeakMap<LngLat[], string[]>()
+/** What is reported on a way, the newest first. */
+function troublesOn(line: LngLat[]): string[] {
+  const known = found.get(line)
+  if (known) return known
+  const there = open()
+    .filter(({ lat, lng }) => _distToPolylineM(lat, lng, line) <= BEFORE)
+    .map(({ kind, at }) => `${nameOf(kind).icon} ${nameOf(kind).name} · ${formatTimeAgo(Date.parse(at))}`)
+  found.set(line, there)
+  return there
+}
 
 /** What is open, for who is signed in; what was there before stays when it cannot be read. */
 async function loadRoadReports() {
@@ -46,6 +63,7 @@ const nameOf = (kind: RoadTrouble) => roadTroubles[kind] ?? roadTroubles.khac
 
 let listening = false
 function draw() {
+  found = new WeakMap()
   const { map } = page
   if (!map?.getSource('lots')) {
     if (reports.length) setTimeout(draw, 1000)
@@ -201,4 +219,10 @@ export function openRoadReports() {
 }
 
 onChanged('lotsKnown', loadRoadReports)
-publish({ loadRoadReports })
+
+const names = { loadRoadReports, troublesOn }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

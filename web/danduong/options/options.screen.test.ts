@@ -1,8 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
 import { page } from '#danduong/page'
 import { _routeFromCoords } from '#danduong/routing/from-line'
 import type { LngLat } from '#danduong/routing/route'
 import { showNavigationPanel } from '#danduong/search/destination'
+import { ROAD_REPORTS } from '#records/road-reports'
+import { modules } from '#utils/modules'
 import { startNavigation } from './options'
 
 afterEach(() => void Object.assign(page, { currentPosition: undefined, selectedLot: undefined, navPanelOpen: false }))
@@ -42,4 +45,32 @@ test('who sees bars where nothing passes is offered the roads of the device at o
   late.answer!(new Response(JSON.stringify({ routes: [better, better] })))
   await asked
   expect(page.routeAlternatives).toEqual([better, better])
+})
+
+test('whoever looks for a way is told of a road that colleagues reported closed since the page was opened', async () => {
+  document.body.innerHTML = '<div id="toast"></div>'
+  await import('#danduong/functions/road-reports')
+  const closed = {
+    kind: 'chan',
+    note: '',
+    lat: 11.215,
+    lng: 106.7801,
+    at: '2026-12-30T01:00:00Z',
+    by: 'mai',
+    byName: 'Mai',
+  }
+  const backend = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  onTestFinished(() => void (page.currentUser = null))
+  page.currentUser = { id: 'lan', name: 'Lan' }
+  page.currentPosition = { longitude: 106.78, latitude: 11.21, accuracy: 5, heading: null }
+  page.selectedLot = { name: 'VA-1', center: [11.22, 106.78], lotId: 'VA1', _navTarget: [106.78, 11.22] }
+  vi.setSystemTime('2026-12-30T02:00:00Z')
+  onTestFinished(() => void vi.useRealTimers())
+  backend.documents.set(`${ROAD_REPORTS}/a`, closed)
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const asked = startNavigation()
+  const on = (lng: number) => modules.troublesOn!([11.21, 11.22].map((lat): LngLat => [lng, lat]))
+  await vi.waitFor(() => expect(on(106.78)).toEqual(['⛔ Đường bị chặn · 1 giờ trước']))
+  expect(on(106.79)).toEqual([])
+  await asked
 })

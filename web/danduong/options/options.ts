@@ -22,7 +22,7 @@ import { showToast } from '#danduong/toast'
 import { formatDistance, formatMinutes, USUAL_SPEED } from '#danduong/turns/words'
 import { speakStartNavigation } from '#danduong/voice/speech'
 import { showDay } from '#utils/dates'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import {
   _boVeThuTuyen,
@@ -104,6 +104,7 @@ export async function startNavigation() {
   finding = true
   chosen = undefined
   offered = lot
+  void modules.loadRoadReports?.() // a road may have been closed since the page was opened
   redraw()
   const waiting = setTimeout(async () => {
     const edge = isPlace(lot) ? undefined : edgeOf(lot, start)
@@ -261,7 +262,14 @@ const kinds = {
   straight: 'Đường thẳng — chưa có đường trong bản đồ',
 }
 
-const card = (look: string, selected: boolean, choose: () => void, content: unknown, data: object) =>
+const card = (
+  look: string,
+  selected: boolean,
+  choose: () => void,
+  content: unknown,
+  way: LngLat[],
+  data: object = {},
+) =>
   html`<button
     type="button"
     class=${selected ? `route-option ${look} selected` : `route-option ${look}`}
@@ -270,7 +278,7 @@ const card = (look: string, selected: boolean, choose: () => void, content: unkn
     data-saved=${(data as { saved?: number }).saved ?? nothing}
     @click=${choose}
   >
-    ${content}
+    ${content} ${modules.troublesOn?.(way).map((trouble) => html`<small class="dd-trouble">${trouble}</small>`)}
   </button>`
 
 function routeCard(route: Route, index: number) {
@@ -293,9 +301,9 @@ function routeCard(route: Route, index: number) {
   ]
   const content = html`<b>${formatMinutes(route.duration)}</b> <span>${formatDistance(route.distance)}</span> ${badge}
     <small>${about.filter(Boolean).join(' · ') || `Tuyến ${index + 1}`}</small>`
-  return card(route === fastest ? 'fastest' : '', isChosen('route', index), () => selectRoute(index), content, {
-    index,
-  })
+  const look = route === fastest ? 'fastest' : ''
+  const way = route.geometry.coordinates
+  return card(look, isChosen('route', index), () => selectRoute(index), content, way, { index })
 }
 
 function savedCard(saved: SavedRoute, index: number) {
@@ -305,7 +313,9 @@ function savedCard(saved: SavedRoute, index: number) {
     <span class=${saved.isCloud ? 'badge cloud' : 'badge saved'}>${saved.isCloud ? '☁️ Chia sẻ' : '💾 Đã lưu'}</span>
     <small>${from}${saved.savedAt ? ` · ${showDay(saved.savedAt)}` : ''}</small>`
   const look = saved.isCloud ? 'saved-route cloud-route' : 'saved-route'
-  return card(look, isChosen('saved', index), () => chonTuyenDaLuu(index), content, { saved: index })
+  return card(look, isChosen('saved', index), () => chonTuyenDaLuu(index), content, saved.coordinates, {
+    saved: index,
+  })
 }
 
 function panelView() {
@@ -337,7 +347,7 @@ function panelView() {
           chooseLearned,
           html`<b>${formatMinutes(learned.distance / USUAL_SPEED)}</b> <span>${formatDistance(learned.distance)}</span>
             <span class="badge learned">🧠 Đã học</span> <small>Theo những đường mọi người đã đi</small>`,
-          {},
+          learned.coordinates,
         )
       }
     </div>
