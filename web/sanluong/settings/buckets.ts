@@ -4,13 +4,14 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { _isHsAdmin } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
-import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
@@ -68,11 +69,13 @@ async function saveThung() {
   const { rows: mine, shown } = list
   let rows = mine
   try {
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const { items } = ((await transaction.get(ref())).data() ?? {}) as Buckets
       rows = mergedRows(shown, mine, orUsual(parse(items)), ({ code }) => code)
       transaction.set(ref(), { items: JSON.stringify(rows), ...stamps } satisfies Buckets)
-    })
+    }
+    // What is stored takes the place of the list: nobody types into it meanwhile.
+    await withProgress('Đang lưu…', () => runTransaction(db, store))
   } catch (error) {
     return notify(`Lỗi lưu danh mục thùng: ${reasonOf(error)}`, 'error')
   }
