@@ -28,6 +28,7 @@ import {
   reading,
   readOlder,
   receipts,
+  receiptsOfDay,
   storeReceipt,
 } from './material-receipts'
 import { typedTwice } from './core/receipts'
@@ -210,7 +211,8 @@ const form = ModalForm.create<Kept>('receiptModal', {
       return false
     }
     const netWeight = data.netWeight || 0
-    const doubts = [weighings.doubt(data), typedTwice({ id, date, vehicleNo, netWeight }, receipts)].filter(Boolean)
+    const twice = typedTwice({ id, date, vehicleNo, netWeight }, await receiptsOfDay(date))
+    const doubts = [weighings.doubt(data), twice].filter(Boolean)
     if (!(await askOnce(doubts, open ?? data))) return false
     const next: MaterialReceipt = {
       receiptNo: receiptNo.trim(),

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import * as excel from '#utils/excel'
-import { exportReceipts, loadReceipts, placeOf, readOlder, receipts } from './material-receipts'
+import { exportReceipts, loadReceipts, placeOf, readOlder, receipts, receiptsOfDay } from './material-receipts'
 
 it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {
   const receiptOf = (at: number) => ({ receiptNo: `P${at}`, createdAt: new Date(Date.UTC(2026, 11, 1, 0, at)) })
@@ -31,4 +31,12 @@ it('says whose latex a receipt is by the garden, also after another seller has g
   })
   await loadReceipts()
   await vi.waitFor(() => expect(placeOf(receipts[0]!)).toBe('VC9'))
+})
+
+it('knows what a colleague has typed in for the day since the list was read', async () => {
+  const { documents } = await withBackend({})
+  await loadReceipts()
+  const receiptOf = (day: string) => ({ receiptNo: day, date: new Date(day), createdAt: new Date() })
+  for (const day of ['2026-12-31', '2027-01-01']) documents.set(`${MATERIAL_RECEIPTS}/${day}`, receiptOf(day))
+  expect((await receiptsOfDay('2026-12-31')).map(({ receiptNo }) => receiptNo)).toEqual(['2026-12-31'])
 })

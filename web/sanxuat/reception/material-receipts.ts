@@ -7,10 +7,25 @@ import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-recei
 import { loadMapPlots } from '#sanxuat/gardens/company-plots'
 import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
-import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, serverTimestamp } from '#utils/db'
+import {
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  type QuerySnapshot,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { lineIsAway, whileLine } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readRows } from '#utils/whole-collection'
@@ -35,10 +50,22 @@ const device: ListStore = {
 
 const hold = (list: readonly Kept[]) => receipts.splice(0, Infinity, ...list)
 
-async function readNewest() {
-  const newest = query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MOST))
-  const { docs } = answered(await getDocs(newest))
-  return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
+const rowsOf = ({ docs }: QuerySnapshot) =>
+  docs.map((one): Kept => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
+
+const readNewest = async () =>
+  rowsOf(answered(await getDocs(query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MOST)))))
+
+/** Those of a day: a colleague may have typed one in since the list was read. Without a line what this device knows. */
+export async function receiptsOfDay(day: string): Promise<readonly Kept[]> {
+  if (lineIsAway()) return receipts
+  try {
+    const sameDay = query(collection(db, MATERIAL_RECEIPTS), where('date', '==', new Date(day)))
+    return [...rowsOf(await whileLine(getDocsFromServer(sameDay))), ...receipts.filter(({ id }) => isLocal(id))]
+  } catch (error) {
+    console.warn('[material receipts]', (error as Error).message)
+    return receipts
+  }
 }
 
 /** Somebody looks for a receipt, or wants all of them in a file. */
