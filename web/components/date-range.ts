@@ -88,4 +88,4 @@ export function dateRange(options: DateRangeOptions) {
 export const notYetRead = (chosen: DateRange, shown: DateRange) =>
   chosen.from === shown.from && chosen.to === shown.to
     ? nothing
-    : html`<span class="k-st warn align-self-center" role="status">Bấm 🔎 Xem để đọc khoảng ngày vừa chọn</span>`
+    : html`<span class="k-st warn align-self-center" role="status">Bấm 🔎 Xem để đọc kỳ vừa chọn</span>`

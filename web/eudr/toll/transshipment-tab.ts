@@ -139,13 +139,13 @@ export function openTransshipModal(id?: string) {
         Chưa có xe đầu vào (chuyến "về công ty") loại này. Tạo ở mục "Xe đầu vào" trước.
       </p>`
     return html`<div class="k-scroll" style="max-height:16rem">
-      <table class="table k-table">
+      <table class="table k-table k-stack k-led k-named">
         ${heads('', 'Ngày', 'Số xe', 'KL', 'Lô')}
         <tbody>
           ${rows.map(
             ({ shipment, locked }) =>
               html`<tr class=${locked ? 'text-secondary' : ''}>
-                <td>
+                <td class="k-tickbox">
                   ${
                     locked
                       ? '🔒'
@@ -163,9 +163,9 @@ export function openTransshipModal(id?: string) {
                   }
                 </td>
                 <td><b>${showDay(shipment.ngay)}</b></td>
-                <td>${shipment.vehicleNo || '—'} ${locked ? 'đã sang xe khác' : ''}</td>
-                <td>${showNumber(shipment.freshKg)} kg</td>
-                <td>${shipment.plotCodes?.length ?? 0}</td>
+                <td class="k-called">${shipment.vehicleNo || '—'} ${locked ? 'đã sang xe khác' : ''}</td>
+                <td class="k-lead">${showNumber(shipment.freshKg)} kg</td>
+                <td data-label="Lô">${shipment.plotCodes?.length ?? 0}</td>
               </tr>`,
           )}
         </tbody>
