@@ -64,6 +64,7 @@ test('a value of another kind than the records hold stops no page: it is not sto
   const many = Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`f${at}`, 'x'.repeat(1000)]))
   for (const heavy of [many, { xJson: 'x'.repeat(100_000) }])
     await expect(setDoc(doc(db, 'cansanluong_phancao/new'), heavy)).rejects.toThrow('quá dài')
+  await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...many })).rejects.toThrow('quá dài')
   await expect(setDoc(doc(db, 'cansanluong_config/doi_managers'), { map: { an: 5 } })).rejects.toThrow('map.an')
   const unreadable = { techParams: { drc: [{ toString: 'x' }] } } // every page that shows it would fail
   await expect(setDoc(doc(db, 'productionBatches/new'), unreadable)).rejects.toThrow('techParams.drc')

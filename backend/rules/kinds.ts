@@ -102,8 +102,24 @@ const isTooHeavy = (pattern: string, name: string, value: Value) => {
  * it as well as one.
  */
 const HEAVIEST_ENTRY = 50_000
+const TOO_HEAVY = 'Mục này quá dài, hãy rút gọn'
 const catalogs = new Set<string>(catalogNames)
 const weightOf = (fields: Fields) => JSON.stringify(fields).length
+
+/**
+ * Letters of the texts that people type into a record, and of what its collection's records never hold: each may be short, and
+ * many of them fill every device that reads the list.
+ */
+function paddingOf(kind: Exclude<Kind, string>, fields: Fields) {
+  let letters = 0
+  for (const [name, value] of Object.entries(fields)) {
+    const isKnown = !!kind.each || Object.hasOwn(kind.map ?? {}, name)
+    if (!isKnown) letters += JSON.stringify(value).length
+    else if ('stringValue' in value && !MAY_BE_HEAVY.test(name) && !MAY_BE_LONG.test(name))
+      letters += value.stringValue.length
+  }
+  return letters
+}
 
 /**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
@@ -114,7 +130,7 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   if (!after || typeof kind !== 'object' || !kind.map) return undefined
   const old: Fields = before?.fields ?? {}
   const weight = catalogs.has(pattern) ? weightOf(after.fields) : 0
-  if (weight > HEAVIEST_ENTRY && weight > weightOf(old)) return 'Mục này quá dài, hãy rút gọn'
+  if (weight > HEAVIEST_ENTRY && weight > weightOf(old)) return TOO_HEAVY
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
@@ -123,7 +139,8 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
     const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }
-  return undefined
+  const padding = BOOKS.includes(pattern) ? 0 : paddingOf(kind, after.fields)
+  return padding > HEAVIEST_ENTRY && padding > paddingOf(kind, old) ? TOO_HEAVY : undefined
 }
 
 /** A time at midnight, here or in London, is a day that some program stored so. */
