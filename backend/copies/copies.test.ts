@@ -176,4 +176,13 @@ test('a damaged file replaces no copy, and administrators hear of it; what a kil
   const state = (await stateOf(backend))!
   const jobs = [{ name: COPYING, startedAt: new Date(), error: String(error) }]
   expect(troublesOf({ ...state, jobs }).join()).toContain('Tệp dữ liệu documents.db trên máy chủ bị hỏng')
+
+  // Off over the holidays: the copy is made while the first look at the server's state is taken.
+  const minute = 60_000
+  const isMissed = (up: number, more = {}) =>
+    troublesOf({ ...state, damaged: false, now: new Date(Date.parse(at) + 4 * 1440 * minute), up, ...more })
+      .join()
+      .includes('Không sao lưu được dữ liệu')
+  const full = [{ name: COPYING, startedAt: new Date(), error: 'no room' }]
+  expect([isMissed(minute), isMissed(minute, { jobs: full }), isMissed(120 * minute)]).toEqual([false, true, true])
 })

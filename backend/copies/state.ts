@@ -11,6 +11,8 @@ const DAY = 86_400_000
 /** Less room than this is a matter of days, bytes. */
 const LITTLE = 2e9
 const NOTHING = 2e7
+/** A server that was off for days makes its copy as soon as it is on again: until then nothing has failed. ms */
+const COPIED_WITHIN = 3_600_000
 /** The nightly copy's name among the jobs. */
 export const COPYING = 'nightly copy'
 
@@ -26,6 +28,8 @@ export interface State {
   copy?: CopyNote
   jobs: ({ name: string } & JobRun)[]
   now: Date
+  /** Milliseconds since the server was started. */
+  up: number
   /** Milliseconds by which the clock is behind the newest record. It goes wrong while the machine is off. */
   behind: number
   /** It has leapt ahead, or the server was off for long. */
@@ -45,6 +49,7 @@ export async function stateOf({ dataDir, reading, documents, store }: Backend): 
     copy: await lastCopy(dataDir),
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
+    up: process.uptime() * 1000,
     behind: process.uptime() < 86_400 ? store.now() / 1000 - now.getTime() : 0,
     doubt: clockInDoubt({ documents }),
   }
@@ -55,11 +60,12 @@ const size = (bytes: number) =>
 const hours = (ms: number) => `${Math.round(ms / 360_000) / 10}`.replace('.', ',')
 
 /** Sentences for administrators; none when all is well. */
-export function troublesOf({ free, closed, copy, jobs, now, behind, ...state }: State): string[] {
+export function troublesOf({ free, closed, copy, jobs, now, up, behind, ...state }: State): string[] {
   const copying = jobs.find(({ name }) => name === COPYING)
   const last = copy ? `Bản sao lành gần nhất: ${showDayTime(copy.at)}.` : 'Chưa có bản sao nào.'
   const damaged = /(\w+\.db) is damaged/.exec(copying?.error ?? '')?.[1] ?? (state.damaged && databases[0])
-  const old = copy ? now.getTime() - Date.parse(copy.at) > 2 * DAY : !!copying?.error
+  const hasFailed = !!copying?.error
+  const old = copy ? now.getTime() - Date.parse(copy.at) > 2 * DAY && (hasFailed || up > COPIED_WITHIN) : hasFailed
   return [
     state.older &&
       `Dữ liệu trên máy chủ bị hỏng nên không mở được. Mọi người chỉ xem được bản sao ${showDayTime(state.older)} và không lưu được gì. Cần khôi phục ngay.`,
