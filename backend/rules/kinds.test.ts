@@ -65,6 +65,8 @@ test('a value of another kind than the records hold stops no page: it is not sto
   for (const heavy of [many, { xJson: 'x'.repeat(100_000) }])
     await expect(setDoc(doc(db, 'cansanluong_phancao/new'), heavy)).rejects.toThrow('quá dài')
   await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...many })).rejects.toThrow('quá dài')
+  const sheet = { stageData: { a: 'x'.repeat(200_000) }, techParams: { b: 'x'.repeat(200_000) } }
+  await expect(setDoc(doc(db, 'productionBatches/new'), sheet)).rejects.toThrow('quá dài')
   await expect(setDoc(doc(db, 'cansanluong_config/doi_managers'), { map: { an: 5 } })).rejects.toThrow('map.an')
   const unreadable = { techParams: { drc: [{ toString: 'x' }] } } // every page that shows it would fail
   await expect(setDoc(doc(db, 'productionBatches/new'), unreadable)).rejects.toThrow('techParams.drc')

@@ -6,7 +6,10 @@ import type { Data } from '#backend/contract'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import { catalogNames } from '#records/catalogs'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { LINE_RECORDS } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { dayOf, timeOf } from '#utils/dates'
 import { LONGEST } from '#utils/declared'
 
@@ -103,7 +106,12 @@ const isTooHeavy = (pattern: string, name: string, value: Value) => {
  */
 const HEAVIEST_ENTRY = 50_000
 const TOO_HEAVY = 'Mục này quá dài, hãy rút gọn'
-const catalogs = new Set<string>(catalogNames)
+/** The factory's pages read these by the thousand; the longest of a year has a tenth of it. */
+const HEAVIEST_SHEET = 250_000
+const mostOf: Record<string, number> = {
+  ...Object.fromEntries(catalogNames.map((name) => [name, HEAVIEST_ENTRY])),
+  ...Object.fromEntries([FINISHED_LOTS, PRODUCTION_BATCHES, LINE_RECORDS].map((name) => [name, HEAVIEST_SHEET])),
+}
 const weightOf = (fields: Fields) => JSON.stringify(fields).length
 
 /**
@@ -129,8 +137,9 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   const kind = byPattern.get(pattern) ?? byPattern.get(after?.path ?? '')
   if (!after || typeof kind !== 'object' || !kind.map) return undefined
   const old: Fields = before?.fields ?? {}
-  const weight = catalogs.has(pattern) ? weightOf(after.fields) : 0
-  if (weight > HEAVIEST_ENTRY && weight > weightOf(old)) return TOO_HEAVY
+  const most = mostOf[pattern]
+  const weight = most ? weightOf(after.fields) : 0
+  if (most && weight > most && weight > weightOf(old)) return TOO_HEAVY
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
