@@ -36,11 +36,12 @@ function joinedTo(plots: readonly Plot[], { gone, viDo, kinhDo, dienTich }: Cata
   return plot && plot.area >= (readNumber(dienTich) || Infinity) * SAME_GROUND ? plot : undefined
 }
 
-/** The lot as it lay before the map lost it. */
-function formerPlot({ ranh, ...was }: FormerPlot): Plot {
+/** The lot as it lay before the map lost it. `lot`: its entry in the catalog, where its certificate is kept. */
+function formerPlot({ ranh, ...was }: FormerPlot, lot: CatalogLot | undefined): Plot {
   const geometry = JSON.parse(ranh) as Plot['geometry']
   const place = { to: '', idphongban: '', idbophan: '', geometry, hasGeometry: true }
-  const plot: Plot = { ...was, ...place, id: was.code, loCode: was.code }
+  const certificate = (lot ? certificateOf(lot) : was.certificate) || undefined
+  const plot: Plot = { ...was, ...place, certificate, id: was.code, loCode: was.code }
   classify(plot)
   return plot
 }
@@ -92,7 +93,9 @@ export function plotSearch(
     const plot = renamed(code) ?? onGround(code)
     const was = lost.exact(code) ?? lost.loose(code)
     // One that was divided may have left its name, or its entry in the catalog, to a part.
-    return was && !(plot && plot.area >= was.area * SAME_GROUND) ? formerPlot(was) : plot
+    return was && !(plot && plot.area >= was.area * SAME_GROUND)
+      ? formerPlot(was, corrected.get(_loKeyOf(was.code)))
+      : plot
   }
 
   function find(wanted: unknown): Plot | undefined {

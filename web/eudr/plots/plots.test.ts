@@ -189,13 +189,18 @@ test('a map is uploaded with one version everywhere; a device without network ke
 test('a map that was corrected elsewhere comes to devices that have an older copy', async () => {
   const mapAt = (lng: number, day: string) => mapDocuments(mapOf(feature('VA-7-2019', '7', 2019, lng)), new Date(day))
   const [older, newer] = [mapAt(106.7, '2026-01-02'), mapAt(106.8, '2026-03-04')]
-  await withBackend({ 'app_settings/gardenGeoJson': newer.document, 'app_settings/gardenGeoJsonMeta': newer.version })
+  const stored = ({ document, version }: typeof newer) => ({
+    'app_settings/gardenGeoJson': document,
+    'app_settings/gardenGeoJsonMeta': version,
+  })
+  const { documents } = await withBackend(stored(older))
   device.set('rubberLotGeoJson', older.document.data).set('rubberLotGeoJsonStamp', older.document.updatedAt)
   const outline = () => JSON.stringify(EudrPlots.findPlot('VA-7-2019')?.geometry)
   let rest = () => {}
   goesFirst(new Promise<void>((done) => (rest = done)))
   await EudrPlots.ensureLoaded(true)
-  expect(outline()).toContain('[106.7,11.2]') // nobody waits for the other
+  expect(outline()).toContain('[106.7,11.2]') // nobody waits for a newer one
+  for (const [path, data] of Object.entries(stored(newer))) documents.set(path, { ...data })
   rest()
   await vi.waitFor(async () => {
     await EudrPlots.ensureLoaded(true) // an earlier question may still have been under way
@@ -229,9 +234,7 @@ test('goods of a lot that was divided under new names keep its ground and its ve
     'cansanluong_lo/VA72005': lot('VA72005', '7'),
     'cansanluong_lo/VA82005': lot('VA82005', '8', { chung_chi: 'PEFC', dienTich: 10, viDo: 11.2003, kinhDo: 106.7003 }),
   })
-  documents.set('app_settings/gardenGeoJson', now!)
-  await settled()
-  documents.delete('cansanluong_lo/VA82005')
+  documents.commit([{ set: 'app_settings/gardenGeoJson', data: now! }, { delete: 'cansanluong_lo/VA82005' }])
   await settled()
   const found = [{ code: 'VA82005', year: 2005, certificate: 'PEFC', status: 'compliant', area: 10 }]
   forgetPlots()
