@@ -7,7 +7,9 @@ import { markupOf } from '#components/markup'
 import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { _qttraFilter, _qttraNgayChot, initQttra, loadQttra, loadQttraFromBase, tab } from './returned-latex'
+import { view } from './returned-tab'
 
 const before = modules.currentUser
 afterAll(() => {
@@ -52,6 +54,8 @@ test('what workers got back is the same from the server, from its days and from 
   Object.assign(tab, tab.days)
   const sorted = () => _qttraFilter().sort((a, b) => (a.pc < b.pc ? -1 : 1))
   const whole = sorted()
+  const kg = whole.reduce((total, { qk }) => total + qk, 0)
+  expect(markupOf(view())).toMatch(new RegExp(`>${showNumber(kg, 0)}<`)) // at the first drawing of new rows, not the next one
   expect(whole.some(({ idnhanvien }) => idnhanvien === 'CN0')).toBe(false)
   expect(whole.find(({ idnhanvien }) => idnhanvien === 'CN2')).toMatchObject({ ten: 'Hồ Bình', doiId: 'J' })
 

@@ -180,9 +180,10 @@ function rows() {
   ${tab.view === 'cn' ? workers.view() : panels.view()}`
 }
 
-export const view = () =>
-  _canViewScope()
-    ? html`${bar()} ${narrow.matches ? [sums(), tools()] : [tools(), sums()]} ${rows()}`
-    : empty(LOCKED, nothing, '')
+export const view = () => {
+  if (!_canViewScope()) return empty(LOCKED, nothing, '')
+  const found = rows() // the sums are those of the rows that it finds
+  return html`${bar()} ${narrow.matches ? [sums(), tools()] : [tools(), sums()]} ${found}`
+}
 
 export const open = initQttra
