@@ -22,3 +22,6 @@ export function timeAfter(time: string, minutes: number) {
   const start = minutesOf(time)
   return start === null ? '' : showMinutes(start + minutes)
 }
+
+/** So many minutes a clock on the wall may be ahead: nobody is asked about times that have not come yet for less. */
+export const AHEAD = 120

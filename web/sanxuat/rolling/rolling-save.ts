@@ -4,7 +4,7 @@ import { type LineRecord, type RolledTrough, type TroughLink } from '#records/li
 import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
-import { DAY_MINUTES } from '#sanxuat/core/clock'
+import { AHEAD, DAY_MINUTES } from '#sanxuat/core/clock'
 import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
@@ -65,9 +65,6 @@ function readRow(row: Row): TypedRolling | string {
   const startDate = addDays(window.startDate, daysBetween(mes.date, day))
   return { ...head, time, day, shift: window.code, ...(day === mes.date && { crew: window.crew }), startDate }
 }
-
-/** Nobody is asked about a clock on the wall that is ahead. */
-const AHEAD = 120
 
 /** After midnight the table of the new day opens, also to those who enter what the night has rolled. */
 function notYet(): string[] {

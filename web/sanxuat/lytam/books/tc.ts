@@ -40,6 +40,7 @@ import {
   section,
   toast,
 } from '#sanxuat/lytam/cells'
+import { AHEAD } from '#sanxuat/core/clock'
 import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
@@ -75,7 +76,7 @@ import {
   type Row,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { timeNow } from '#utils/dates'
+import { addDays, minutesOf, thisMoment, timeNow, today } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
 // ---- the book
@@ -291,6 +292,13 @@ function belowNothing(shown: TransferRow | undefined, kg: number) {
     : `Lô ${lot.code} đã xuất nhiều hơn: sẽ thiếu ${fmtKg(-ton)} kg. Kiểm lại phiếu xuất, container và số nạp; đo được nhiều hơn thì ghi điều chỉnh cho lô trước.`
 }
 
+/**
+ * After midnight the book of the new day opens, also to those who write down what the night has filled: that time has not come
+ * yet. Once its lot has left, a filling can no longer go to its own day.
+ */
+export const isToCome = (day: string, time: string | null | undefined, now = thisMoment()) =>
+  day === today(now) && (minutesOf(time) ?? 0) > minutesOf(timeNow(now))! + AHEAD
+
 async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (!chan(id ? 'edit' : 'create')) return false
   const row: TransferRow = {
@@ -316,6 +324,10 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
   const odd = [farFromLitres(row), ...farFromDoses(row, shown)].filter(Boolean).join(' · ')
   if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
+
+  const early = `Ngày ${dmy(day)} chưa tới ${row.gioDay}. Lượt của đêm qua ghi ở sổ ngày ${dmy(addDays(day, -1))}.`
+  if (row.gioDay !== shown?.gioDay && isToCome(day, row.gioDay))
+    if (!(await ask({ title: early, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
 
   const twin = !shown && day === TabLyTam._ngay && twinOf('tc', TabLyTam._doc.tc, id, row)
   const twice = `Sổ ngày này đã có ${twin || ''}. Vẫn ghi thêm?`
