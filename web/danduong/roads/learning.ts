@@ -9,7 +9,7 @@ import type { GardenFeature } from '#records/garden-map'
 import { thisMoment } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { encoded, forgetAllShared, share } from './tracks'
+import { encoded, forgetAllShared, shareOnce } from './tracks'
 
 const SWITCH = 'ddHocDuong'
 const ROUTES = 'autoLearnRoutes'
@@ -134,18 +134,20 @@ async function saveAutoLearnToCloud() {
   if (!segments.length) return
   sending = true
   try {
-    await share(
-      segments.map(({ coordinates, distance, pointCount }) => ({
-        lotKey: '__autolearn__',
-        lotName: 'Auto-learn',
-        farm: '',
-        coordsEncoded: encoded(coordinates),
-        distance,
-        pointCount,
-        arrivalLng: null,
-        arrivalLat: null,
-        isAutoLearn: true as const,
-      })),
+    const shared = ({ coordinates, distance, pointCount }: LearnedSegment) => ({
+      lotKey: '__autolearn__',
+      lotName: 'Auto-learn',
+      farm: '',
+      coordsEncoded: encoded(coordinates),
+      distance,
+      pointCount,
+      arrivalLng: null,
+      arrivalLat: null,
+      isAutoLearn: true as const,
+    })
+    // The page may be left before it hears that they have arrived.
+    await shareOnce(
+      segments.map((one) => [one.savedAt, shared(one)]),
       'Anonymous',
     )
     const sent = new Set(segments.map(({ savedAt }) => savedAt))

@@ -1,6 +1,6 @@
 // Tracks by destination: those of this device, and those that colleagues share.
 import { keysOfLot } from '#danduong/map/alerts'
-import { page } from '#danduong/page'
+import { page, type SignedInUser } from '#danduong/page'
 import { _pathLength, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { Lot, LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
@@ -71,22 +71,40 @@ let allCloudRoutes: Kept<{ coordinates: LngLat[]; distance: number; lotKey: stri
 
 type Fields = Omit<SharedRoute, 'savedAt' | 'savedBy' | 'savedByName' | 'createdAt'>
 
+/** `at`: the server's time. */
+const record = (track: Fields, user: SignedInUser, at: unknown, nobody = 'Ẩn danh') => ({
+  ...track,
+  savedAt: thisMoment().toISOString(),
+  savedBy: user.id,
+  savedByName: userName(user) || nobody,
+  createdAt: at,
+})
+
 /** Sends tracks in one piece. False: only signed-in people share. Settles when the server has them. */
-export async function share(tracks: Fields[], nobody = 'Ẩn danh'): Promise<boolean> {
+export async function share(tracks: Fields[]): Promise<boolean> {
   const user = page.currentUser
   if (!user) return false
   const { collection, db, doc, serverTimestamp, writeBatch } = await import('#danduong/documents')
   const batch = writeBatch(db)
-  for (const track of tracks)
-    batch.set(doc(collection(db, SHARED_ROUTES)), {
-      ...track,
-      savedAt: thisMoment().toISOString(),
-      savedBy: user.id,
-      savedByName: userName(user) || nobody,
-      createdAt: serverTimestamp(),
-    })
+  for (const track of tracks) batch.set(doc(collection(db, SHARED_ROUTES)), record(track, user, serverTimestamp()))
   await batch.commitLater()
   return true
+}
+
+/** Sends now or fails. Each name stands for one track of the person: one that has arrived before is not stored again. */
+export async function shareOnce(tracks: [name: string, track: Fields][], nobody: string) {
+  const user = page.currentUser
+  if (!user) return
+  const { db, doc, runTransaction, serverTimestamp } = await import('#danduong/documents')
+  const { sentAgain } = await import('#utils/once')
+  const store = () =>
+    runTransaction(db, async (transaction) => {
+      const places = tracks.map(([name]) => doc(db, SHARED_ROUTES, `${user.id}-${name}`))
+      const there = await Promise.all(places.map((place) => transaction.get(place)))
+      for (const [i, [, track]] of tracks.entries())
+        if (!there[i]!.exists()) transaction.set(places[i]!, record(track, user, serverTimestamp(), nobody))
+    })
+  await sentAgain(store)
 }
 export const forgetShared = (lotKey: string, entrance = false) => {
   cloudRoutes.delete(lotKey)
