@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { STORAGE_LOTS } from '#records/latex-workbook'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
@@ -122,6 +123,26 @@ test('who ships a container reads which of its lots have failed in the laborator
     [expect.stringMatching('C .* 7')],
   ])
   expect(await ask(['late'])).toEqual([expect.stringMatching('C .* 10')])
+})
+
+test('who ships a container that was begun before its latex failed reads so', async () => {
+  const test = { soCC: '1', loaiMau: 'xuat', drc: 60.3, tsc: 61.7 }
+  const kn = { a: { ...test, ngay: '2026-12-20', mst: 800 }, b: { ...test, ngay: '2026-12-28', mst: 300 } }
+  await withBackend({
+    [`${FINISHED_LOTS}/LT_5`]: {
+      latexStorage: true,
+      lyTamLoId: '5',
+      code: '5.1',
+      product: 'LatexHA',
+      totalBales: 20000,
+    },
+    [`${STORAGE_LOTS}/5`]: { code: '5.1', loai: 'HA', nhap: {}, kn },
+  })
+  await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
+  const { id, data } = job('C', 20)
+  const packed = { ...data, lotIds: ['LT_5'], lotEntries: [{ lotId: 'LT_5', bales: 20000, weight: 20000 }] }
+  const leaves = { id, before: { ...packed, id }, data: { ...packed, status: 'shipped' as const } }
+  expect(await failedPacked([leaves])).toEqual([expect.stringMatching('C .* 5.1')])
 })
 
 test('goods beyond the delivery, and numbers of another container, are asked about', async () => {

@@ -6,6 +6,7 @@ import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
+import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
@@ -16,6 +17,7 @@ import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { lotOfSample, tankOfNumber } from '#sanxuat/lots/core/known-by'
 import { collection, db } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -56,6 +58,27 @@ export async function lotsByKeys(keys: ReadonlySet<string>) {
 /** By lot, the grade for which its rubber is not good enough. */
 let failed = new Map<string, string>()
 
+/**
+ * By the tests in the factory's book. The server lets a container go that was begun before they failed: nobody knows whether
+ * it had left by then.
+ */
+async function failedLatex(packed: readonly string[]): Promise<FinishedLot[]> {
+  const tanks = packed.flatMap((id) => {
+    const lot = lotById(id)
+    return lot?.lyTamLoId ? [lot] : []
+  })
+  if (!tanks.length) return []
+  const { exportCheck } = await import('#sanxuat/lytam/calculations')
+  const ids = [...new Set(tanks.map(({ lyTamLoId }) => lyTamLoId!))]
+  const failing = new Set<string>()
+  for (let at = 0; at < ids.length; at += AT_ONCE) {
+    const where = [['__name__', 'in', ids.slice(at, at + AT_ONCE)]] as const
+    for (const lot of await FirestoreService.getDocs(STORAGE_LOTS, { where, source: 'server' }))
+      if (exportCheck(lot as unknown as StorageLot)?.verdict.dat === false) failing.add(lot.id)
+  }
+  return tanks.filter(({ lyTamLoId = '' }) => failing.has(lyTamLoId))
+}
+
 async function failedIn(some: readonly Omit<Container, 'id'>[]): Promise<Map<string, string>> {
   const packed = some.flatMap((one) => linesOf(one as Container, lotById).map(({ lotId }) => lotId))
   const published = await oneOf<LotResult>(LOT_RESULTS, 'lotId', packed, [['status', '==', 'RH']])
@@ -76,6 +99,7 @@ async function failedIn(some: readonly Omit<Container, 'id'>[]): Promise<Map<str
       : tankOfNumber(numbered, sampleDate, (lot) => ({ year: Number(lot.binYear), first: lot.date ?? '' }))
     if (tank && !deletedAt) found.set(tank.id, lotGrade(tank))
   }
+  for (const tank of await failedLatex(packed)) found.set(tank.id, lotGrade(tank))
   return found
 }
 
