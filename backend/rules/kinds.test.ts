@@ -1,9 +1,9 @@
 import { Bytes, doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
-import { fromFields } from '#backend/documents/plain'
+import { fromFields, toFields } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
-import { asTyped } from './kinds'
+import { asTyped, ofOtherKind } from './kinds'
 
 test('a record in which another program left null or 0 for a list, or a time for a day, can be corrected and stops no job', async () => {
   const path = 'eudrFinishedLots/old'
@@ -73,4 +73,15 @@ test('a value of another kind than the records hold stops no page: it is not sto
   await setDoc(doc(db, 'eudrBlending/new'), tank)
   await updateDoc(doc(db, 'eudrBlending/old'), { note: 'đã xem', vehicleRefs: 8 })
   expect(documents.get('eudrBlending/old')).toMatchObject({ note: 'đã xem', plotCodes: ['L1'] })
+})
+
+test('minutes of a point with hundreds of tappers are not too long', () => {
+  const nuoc = Array.from({ length: 400 }, (_, at) => ({
+    ma: `CN0${at}`,
+    ten: 'Nguyễn Thị Minh Khai',
+    kg: 41.5,
+    tsc: 33,
+  }))
+  const after = { path: 'giamsatBienBan/a', fields: toFields({ m7: { nuoc } }), created: 0, updated: 0 }
+  expect(ofOtherKind('giamsatBienBan', { path: after.path, before: null, after })).toBeUndefined()
 })

@@ -10,6 +10,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { dayOf, timeOf } from '#utils/dates'
 import { LONGEST } from '#utils/declared'
 
@@ -114,11 +115,14 @@ const mostOf: Record<string, number> = {
 }
 const weightOf = (fields: Fields) => JSON.stringify(fields).length
 
+/** Minutes have their blocks under numbers, which no type names: `m7` is the latex of all tappers of a point. */
+const UNPADDED: readonly string[] = [...BOOKS, SUPERVISION_MINUTES]
 /**
  * Letters of the texts that people type into a record, and of what its collection's records never hold: each may be short, and
  * many of them fill every device that reads the list.
  */
-function paddingOf(kind: Exclude<Kind, string>, fields: Fields) {
+function paddingOf(pattern: string, kind: Exclude<Kind, string>, fields: Fields) {
+  if (UNPADDED.includes(pattern)) return 0
   let letters = 0
   for (const [name, value] of Object.entries(fields)) {
     const isKnown = !!kind.each || Object.hasOwn(kind.map ?? {}, name)
@@ -148,8 +152,8 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
     const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }
-  const padding = BOOKS.includes(pattern) ? 0 : paddingOf(kind, after.fields)
-  return padding > HEAVIEST_ENTRY && padding > paddingOf(kind, old) ? TOO_HEAVY : undefined
+  const padding = paddingOf(pattern, kind, after.fields)
+  return padding > HEAVIEST_ENTRY && padding > paddingOf(pattern, kind, old) ? TOO_HEAVY : undefined
 }
 
 /** A time at midnight, here or in London, is a day that some program stored so. */
