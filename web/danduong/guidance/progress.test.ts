@@ -42,6 +42,20 @@ test('a turn that was passed without a fix beside it does not stay on the card',
   expect(drive([at(0, 5), at(0, 420), at(-80, 500), at(-300, 560)])).toEqual([1, '1: Còn 100 mét, rẽ trái', 2, 3])
 })
 
+test('into a dead end and back on the same road: nobody is taken for driving backwards', () => {
+  const way = [at(0), at(0, 500), at(1, 500), at(0, 200), at(300, 200)]
+  const { steps } = _routeFromCoords(way, 'osm').legs[0]!
+  const said: string[] = []
+  let now = start
+  for (let driven = 0; driven <= 800; driven += 5) {
+    const place = at(Math.sin(driven) * 5, driven < 500 ? driven : 1000 - driven)
+    const { say, ...next } = guide({ ...now, along: now.along + 5 }, steps, place, way, stepPlaces(steps, way), 5)
+    if (say) said.push(`${driven}: ${say}`)
+    now = next
+  }
+  expect(said).toEqual(['405: Còn 100 mét, quay đầu', '705: Còn 100 mét, rẽ trái'])
+})
+
 test('first seen 25 metres before a turn: announced and moved on at the same fix; a departure is never announced', () => {
   expect(guide({ ...start, index: 1 }, steps, at(0, 475))).toMatchObject({
     index: 2,

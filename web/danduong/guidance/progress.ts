@@ -10,8 +10,11 @@ const ON_ROAD = 40
 const ASIDE = 100
 /** Metres per second. */
 const FASTEST = 30
-/** Each metre along the line from where somebody should be counts like so many beside it, up to some 30 in all. */
-const [UNEXPECTED, AT_MOST] = [0.05, 30]
+/**
+ * So many metres beside the line each metre counts that lies ahead of where somebody should be, or behind it: nobody
+ * drives backwards. Up to so many in all.
+ */
+const [AHEAD, BEHIND, AT_MOST] = [0.05, 0.25, 30]
 
 export interface Sighting {
   at: LngLat
@@ -53,7 +56,8 @@ export function onLine([lng, lat]: LngLat, coords: LngLat[], expected?: number):
     const away = Math.hypot(ax + t * dx, ay + t * dy)
     const piece = metres(from, to)
     const along = behind + t * piece
-    const cost = away + Math.min(AT_MOST, UNEXPECTED * Math.abs(along - (expected ?? along)))
+    const astray = along - (expected ?? along)
+    const cost = away + Math.min(AT_MOST, astray * (astray > 0 ? AHEAD : -BEHIND))
     if (cost < best.cost) best = { away, along, cost }
     behind += piece
   }
