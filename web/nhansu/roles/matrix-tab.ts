@@ -63,7 +63,7 @@ const cell = (status: Status) => {
   return html`<td class="text-center fw-bold" style="color:${colour}" title=${title || nothing}>${symbol}</td>`
 }
 
-const upright = 'writing-mode:vertical-rl;transform:rotate(180deg);height:10rem;white-space:normal'
+const upright = 'writing-mode:vertical-rl;transform:rotate(180deg);height:10rem'
 
 function renderMatrix() {
   const id = appId()
@@ -88,7 +88,7 @@ function renderMatrix() {
           <thead>
             <tr>
               <th class="k-name">Người dùng</th>
-              ${permissions.map((one) => html`<th class="align-bottom" title=${one}><span style=${upright}>${permissionName(id, one)}</span></th>`)}
+              ${permissions.map((one) => html`<th class="align-bottom" title=${permissionName(id, one)}><span style=${upright}>${one}</span></th>`)}
             </tr>
           </thead>
           <tbody>
@@ -186,7 +186,7 @@ function difference(one: (typeof page.users)[number], other: (typeof page.users)
               ([id, permission, a, b]) =>
                 html`<tr class=${may(a) === may(b) ? '' : 'table-warning'}>
                   <td>${appName(id)}</td>
-                  <td title=${permission}>${permissionName(id, permission)}</td>
+                  <td title=${permissionName(id, permission)}><code>${permission}</code></td>
                   ${cell(a)} ${cell(b)}
                 </tr>`,
             )}
