@@ -15,6 +15,7 @@ alone.push(
   'web/legacy/sign-in/session.screen.test.ts', // lets hours pass, in which the SDK of an earlier file would call a million times
   'web/diemdanh/guard/kept-points.screen.test.ts',
   'web/diemdanh/patrols/recent.screen.test.ts',
+  'web/sanluong/map/map-outlines.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
 )
 

@@ -28,13 +28,13 @@ const press = (title: string) => document.querySelector<HTMLElement>(`[title="${
 
 test('an annex with a form is filled in on the page, and may still be a file', async () => {
   const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ cân', formSchema }
-  allDocs.push({ id: 'd', docCode: 'TT-01', title: 'Cân', status: 'active', attachments: [annex] })
+  allDocs.splice(0, Infinity, { id: 'd', docCode: 'TT-01', title: 'Cân', status: 'active', attachments: [annex] })
   loaded.delete('records')
   openRecordModalForAttachment('d', 'a')
   drawNow()
   expect(byId('recordCode')!.value).toBe('') // the records are still on their way
   const month = `BM-05_${today().slice(0, 7).replace('-', '')}`
-  allRecords.push({ id: 'r', recordCode: `${month}_001` } as (typeof allRecords)[number])
+  allRecords.splice(0, Infinity, { id: 'r', recordCode: `${month}_001` } as (typeof allRecords)[number])
   loaded.add('records')
   await expect.poll(shown(() => byId('recordCode'))).toBe(`${month}_002`)
   expect(byId('recModeOnline')!.checked).toBe(true)
