@@ -413,14 +413,20 @@ test('no lot has more trees than can stand on it', async () => {
 
 test('an outside garden has a code of its own: trucks are credited by it', async () => {
   const theirs = { ma: 'VĐ4', idphongban: 'S', lo: ['SV1.12014'] }
-  await withBackend({ ...company, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })
+  const truck = (soXe: string, donVi: string) => ({ importDate: day, source: 'WEX', soXe, donVi, qkMuNuoc: 500 })
+  const trucks = {
+    'harvestData/a': truck('1-9A-2-SLX', 'Đội SX Sarvel'),
+    'harvestData/b': truck('1-9A-2-VLX', 'Đội SX Veloa'),
+  }
+  await withBackend({ ...company, ...trucks, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })
   const garden = (id: string, more: object = {}) =>
     setDoc(at(`cansanluong_vuon_ngoai/${id}`), { ma: id, idphongban: 'V', lo: ['VA1.12014'], ...more })
   await expect(garden('VD4')).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { ma: 'VĐ4' })).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { maWexKhac: 5 })).rejects.toThrow('không phải là danh sách')
   await expect(garden('NEW', { maWexKhac: ['VD4'] })).rejects.toThrow('đã thuộc vườn VĐ4')
-  await garden('NEW')
+  await expect(garden('SLX'), 'another team’s latex').rejects.toThrow('cho mủ của Đội SX Sarvel')
+  await garden('NEW', { maWexKhac: ['VLX'] })
   await garden('NEW', { ten: 'x' })
 })
 

@@ -10,14 +10,16 @@ import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { FORMER_PLOTS } from '#records/plots'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
-import { FORMER_TEAMS } from '#records/units'
+import { FORMER_TEAMS, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
-import { addDays, showDay, today } from '#utils/dates'
+import { teamOfUnit } from '#sanluong/core/unit-team'
+import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { addDays, daysFrom, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
@@ -131,7 +133,24 @@ function hasOwnCode(ask: Ask) {
   const holder = ask.may('garden.edit')
     ? undefined
     : others.find((one) => codesOf(one).some((own) => fresh.includes(own)))
-  return insist(!holder, `Mã WEX này đã thuộc vườn ${String(holder?.ma ?? holder?.id)}.`)
+  insist(!holder, `Mã WEX này đã thuộc vườn ${String(holder?.ma ?? holder?.id)}.`)
+  const unit = ask.may('garden.edit') ? '' : othersUnit(ask, fresh)
+  return insist(!unit, `WEX ghi mã này cho mủ của ${unit}: nhờ người giữ danh mục vườn cây khai vườn này.`)
+}
+
+/** Whose latex the weighbridge has written under these codes lately: whoever enters the garden first would be credited with it. */
+function othersUnit({ next, find }: Ask, codes: readonly string[]) {
+  const teams = find(COL.doi, 'ten_doi', '>=', '') as unknown as (Unit & { id: string })[]
+  const isOthers = (unit = '') => {
+    const team = teamOfUnit(unit, teams)
+    return !!team && (team.idphongban || team.id) !== next!.idphongban
+  }
+  const trucks = daysFrom(addDays(today(), -TYPED_FOR), today()).flatMap(
+    (day) => find(HARVEST, 'importDate', '==', day) as unknown as HarvestRecord[],
+  )
+  return trucks.find(
+    (truck) => truck.source !== 'WEX_PURCHASE' && codes.includes(vehicleOf(truck).garden) && isOthers(truck.donVi),
+  )?.donVi
 }
 
 const DRY = ['qkMuNuoc', 'qkMuChen', 'qkMuDay', 'qkMuDong'] as const
