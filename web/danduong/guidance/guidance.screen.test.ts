@@ -15,7 +15,8 @@ const line: LngLat[] = [
   [106.78, 11.22],
   [106.79, 11.22],
 ]
-let clock = Date.now()
+/** Of yesterday: a later test does not wait for sentences of its future. */
+let clock = Date.now() - 86_400_000
 const fix = ([longitude, latitude]: LngLat, accuracy = 8, seconds = 60) => {
   vi.setSystemTime((clock += seconds * 1000))
   takeFix({

@@ -55,7 +55,7 @@ test('whoever looks for a way is told of a road that colleagues reported closed 
     note: '',
     lat: 11.215,
     lng: 106.7801,
-    at: '2026-12-30T01:00:00Z',
+    at: new Date(Date.now() - 3_600_000).toISOString(),
     by: 'mai',
     byName: 'Mai',
   }
@@ -64,8 +64,6 @@ test('whoever looks for a way is told of a road that colleagues reported closed 
   page.currentUser = { id: 'lan', name: 'Lan' }
   page.currentPosition = { longitude: 106.78, latitude: 11.21, accuracy: 5, heading: null }
   page.selectedLot = { name: 'VA-1', center: [11.22, 106.78], lotId: 'VA1', _navTarget: [106.78, 11.22] }
-  vi.setSystemTime('2026-12-30T02:00:00Z')
-  onTestFinished(() => void vi.useRealTimers())
   backend.documents.set(`${ROAD_REPORTS}/a`, closed)
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const asked = startNavigation()
