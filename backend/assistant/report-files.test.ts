@@ -93,11 +93,11 @@ test('lots of December, and over New Year, are asked for in January: their table
 })
 
 test('while the days of a team’s workers get their index, others go on with their work', async () => {
-  const many = Array.from({ length: 400 }, (_, n) => [`sanluong_wp_daily/n${n}`, worker])
-  const { store } = await withBackend({ ...company, ...Object.fromEntries(many) })
-  const inSteps = vi.spyOn(store, 'makeIndex')
+  const { documents } = await withBackend(company)
+  const inSteps = vi.spyOn(documents, 'ready')
   await hoi<FileResult>({ xuatBaoCao: { mau: 'pl3_doi', ...days, doi: 'Veloa' } })
-  expect(inSteps.mock.calls.map(([{ collection }]) => collection)).toContain('sanluong_wp_daily')
+  expect(inSteps.mock.calls.map(([collection]) => collection)).toContain('sanluong_wp_daily')
+  inSteps.mockRestore()
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {
