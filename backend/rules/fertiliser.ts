@@ -277,13 +277,13 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       signsStep(ask) &&
-      isOfItsYear(ask) &&
       (admin(ask) ||
         (!!ask.next &&
           ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&
           !!ask.next.daDuyet === !!ask.doc?.daDuyet &&
           ownTeam(ask) &&
-          (ask.next.trangThai !== 'lap' || tellsWhy(ask)))),
+          (ask.next.trangThai !== 'lap' || tellsWhy(ask)))) &&
+      isOfItsYear(ask),
   },
   // Lines are added in one's own name and never change.
   [FERTILISER_HISTORY]: {
