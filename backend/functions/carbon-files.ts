@@ -58,14 +58,17 @@ function undo(data: PeriodData, { bang, ban_ghi_id, hanh_dong, truoc }: CarbonLo
 }
 
 const DAY = 86_400_000
-/** What others have changed since `version`, the latest first; factors stand in the log of whichever period was open. */
+/**
+ * What others have changed since `version`, the latest first. Versions never go back: where the server's clock was once ahead
+ * they are of a time to come, and the log is not. Factors stand in the log of whichever period was open.
+ */
 const changesSince = (documents: Reader, period: Period, version: number) =>
   documents
     .list(CARBON_PERIODS)
     .flatMap(({ id, path }) =>
       documents
         .list<CarbonLogEntry>(`${path}/nhat_ky`, {
-          where: [['luc', '>=', timeText(new Date(version / 1000 - DAY))]], // by the devices' clocks
+          where: [['luc', '>=', timeText(new Date(Math.min(version / 1000, Date.now()) - DAY))]], // by their devices
         })
         .filter(({ data }) => id === String(period.id) || data.bang === 'he_so_phat_thai'),
     )
