@@ -7,6 +7,7 @@ import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
+import { stillPacked } from '#eudr/delivery/instruction-form'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
 import { book as contractBook } from '#eudr/orders/contract-store'
@@ -226,4 +227,14 @@ test('an instruction is suggested for good reasons only', () => {
   expect(ask(['SVR10'], { orderId: 'o' })).toEqual([])
   expect(ask([], { totalBales: 5 })).toEqual([])
   expect(ask(['SVR3L'], {}, true)).toEqual([])
+})
+
+test('who deletes or calls off a delivery reads which containers hold goods for it', async () => {
+  await withBackend({
+    [`${CONTAINERS}/here`]: { containerCode: 'CONT-1', diId: 'd', status: 'packing', lotIds: ['a'] },
+    [`${CONTAINERS}/empty`]: { containerCode: 'CONT-2', diId: 'd', status: 'packing', lotIds: [] },
+    [`${CONTAINERS}/other`]: { containerCode: 'CONT-3', diId: 'e', status: 'packing', lotIds: ['a'] },
+  })
+  await containerBook.refresh()
+  expect(stillPacked('d')).toEqual([expect.stringMatching(/^CONT-1 còn giữ hàng/)])
 })

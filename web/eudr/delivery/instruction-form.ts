@@ -16,7 +16,6 @@ import {
   type InstructionStatus,
   instructionStatus,
 } from '#records/orders'
-import type { Container } from '#records/containers'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { keptFrom } from '#eudr/containers/container-doubts'
 import { book as containerBook } from '#eudr/containers/container-store'
@@ -324,6 +323,18 @@ function body() {
     </div>`
 }
 
+const packedFor = (id: string) =>
+  containerBook.rows.filter((one) => one.diId === id && !hasLeft(one) && !!one.lotIds?.length)
+/** No other delivery is offered what the containers of one that is called off hold. */
+export function stillPacked(id: string): string[] {
+  const codes = packedFor(id).map(({ containerCode }) => containerCode)
+  return codes.length
+    ? [
+        `${codes.join(', ')} còn giữ hàng theo chỉ thị này: chuyển sang chỉ thị khác, hoặc xóa container để trả hàng về kho.`,
+      ]
+    : []
+}
+
 const typedOf = ({ tons, contTons, factory, product, orderId }: Partial<Instruction>) => ({
   tons,
   contTons,
@@ -421,15 +432,10 @@ Vẫn lưu?`
   const twin =
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
-  // No other delivery is offered what they hold.
-  const holdsGoods = (one: Container) => one.diId === mine.id && !hasLeft(one) && !!one.lotIds?.length
-  const packed = containerBook.rows.filter(holdsGoods)
+  const packed = packedFor(mine.id)
   const buyer = orderBook.byId(mine.stored?.orderId)?.buyerName
   if ('orderId' in fields) doubt.push(...packed.flatMap((one) => keptFrom(buyer, order?.buyerName, one, one)))
-  if (fields.status === 'cancelled' && packed.length)
-    doubt.push(
-      `${packed.map(({ containerCode }) => containerCode).join(', ')} còn giữ hàng theo chỉ thị này: chuyển sang chỉ thị khác, hoặc xóa container để trả hàng về kho.`,
-    )
+  if (fields.status === 'cancelled') doubt.push(...stillPacked(mine.id))
   if (!(await askOnce(doubt, dialog))) return false
   try {
     if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)

@@ -24,7 +24,7 @@ import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
 import { book, channelOf, factoryOf } from './instruction-store'
-import { deliveryForm, justSaved } from './instruction-form'
+import { deliveryForm, justSaved, stillPacked } from './instruction-form'
 
 let factory = ''
 let month = thisMonth()
@@ -52,7 +52,8 @@ export async function removeDelivery(id: string) {
   try {
     const settled = await settledNow(instructionSettled, instruction)
     if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
-    if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
+    await containerBook.refresh()
+    if (!(await showConfirm(['Xóa chỉ thị giao hàng này?', ...stillPacked(id)].join('\n\n')))) return
     await FirestoreService.deleteDoc(INSTRUCTIONS, id)
     showToast('Đã xóa!')
     await book.refresh()
