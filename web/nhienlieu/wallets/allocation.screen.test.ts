@@ -27,7 +27,7 @@ const type = (id: string, value: string) => {
 test('allocates, asks above 500 litres, adjusts only with a wallet and a reason', async () => {
   const { documents } = await withBackend({
     'categoryPersonnel/an': { hoTen: 'An', status: 'active' },
-    'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'DO' }] },
+    'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'DO' }, { id: 2, ten: 'Xăng' }] },
     'nhienLieuDanhMuc/vi': { hanMucUngMacDinh: 30 },
     'nhienLieuSoCai/cu': {
       kieu: 'cap',
@@ -69,8 +69,16 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   type('capCanCu', 'Định mức tháng') // as two weeks ago
   press('#btCap')
   type('capLit', '400') // the next slip, while this one is sent
+  const fuel = document.getElementById('capLoai') as HTMLSelectElement
+  const choose = (id: string) => {
+    fuel.value = id
+    fuel.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  choose('2')
   await said('Đã cấp 500,0 L cho An · số dư 500 L')
   expect((document.getElementById('capLit') as HTMLInputElement).value).toBe('400')
+  expect(documents.get('nhienLieuVi/an')).toMatchObject({ soDu: { 1: 500 } })
+  choose('1')
   await sent()
 
   type('capCanCu', 'định mức tháng')

@@ -135,14 +135,14 @@ function veXemTruocCap() {
 /** Days within which "Định mức tháng" is one allowance: such words come back with each, only numbered papers are unique. */
 const ONE_ALLOWANCE = 7
 /** One paper is often handed to two managers. */
-function givenFor(uid: string, paper: string) {
+function givenFor(uid: string, fuel: string, paper: string) {
   const since = /\d/.test(paper) ? '' : addDays(today(), -ONE_ALLOWANCE)
   return recent.data?.find(
     (one) =>
       one.kieu === 'cap' &&
       !one.daHoan &&
       one.uid === uid &&
-      one.loaiId === loaiId &&
+      one.loaiId === fuel &&
       one.ngay > since &&
       !!codeKey(paper) &&
       codeKey(one.canCu) === codeKey(paper),
@@ -150,12 +150,12 @@ function givenFor(uid: string, paper: string) {
 }
 
 /** Of two managers who hear of one mistake each corrects it. */
-const corrected = (uid: string, lit: number) =>
+const corrected = (uid: string, fuel: string, lit: number) =>
   recent.data?.find(
     (one) =>
       one.kieu === 'dieuChinh' &&
       one.uid === uid &&
-      one.loaiId === loaiId &&
+      one.loaiId === fuel &&
       one.lit === lit &&
       one.ngay > addDays(today(), -ONE_ALLOWANCE),
   )
@@ -175,12 +175,13 @@ async function guiCap() {
           : ''
   if (wrong || !nguoi) return toast(wrong, true)
   const { id: uid, hoTen } = nguoi
+  const fuel = loaiId // another one may be chosen for the next slip meanwhile
   const act = adjusts ? 'điều chỉnh' : 'cấp'
   const signed = kind === 'giam' ? -lit : lit
   const sent = entered()
   if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
   if (adjusts || canCu) await recent.load() // a colleague may have done it since
-  const twin = adjusts ? corrected(uid, signed) : givenFor(uid, canCu)
+  const twin = adjusts ? corrected(uid, fuel, signed) : givenFor(uid, fuel, canCu)
   if (
     twin &&
     !(await ask({
@@ -194,7 +195,7 @@ async function guiCap() {
   )
     return
   try {
-    const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId, lit: signed, canCu, ghiChu } as const
+    const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId: fuel, lit: signed, canCu, ghiChu } as const
     const { soDuSau } = await goiCF('nhienLieuViCap', call)
     toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
     if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
