@@ -37,6 +37,7 @@ import {
   isLatex,
   isRefused,
   offeredInstructions,
+  packedElsewhere,
   packing as act,
   passes,
   takenBySlips,
@@ -375,7 +376,9 @@ function goneBySlips() {
 
 /** Mostly the store wrote down the loading of this very container. */
 function goneByVouchers() {
-  const gone = takenByVouchers()
+  const [gone, packed] = [takenByVouchers(), packedElsewhere()]
+  if (packed.length)
+    return html`<p class="text-secondary mt-2 mb-0">Lô ${packed.join(', ')}. Nếu xếp nhầm thì gỡ khỏi đó trước.</p>`
   return gone.length
     ? html`<p class="text-secondary mt-2 mb-0">
         Phiếu kho đã xuất lô

@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { show } from '#components/screens'
+import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { INSTRUCTIONS } from '#records/orders'
 import { openModal } from './container-form-view'
 
-test('who looks for a lot that a voucher of the store gave out reads why it is not offered', async () => {
+test('who looks for a lot that has left by a voucher, or lies in another container, reads why it is not offered', async () => {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
   show('page', () => '')
   const lot = { factory: 'A1', product: 'SVR3L', baleWeight: 35, totalBales: 144, status: 'packed' }
@@ -13,6 +14,8 @@ test('who looks for a lot that a voucher of the store gave out reads why it is n
     [`${INSTRUCTIONS}/di`]: { diCode: 'CT-1', product: 'SVR3L', factory: 'A1', channel: 'eudr' },
     [`${FINISHED_LOTS}/gone`]: { ...lot, code: '191', leftBeside: [{ units: 144 }] },
     [`${FINISHED_LOTS}/here`]: { ...lot, code: '192' },
+    [`${FINISHED_LOTS}/packed`]: { ...lot, code: '193' },
+    [`${CONTAINERS}/c`]: { containerCode: 'CONT-1', lotIds: ['packed'] },
   })
   await openModal()
   const type = (selector: string, value: string) => {
@@ -26,4 +29,6 @@ test('who looks for a lot that a voucher of the store gave out reads why it is n
   expect(shown()).not.toContain('191')
   type('#containerLotFilters input', '191')
   await vi.waitFor(() => expect(shown()).toContain('Phiếu kho đã xuất lô 191.'))
+  type('#containerLotFilters input', '193')
+  await vi.waitFor(() => expect(shown()).toContain('Lô 193 đã ở trong CONT-1'))
 })

@@ -212,6 +212,20 @@ export const takenBySlips = () =>
 export const takenByVouchers = () =>
   form!.search ? _allLots().filter((lot) => leftBeside(lot) > 0 && passes(lot) && !form!.lots.includes(lot)) : []
 
+/**
+ * The same of a lot that lies whole in other containers: who corrects what was loaded looks for it. Numbers begin again each
+ * year: of an older one nothing is said where its number is offered.
+ */
+export function packedElsewhere(): string[] {
+  const { search, lots: offered, open } = form!
+  const isMeant = (lot: FinishedLot | undefined) => !!lot && fold(lot.code) === fold(search) && passes(lot)
+  if (!search || offered.some(isMeant)) return []
+  return containers.flatMap(({ id, containerCode, lotIds = [] }) => {
+    const lot = id === open.id ? undefined : lotIds.map(lotById).find(isMeant)
+    return lot ? [`${lot.code} đã ở trong ${containerCode}`] : []
+  })
+}
+
 async function lookUp(draft: Draft) {
   if (!draft.saved) return
   const unknown = (): Settled => ({ by: 'chưa đọc được tờ khai, kiểm tra mạng rồi mở lại', fields: [] })
