@@ -118,6 +118,7 @@ export function openDialog(options: DialogOptions): Dialog {
   dialog.isRead = !save
   for (const type of ['pointerdown', 'keydown', 'click', 'input'])
     dialog.element.addEventListener(type, () => (dialog.twin = undefined), { capture: true, once: true })
+  closeFieldsWhile(() => dialog.saving, dialog.element)
   const { id: name } = dialog.element
   dialog.holds = () => dialog.changed && (typeof guard === 'function' ? guard() : guard)
   dialog.leave = async () => {
@@ -233,6 +234,21 @@ export function openDialog(options: DialogOptions): Dialog {
       </div>`
   open(dialog, view)
   return dialog
+}
+
+/**
+ * What is typed while a dialog saves would go with it: its fields take nothing. Not by `inert`: a save that refuses a field
+ * leads to it, and only a field that can have the focus takes it.
+ */
+export function closeFieldsWhile(isSaving: () => boolean, dialog: HTMLElement) {
+  const keepOut = (event: Event) => {
+    const field = (event.target as HTMLElement).closest('.modal-body') && (event.target as HTMLElement)
+    if (!field || !isSaving() || ['Tab', 'Escape'].includes((event as KeyboardEvent).key)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!event.cancelable) field.blur() // the word that a telephone's keyboard is still composing
+  }
+  for (const type of ['beforeinput', 'keydown', 'mousedown', 'click']) dialog.addEventListener(type, keepOut, true)
 }
 
 export interface Question {

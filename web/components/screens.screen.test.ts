@@ -218,6 +218,25 @@ test('a dialog asks before typed text is lost, keeps it when saving fails, and g
   expect(document.activeElement).toBe(opener)
 })
 
+test('a dialog that is saving takes nothing more, which would be lost when it closes', async () => {
+  let answer = (_stored: boolean) => {}
+  const run = () => new Promise<boolean>((done) => (answer = done))
+  const body = () => html`<input id="code" /><input id="whole" type="checkbox" />`
+  const dialog = openDialog({ title: 'Sửa', body, save: { label: 'Lưu', run } })
+  const takes = () => {
+    const before = field('#whole').checked
+    field('#whole').click()
+    const typing = new InputEvent('beforeinput', { bubbles: true, cancelable: true })
+    return [field('#code').dispatchEvent(typing), field('#whole').checked !== before]
+  }
+  const saving = dialog.save()
+  expect(takes()).toEqual([false, false])
+  answer(false)
+  await saving
+  expect(takes()).toEqual([true, true])
+  dialog.close()
+})
+
 test('a question is answered with yes only by its button', async () => {
   const answers = [ask({ title: 'Xóa?', yes: 'Xóa phiếu', no: 'Giữ lại', danger: true })]
   expect(document.activeElement?.textContent).toBe('Giữ lại')

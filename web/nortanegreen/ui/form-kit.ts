@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { onBack } from '#components/back-button'
-import { areMeant, askToDrop } from '#components/dialog'
+import { areMeant, askToDrop, closeFieldsWhile } from '#components/dialog'
 import { markField, nameOf } from '#components/field-marks'
 import { reasonOf } from '#utils/reason'
 import { placeBeside } from '#components/mount'
@@ -446,6 +446,7 @@ export const BM = {
           })
           sauKhiMo?.(dialog)
           const button = dialog.querySelector<HTMLButtonElement>('#bm-luu')!
+          closeFieldsWhile(() => button.disabled, dialog)
           button.addEventListener('click', () => void save(dialog, button))
           dialog.addEventListener('keydown', (event) => {
             if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
