@@ -216,6 +216,8 @@ export function openAssign(userId?: string, appOf = '') {
       [...chosen],
       rolesOf(state.appId).flatMap(({ roleId }) => (roles.has(roleId) ? roleId : [])),
     ]
+    // Another application may be looked at while people get theirs, one after the other.
+    const [{ appId }, within, seen] = [state, [...departments], stored]
     if (!users.length) throw new Error('Chọn ít nhất 1 người')
     if (!given.length) throw new Error('Chọn ít nhất 1 vai trò')
     const until = only && users.length === 1 ? state.day : state.day || undefined
@@ -227,8 +229,8 @@ export function openAssign(userId?: string, appOf = '') {
     let wrong = 0
     for (const id of users)
       try {
-        if (id === userId) await assignRoles(id, state.appId, given, [...departments], until, left, stored)
-        else await assignRoles(id, state.appId, given, [...departments], until)
+        if (id === userId) await assignRoles(id, appId, given, within, until, left, seen)
+        else await assignRoles(id, appId, given, within, until)
       } catch (error) {
         console.error('[rights]', id, error)
         if (id === userId && users.length === 1) {

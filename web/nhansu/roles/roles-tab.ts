@@ -4,13 +4,14 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
 import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
-import { db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { db, deleteDoc, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { knownRoles } from './constants'
@@ -106,13 +107,15 @@ async function savePosRole(position: PositionRow) {
   const place = doc(db, 'positionRoles', key)
   const fields = { positionId: position.id, positionName: posName(position.id), appId: appId(), autoApply: true }
   try {
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const now = (await transaction.get(place)).data() as PositionRole | undefined
       const roles = [...rolesWith(now?.roles, sent)].filter((role) => known.has(role))
       const stamps = { updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? '' }
       if (roles.length) transaction.set(place, { ...fields, roles, ...stamps }, { merge: true })
       else if (now) transaction.delete(place)
-    })
+    }
+    // A role taken back meanwhile would count as never given, and stay.
+    await withProgress('Đang lưu…', () => runTransaction(db, store))
   } catch (error) {
     return void failed(error)
   }

@@ -4,10 +4,11 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { busyButton } from '#components/busy-button'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { DepartmentAccess } from '#records/rights'
-import { db, doc, runTransaction } from '#utils/db'
+import { db, doc, runTransaction, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { applications, appChoices, appName, failed, mayChange, page, refresh, unitName } from './page'
 
@@ -36,7 +37,7 @@ async function save() {
   )
     return
   try {
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const place = doc(db, 'appPermissions', `${id}_department_access`)
       const now = (await transaction.get(place)).data() as DepartmentAccess | undefined
       const departments = new Set(now?.departments)
@@ -44,7 +45,9 @@ async function save() {
         if (allowed) departments.add(department)
         else departments.delete(department)
       transaction.set(place, { appId: id, allowAll: sentAll, departments: [...departments] }, { merge: true })
-    })
+    }
+    // A department ticked meanwhile would be dropped with those that are saved.
+    await withProgress('Đang lưu…', () => runTransaction(db, store))
   } catch (error) {
     return void failed(error)
   }
