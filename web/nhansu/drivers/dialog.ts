@@ -1,5 +1,6 @@
 // The dialog of the drivers' accounts, with its panes for a new driver, vehicles and passwords.
 import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
@@ -287,10 +288,11 @@ async function remove({ email, hoTen, vehicles: codes = [] }: Driver) {
 async function saveVehicles() {
   const ticked = [...dialog!.element.querySelectorAll<HTMLInputElement>('[name=vehicle]:checked')]
   const codes = ticked.map(({ value }) => value)
+  const driver = chosen!
   try {
-    await saveVehiclesOf(chosen!, codes)
-    toast(`Đã lưu ${codes.length} xe cho ${chosen!.email}`)
-    show('')
+    await saveVehiclesOf(driver, codes)
+    toast(`Đã lưu ${codes.length} xe cho ${driver.email}`)
+    if (chosen === driver && pane === 'vehicles') show('') // else another one is open by now
     await loadVehicles(true)
   } catch (error) {
     toast(`Lỗi lưu xe: ${reasonOf(error)}`, 'error')
@@ -420,7 +422,8 @@ export async function openDrivers() {
           <button type="button" class=${quiet} @click=${() => show('password')}>Đổi mật khẩu tất cả</button>
           ${progress ? html`<span class="align-self-center" role="status">${progress}</span>` : nothing}
         </fieldset>
-        ${pane ? html`<section class="card card-body mb-3">${panes[pane]()}</section>` : nothing} ${table()}`,
+        ${pane ? html`<section class="card card-body mb-3">${keyed(chosen, panes[pane]())}</section>` : nothing}
+        ${table()}`,
   })
   await load()
 }
