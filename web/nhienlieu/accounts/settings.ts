@@ -6,6 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fuel'
@@ -14,7 +15,7 @@ import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { toldApart } from '#utils/namesakes'
 import { today } from '#utils/dates'
-import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { readAmount, round } from '#utils/numbers'
 import { ddmmyy } from '#nhienlieu/core/format'
 import { firstStart, mergedIds } from '#nhienlieu/core/wallets'
@@ -94,7 +95,7 @@ export async function luuThietLap() {
   const hanMuc = round(litres, 1)
   const { name, hoTen, username } = modules.currentUser!
   try {
-    const saved = await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}
       const now = { ngayBatDau: stored.ngayBatDau ?? '', hanMuc: stored.hanMucUngMacDinh ?? 0 }
       tellOfOthers(was, { ngayBatDau: start, hanMuc }, now, ([name]) => names[name!]!)
@@ -107,8 +108,9 @@ export async function luuThietLap() {
       }
       transaction.set(place(), { ...next, capNhat: serverTimestamp() }, { merge: true })
       return { ...stored, ...next }
-    })
-    begin(saved)
+    }
+    // What is stored takes the place of the form: nobody is added or removed meanwhile.
+    begin(await withProgress('Đang lưu…', () => runTransaction(db, store)))
     toast('Đã lưu thiết lập ví.')
   } catch (error) {
     toast(`Không lưu được: ${reasonOf(error)}`, true)

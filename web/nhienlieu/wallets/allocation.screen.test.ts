@@ -27,7 +27,12 @@ const type = (id: string, value: string) => {
 test('allocates, asks above 500 litres, adjusts only with a wallet and a reason', async () => {
   const { documents } = await withBackend({
     'categoryPersonnel/an': { hoTen: 'An', status: 'active' },
-    'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'DO' }, { id: 2, ten: 'Xăng' }] },
+    'nhienLieuMeta/tomTat': {
+      dsLoai: [
+        { id: 1, ten: 'DO' },
+        { id: 2, ten: 'Xăng' },
+      ],
+    },
     'nhienLieuDanhMuc/vi': { hanMucUngMacDinh: 30 },
     'nhienLieuSoCai/cu': {
       kieu: 'cap',
