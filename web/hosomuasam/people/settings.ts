@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { behind } from '#components/behind'
-import { saveForm } from '#components/save-form'
+import { withProgress } from '#components/progress'
+import { type SaveForm, saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { ddmm, docNgay } from '#hosomuasam/core/dates'
 import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'
@@ -114,7 +115,7 @@ const unread = (element: HTMLElement) =>
 async function save(element: HTMLElement, before: Partial<ProcurementSettings>) {
   const mine = typedIn(element, before)
   try {
-    await saveForm<ProcurementSettings>({
+    const form: SaveForm<ProcurementSettings> = {
       at: doc(db, C_CH, 'chung'),
       settings: true,
       shown: before,
@@ -123,7 +124,8 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
       idOf,
       hold: undefined,
       done: 'Đã lưu cấu hình',
-    })
+    }
+    await withProgress('Đang lưu…', () => saveForm(form)) // the dialog closes then, with all that is typed meanwhile
   } catch (error) {
     console.error(error)
     toast(`Không lưu được: ${reasonOf(error)}`, 'loi')

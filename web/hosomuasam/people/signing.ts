@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { behind } from '#components/behind'
 import { choices, longChoices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { CHO_KY } from '#hosomuasam/constants'
@@ -29,7 +30,7 @@ import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { chiXem, henLuu, laAdmin, S } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
-import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { nhanSuNgam, phongCuaToi } from './personnel'
@@ -261,12 +262,13 @@ async function keepDefaults(button: HTMLElement) {
   const shown = part(tpMacDinhPhong(timPhong(S.phongBan, docCho(source, 'pb'))))
   let saved = mine
   try {
-    await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const place = doc(db, C_CH, signersId(pb.ma))
       const stored = part((await transaction.get(place)).data())
       saved = (merge<unknown>({ shown, mine, stored }) ?? mine) as typeof mine
       transaction.set(place, { ...saved, sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' })
-    })
+    }
+    await withProgress('Đang lưu…', () => runTransaction(db, store)) // what is stored takes the place of what is typed
   } catch (error) {
     console.error(error)
     return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
