@@ -5,6 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
+import { withProgress } from '#components/progress'
 import { drawNow, redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -84,8 +85,12 @@ export async function saveIsoRoleAssignment() {
   }
   try {
     const whom = { userId, appId: ISO_APP_ID, seen: { roles: _isoRolesOf(personOf(userId)) } }
-    if (roles.length) await _callRoleFn('assignUserRoleHttp', { ...whom, roles, scopes: { departments: [] } })
-    else await _callRoleFn('removeUserRoleHttp', whom)
+    // The ticks follow what was saved: nobody changes them meanwhile.
+    await withProgress('Đang lưu...', () =>
+      roles.length
+        ? _callRoleFn('assignUserRoleHttp', { ...whom, roles, scopes: { departments: [] } })
+        : _callRoleFn('removeUserRoleHttp', whom),
+    )
   } catch (error) {
     showToast(`Không lưu được vai trò: ${reasonOf(error)}`, 'error')
     const now = await getDocFromServer(doc(db, PERSONNEL, userId)).catch(() => null)
