@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applyItamPerms, ItamAccess, itamGuard } from '#itam/access'
@@ -23,6 +24,7 @@ import {
   query,
   runTransaction,
   serverTimestamp,
+  type Transaction,
   where,
 } from '#utils/db'
 import { sha256 } from '#utils/digest'
@@ -41,9 +43,13 @@ const type = (text: string) => (typing = { text, shown: typing?.shown ?? config.
 const me = () => modules.currentUser?.email || modules.currentUser?.id || ''
 const fail = (error: unknown) => showToast(`Lỗi: ${reasonOf(error)}`, 'error')
 
+/** Fields are emptied, or read anew, when it is done: nobody types into them meanwhile. */
+const store = (work: (transaction: Transaction) => Promise<void>) =>
+  withProgress('Đang lưu…', () => runTransaction(db, work))
+
 /** Decides on the settings as they are stored now. */
 const change = (decide: (now: ItSettings) => ItSettings) =>
-  runTransaction(db, async (transaction) => {
+  store(async (transaction) => {
     const now = ((await transaction.get(main)).data() as ItSettings | undefined) ?? {}
     transaction.set(main, { ...decide(now), updatedAt: serverTimestamp() }, { merge: true })
   })
@@ -87,7 +93,7 @@ export async function saveAccessControl() {
   }
   const enabled = (document.getElementById('cfgAccessControl') as HTMLInputElement).checked
   try {
-    await runTransaction(db, async (transaction) => {
+    await store(async (transaction) => {
       transaction.set(access, { enabled, updatedAt: serverTimestamp(), updatedBy: me() }, { merge: true })
     })
     publish({ ITAM_ACCESS_CONTROL: enabled })

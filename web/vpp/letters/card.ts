@@ -220,7 +220,7 @@ export function veThe(letter: Letter) {
       <strong class="text-break">📄 ${letter.ten}</strong>
       <a href=${letter.url} target="_blank" rel="noopener">Mở tệp ↗</a> <span class="k-push">${tag(letter)}</span>
     </div>
-    <div class="card-body row g-3">
+    <div class="card-body row g-3" ?inert=${letter.trangThai === 'luu' /* what is changed now would miss the order */}>
       ${letter.trangThai === 'da-nhan' ? nothing : html`<div class="col-lg-5">${preview(letter)}</div>`}
       <div class=${letter.trangThai === 'da-nhan' ? 'col-12' : 'col-lg-7'}>${state(letter, at)}</div>
     </div>
