@@ -38,6 +38,11 @@ const change = (id: string, decide: (stored: SupervisionMinutes) => object | und
     return !!changes
   })
 
+/** Over a slow line people open others meanwhile: these must not be taken for the ones that they had confirmed. */
+function mustStay(id: string) {
+  if (form.id !== id) throw new Error('Biên bản khác vừa được mở. Mở lại biên bản cần làm rồi bấm lại.')
+}
+
 /** The PDF holds what is saved: text that still stands in the form goes there first. */
 async function settleTyped() {
   if (!isTyped()) {
@@ -53,12 +58,14 @@ async function settleTyped() {
 const NAMED = 8
 
 /** Weighings are corrected after the tables were filled: nobody signs kilograms that the station no longer has. */
-async function settleWeighed() {
+async function settleWeighed(id: string) {
   const { news, take } = await reweighed()
+  mustStay(id)
   if (!news.length) return true
   const more = news.length > NAMED ? `\n… và ${news.length - NAMED} dòng khác` : ''
   const text = `Từ lúc lấy sản lượng vào biên bản:\n${news.slice(0, NAMED).join('\n')}${more}`
   if (!(await question('Trạm cân đã sửa phiếu cân', text, 'Lấy số mới rồi tiếp tục'))) return false
+  mustStay(id)
   take()
   return saveTyped()
 }
@@ -118,11 +125,13 @@ export function bbHoiSoBB(code: string, news: readonly string[] = []) {
 
 export async function bbXacNhan() {
   if (!bbLaToTruong(form.data, _uid())) return toast('Chỉ tổ trưởng được xác nhận', 'err')
-  const shown = form.data
-  if (!form.id || !(await settleTyped())) return
+  const { id, data: shown } = form
+  if (!id || !(await settleTyped())) return
   try {
-    if (!(await settleWeighed())) return
-    const data = await readAgain()
+    mustStay(id)
+    if (!(await settleWeighed(id))) return
+    const data = await readAgain(id)
+    mustStay(id)
     // Members go on filling in their blocks.
     const isNews = (block: string) =>
       blockOf(data, block)._boi !== _uid() && blockOf(data, block)._luc !== blockOf(shown, block)._luc
@@ -133,18 +142,20 @@ export async function bbXacNhan() {
 
 Vẫn xác nhận để chuyển sang bước ký?`
     if (missing.length && !(await question('Xác nhận biên bản', text, 'Vẫn xác nhận'))) return
-    const minutesCode = data.maBienBan || (await newCode(data))
+    const minutesCode = data.maBienBan || (await newCode(id, data))
+    mustStay(id)
     const minutesNumber = await bbHoiSoBB(minutesCode, news)
     if (!minutesNumber || bbDangBan()) return
+    mustStay(id)
     await confirm(minutesCode, minutesNumber)
   } catch (error) {
     bbLoi(error)
   }
 }
 
-async function newCode({ ngay, doiId, toId, diemGiao, toGiamSatId }: SupervisionMinutes) {
+async function newCode(id: string, { ngay, doiId, toId, diemGiao, toGiamSatId }: SupervisionMinutes) {
   const code = await bbSinhMa(ngay || today(), doiId, toId || diemGiao, toGiamSatId)
-  await updateDoc(doc(db, SUPERVISION_MINUTES, form.id), { maBienBan: code, ...traces() }).catch(console.warn)
+  await updateDoc(doc(db, SUPERVISION_MINUTES, id), { maBienBan: code, ...traces() }).catch(console.warn)
   return code
 }
 
@@ -185,9 +196,11 @@ export async function bbDungLaiPDF() {
   if (!bbLaToTruong(form.data, _uid())) return toast('Chỉ tổ trưởng dựng lại được', 'err')
   const SIGNED = 'Đã có người ký — dùng “Mở lại để sửa” nếu cần đổi nội dung'
   if (bbDaCoChuKy(form.data)) return toast(SIGNED, 'err')
+  const { id } = form
   if (bbDangBan() || !(await settleTyped())) return
   try {
-    if (!(await settleWeighed())) return
+    mustStay(id)
+    if (!(await settleWeighed(id))) return
   } catch (error) {
     return bbLoi(error)
   }

@@ -14,6 +14,7 @@ import { modules } from '#utils/modules'
 import { accountsOf, bbKyKey, membership } from './core/rights'
 import { stamp } from './core/values'
 import { minutesForm } from './form'
+import { bbXacNhan } from './life'
 import { bbLoad, bbThuDOM, choosePlace, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbMoLapTo } from './people'
 import { bbSave, bbSaveBlock } from './saving'
@@ -86,6 +87,24 @@ test('the first block makes the minutes once, and two people keep what each of t
   await bbLoad()
   await bbSaveBlock('m1')
   expect(stored()[0]!.data.maBienBan).toBe('GS-261119-CX-SO5-T2-02')
+})
+
+test('over a slow line a remark that is written anew stands once, and minutes opened meanwhile are not confirmed', async () => {
+  const { backend, stored } = await open()
+  type('m1', 'nhanXet', 'Mưa đêm')
+  const saving = bbSaveBlock('m1')
+  await new Promise((done) => setTimeout(done))
+  type('m1', 'nhanXet', 'Trời nắng')
+  await saving
+  await bbSaveBlock('m1')
+  expect(stored()[0]!.data.m1.nhanXet).toBe('Trời nắng')
+
+  const other = { ...stored()[0]!.data, diemGiao: 'SO6', toId: 'SO6' }
+  backend.documents.set(`${SUPERVISION_MINUTES}/other`, other)
+  const confirming = bbXacNhan()
+  Object.assign(form, { id: 'other', data: other })
+  await confirming
+  expect(stored().map(({ data }) => data.trangThai)).toEqual(['nhap', 'nhap'])
 })
 
 test('what was typed under the wrong day goes along to the right one, without the kilograms of the wrong one', async () => {

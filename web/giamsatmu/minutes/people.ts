@@ -227,6 +227,7 @@ export async function bbMoLapTo() {
     return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
   if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
   const minutes = current()
+  const { id } = form
   const group: Group = new Map()
   for (const member of minutes.thanhVien ?? []) {
     const vai = bbVaiMa(member, minutes as Minutes)
@@ -244,16 +245,17 @@ export async function bbMoLapTo() {
         return false
       }
       const fields = { toTruongUid: uid, toTruongTen: name, ...membership(membersOf({ uid, ten: name }, group)) }
-      if (form.id) {
-        const ref = doc(db, SUPERVISION_MINUTES, form.id)
+      const at = id || form.id // made meanwhile
+      if (at) {
+        const ref = doc(db, SUPERVISION_MINUTES, at)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
           if (!stored || !mayArrange(stored, _uid(), standsIn(stored)))
             throw new Error(stored ? FROZEN : 'Biên bản không còn')
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: _uid() })
         })
-        Object.assign(form.data!, fields)
-        if (form.data!.pdfUrl) toast(SIGNED_PART, 'info')
+        if (form.id === at) Object.assign(form.data!, fields)
+        if (minutes.pdfUrl) toast(SIGNED_PART, 'info')
       } else {
         Object.assign(form.arranged, fields)
         await keepArranged()
@@ -267,9 +269,9 @@ export async function bbMoLapTo() {
 
 /** The file that others have signed stays as it is, with an empty box. */
 export async function passOver({ kyKey, ten }: SigningRow) {
+  const ref = doc(db, SUPERVISION_MINUTES, form.id)
   const text = `${ten} không ký được nữa. Chữ ký của những người khác được giữ nguyên, ô ký của ${ten} để trống.`
   if (!(await ask({ title: 'Không chờ chữ ký này?', text, yes: 'Không chờ nữa' }))) return
-  const ref = doc(db, SUPERVISION_MINUTES, form.id)
   try {
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as Minutes

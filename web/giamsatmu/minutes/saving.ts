@@ -73,7 +73,8 @@ const nextStamp = () => stamp((last = Math.max(rightNow(), last + 1000)))
 /** Sends the blocks as one entry. False: they wait on the device. Fails with what was refused. */
 export async function write(blocks: readonly string[]): Promise<boolean> {
   const luc = nextStamp()
-  const sent = Object.fromEntries(blocks.map((block) => [block, { ...form.typed[block] }]))
+  const { typed, seen } = form // other minutes, opened meanwhile, have their own
+  const sent = Object.fromEntries(blocks.map((block) => [block, { ...typed[block] }]))
   const entered = blocks.map((block) => {
     const shown = bbThuDOM(block)
     const fields = Object.fromEntries(Object.keys(sent[block] ?? {}).map((field) => [field, shown[field]]))
@@ -100,12 +101,12 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
     throw error
   } finally {
     for (const block of blocks.filter((one) => !(one in refused))) {
-      const now = form.typed[block] ?? {}
+      const now = typed[block] ?? {}
       for (const [field, value] of Object.entries(sent[block] ?? {}))
         if (JSON.stringify(now[field]) === JSON.stringify(value)) {
           delete now[field]
-          delete form.seen[block]?.[field]
-        }
+          delete seen[block]?.[field]
+        } else if (seen[block]) seen[block][field] = value // typed on: from what was just saved
     }
     keepTyped()
   }
