@@ -62,18 +62,19 @@ async function save() {
 }
 
 async function saveChannels() {
+  const sent = new Map(ticked)
   await EudrChannels.load() // the profiles are stored whole: what others have ticked meanwhile stays
   const profiles = Object.fromEntries(
     EudrChannels.keys().map((key) => {
       const profile: ChannelProfile = { ...EudrChannels.profile(key) }
-      for (const [flag] of flags) profile[flag] = ticked.get(`${key} ${flag}`) ?? profile[flag]
+      for (const [flag] of flags) profile[flag] = sent.get(`${key} ${flag}`) ?? profile[flag]
       return [key, profile]
     }),
   ) as Record<ChannelKey, ChannelProfile>
   try {
-    const containerShipsWarehouse = ticked.get('warehouse') ?? EudrChannels.shipsWarehouse()
+    const containerShipsWarehouse = sent.get('warehouse') ?? EudrChannels.shipsWarehouse()
     await EudrChannels.saveConfig(profiles, { containerShipsWarehouse })
-    ticked.clear()
+    for (const [name, checked] of sent) if (ticked.get(name) === checked) ticked.delete(name)
     redraw()
     showToast('Đã lưu quy tắc kênh bán hàng!', 'success')
   } catch (error) {
