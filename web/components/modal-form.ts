@@ -15,6 +15,7 @@ import { refusalOf } from './field-marks'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
 import { bounds, stands } from './stands'
+import { starred } from './starred'
 import { timeField } from './time-cell'
 import { unlessTyped } from './unless-typed'
 
@@ -292,7 +293,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       @change=${notice}
     >
       <label class=${field.required ? 'mf-label mf-required form-label k-req' : 'mf-label form-label'} for=${idOf(key)}
-        >${label}</label
+        >${starred(label)}</label
       >
       ${input(field)} ${below}
     </div>`

@@ -1,6 +1,7 @@
 // A select with its label, in a form or over a list: `selectField('payTeam', 'Đội', choices(teams, tab.team, 'Mọi đội'), (team) => …)`.
 import { html, nothing } from 'lit-html'
 import { redraw } from './screens'
+import { starred } from './starred'
 
 /** The views are drawn again after the change: without a `change` they read the choice by `typed(id)`. */
 const changes = (change?: (value: string) => unknown) => (event: Event) => {
@@ -17,7 +18,7 @@ export const selectField = (
   { look = '', required = false, disabled = false } = {},
 ) =>
   html`<div class=${look || nothing}>
-    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${starred(label)}</label>
     <select class="form-select" id=${id} ?disabled=${disabled} @change=${changes(change)}>
       ${options}
     </select>

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { drawn } from '#components/map'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
+import { starred } from '#components/starred'
 import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
 import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
@@ -147,7 +148,7 @@ function openAddWorkZoneModal() {
       html`${fields.map(
           ([id, label, hint, value]) =>
             html`<div class="mb-3">
-              <label class="form-label" for=${id}>${label}</label>
+              <label class="form-label" for=${id}>${starred(label)}</label>
               <input
                 class="form-control"
                 id=${id}

@@ -7,6 +7,7 @@ import { openDialog } from '#components/dialog'
 import { firstOf } from '#components/paper'
 import { drawFront, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { starred } from '#components/starred'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
 import { type ContainerStatus, containerStatus } from '#records/containers'
@@ -92,7 +93,7 @@ const isFixed = (key: 'code' | keyof typeof storedAs) => {
 
 const text = (id: string, label: string, key: 'code' | keyof typeof storedAs) =>
   html`<div class="col-6 col-md-4">
-    <label class="form-label" for=${id}>${label}</label>
+    <label class="form-label" for=${id}>${starred(label)}</label>
     <input
       class=${key === 'contNo' || key === 'bill' ? 'form-control text-uppercase' : 'form-control'}
       id=${id}

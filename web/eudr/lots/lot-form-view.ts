@@ -8,6 +8,7 @@ import { openDialog } from '#components/dialog'
 import { type NumberField, numberField, readTyped } from '#components/number-field'
 import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
+import { starred } from '#components/starred'
 import { showToast } from '#components/toast'
 import { FINISHED_LOT_HELD } from '#records/finished-lots'
 import { SUBTYPE } from '#eudr/blending/core/fills'
@@ -70,7 +71,7 @@ const number = (id: string, label: string, field: NumberField, typing?: NumberFi
     class="col-6 col-md-2"
     @input=${({ target }: Event) => typing?.(readTyped((target as HTMLInputElement).value, field))}
   >
-    <label class="form-label" for=${id}>${label}</label>
+    <label class="form-label" for=${id}>${starred(label)}</label>
     ${numberField({ ...field, id })}
   </div>`
 

@@ -6,6 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
+import { starred } from '#components/starred'
 import { NhansuState } from '#nhansu/state'
 import type { Driver } from '#records/drivers'
 import { readSheets } from '#utils/excel'
@@ -306,7 +307,7 @@ const quiet = 'btn btn-outline-secondary'
 const cancel = html`<button type="button" class=${quiet} @click=${() => show('')}>Hủy</button>`
 const input = (name: string, label: string, type = 'text', first = false) =>
   html`<label class="col-12 col-md-4"
-    >${label}
+    >${starred(label)}
     <input class="form-control" name=${name} type=${type} autocomplete="off" ?data-first=${first} />
   </label>`
 
