@@ -18,11 +18,12 @@ import { ordering, submitOrder } from './submit'
 
 const day = 86_400_000
 const person = { uid: 'an', role: 'user', hoTen: 'An' } as const
-const press = (text: string) =>
+const press = (text: string, then = () => {}) =>
   vi.waitFor(() => {
     const button = [...document.querySelectorAll('button')].find((one) => one.textContent!.trim() === text)
     if (!button) throw new Error(`no button ${text}`)
     button.click()
+    then()
   })
 const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()
 
@@ -67,12 +68,13 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   await sent
   expect(said()).toContain('Đơn vị của bạn vừa đổi')
   sent = submitOrder()
-  await press('Gửi đơn')
+  await press('Gửi đơn', () => addToCart('but')) // for the next order, while this one is sent
   await sent
   const [order] = orders()
   expect(order).toMatchObject({ status: 'Chờ ký eOffice', requesterId: 'an', itemCount: 3, sessionName: 'Quý 1' })
   expect(order).toMatchObject({ department: 'Kho', departmentId: 'kho' })
-  expect(cart).toEqual([])
+  expect(cart).toMatchObject([{ productId: 'but', quantity: 1 }])
+  cart.length = 0
   expect(letterMarkup(order!)).toContain('Giấy &lt;A4&gt;')
   expect(letterMarkup(order!)).toContain(order!.maDK)
 

@@ -46,11 +46,10 @@ export interface CartState {
 let draft: { id: string; sessionId: string } | undefined
 
 /** The cart as an order, under the names that the catalogue has today: copied orders and templates may have older ones. */
-function orderOfCart(): SentOrder {
-  const { sessionId } = ordering
+function orderOfCart({ sessionId, items: ordered }: CartState): SentOrder {
   const again = draft?.sessionId === sessionId
   const user = me()
-  const items = cart.map(({ productId, quantity, ...line }) => {
+  const items = ordered.map(({ productId, quantity, ...line }) => {
     const { name, unit } = allProducts.find(({ id: known }) => known === productId) ?? line
     return { productId, name, unit: unit || 'Cái', quantity }
   })
@@ -111,14 +110,16 @@ export async function submitOrder() {
     redraw()
   }
   if (!ordering.sessionId) return showToast('error', 'Vui lòng chọn đợt đăng ký')
-  const lines = cart.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
+  // What is added after the question belongs to the next order.
+  const agreed: CartState = { sessionId: ordering.sessionId, items: cart.map((line) => ({ ...line })) }
+  const lines = agreed.items.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
   const text = `${lines}\n\nSau khi gửi, app mở GIẤY ĐỀ NGHỊ để lưu PDF và trình ký số trên eOffice.`
   if (!(await ask({ title: 'Gửi đơn đăng ký?', text, yes: 'Gửi đơn' }))) return
   // At once: later the browser would take it for an advertisement. Without a line it would stay empty.
   const page = lineIsAway() ? null : window.open('', '_blank')
   if (page) page.document.body.textContent = 'Đang lưu đơn và tạo giấy đề nghị…'
   const closed = () => {
-    const session = allSessions.find(({ id }) => id === ordering.sessionId)
+    const session = allSessions.find(({ id }) => id === agreed.sessionId)
     return session && closedNow(session)
   }
   ordering.sending = true
@@ -136,7 +137,7 @@ export async function submitOrder() {
   let isThere: boolean
   try {
     if (!(await knowsDuties())) throw new Error('Chưa đọc được đơn vị của bạn. Kiểm tra mạng rồi gửi lại.')
-    entry = orderOfCart()
+    entry = orderOfCart(agreed)
     const { items, sessionName } = entry.order
     const says = items.map(({ name, quantity }) => `${name} x${quantity}`)
     const title = `Đơn văn phòng phẩm${sessionName && ` · ${sessionName}`}`
