@@ -111,3 +111,18 @@ test('what an older program stored stays with a save, though no list offers it',
   expect(input('team').value).toBe('t2')
   form.close()
 })
+
+test('a form that is being saved takes no typing: it closes with what it has sent', async () => {
+  let arrive = () => {}
+  const onSave = () => new Promise<void>((done) => (arrive = done))
+  const titleConfig = { create: 'Thêm phiếu', edit: 'Sửa phiếu' }
+  ModalForm.create('f', { titleConfig, fields: [{ key: 'note', label: 'Ghi chú' }], onSave }).open()
+  drawNow()
+  const takesTyping = () =>
+    input('note').dispatchEvent(new InputEvent('beforeinput', { bubbles: true, cancelable: true, data: 'a' }))
+  expect(takesTyping()).toBe(true)
+  await save()
+  expect(takesTyping()).toBe(false)
+  arrive()
+  await vi.waitFor(() => expect(input('note')).toBeNull())
+})
