@@ -1,6 +1,7 @@
 // Stores a sheet of corrective actions: under a number of its own, never over a colleague's words, and named by its finding.
 import { ask, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
@@ -123,7 +124,9 @@ async function save(sheet: OpenSheet, silent: boolean) {
     const isProposed = written.carCode === sheet.proposed && !locked
     if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
     const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
-    const saved = await corrections.save({ ...before, ...change } as CorrectiveAction, before)
+    const store = () => corrections.save({ ...before, ...change } as CorrectiveAction, before)
+    // Then the dialog closes, with all that would be typed meanwhile.
+    const saved = await (silent ? store() : withProgress('Đang lưu…', store))
     const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
     if (isProposed && entry.carCode !== sheet.proposed) {
       row.carCode = entry.carCode

@@ -6,6 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField, typedNumber } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -296,7 +297,8 @@ function keep(one: NonNullable<typeof opened>) {
  * Writes what was typed here into the evaluation as it is by now, unless somebody has signed it meanwhile, and the
  * results into the analyst's profile.
  */
-async function store(change: Partial<Evaluation>) {
+const store = (change: Partial<Evaluation>) => withProgress('Đang lưu…', () => write(change))
+async function write(change: Partial<Evaluation>) {
   const known = opened?.id
   const by = modules.currentUser?.id ?? null
   const typed = draft!

@@ -266,3 +266,27 @@ test('a record with its signed copy is closed, also for pages that were opened b
   await updateDoc(place, { ketLuan: 'mới' })
   expect(backend.documents.get(`${REVIEWS}/a`)).toMatchObject({ ketLuan: 'mới', buocTiep: { gui: { by: 'tester' } } })
 })
+
+test('nobody types into a record that closes as soon as it is stored', async () => {
+  await withBackend({ [`${SUPPLIERS}/a`]: stored })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclNCC.loadAll()
+    QlclNCC.mo('a')
+    QlclNCC.dat('phamVi', 'Cân và quả cân')
+    const { book } = QlclNCC.options
+    const store = book.save
+    const isVeiled = () => !!document.querySelector('.k-veil')
+    const during: boolean[] = []
+    vi.spyOn(book, 'save').mockImplementation((...args) => {
+      during.push(isVeiled())
+      return store(...args)
+    })
+    await QlclNCC.luu()
+    expect([QlclNCC.row, during, isVeiled()]).toEqual([null, [true], false])
+  } finally {
+    vi.restoreAllMocks()
+    modules.currentUser = before
+  }
+})

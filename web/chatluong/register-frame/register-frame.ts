@@ -5,6 +5,7 @@
 import { ask, askToDrop, type Question } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Attachment, isSameAttachment } from '#records/attachments'
@@ -223,7 +224,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
         return false
       }
       try {
-        result = await book.save(written, before)
+        const store = () => book.save(written, before)
+        // Then the record is closed, with all that would be typed meanwhile.
+        result = await (silent || options.staysOpen ? store() : withProgress('Đang lưu…', store))
       } catch (error) {
         if (error instanceof NumberTaken) {
           taken = number

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Assessment, type Judgement, ASSESSMENTS_HELD } from '#records/laboratory-people'
@@ -212,7 +213,7 @@ function openAssessment(userId: string, of: number | string) {
     const text = 'Sau khi ký sẽ không sửa được trực tiếp.'
     if (!(await ask({ title: 'Ký phê duyệt phiếu đánh giá?', text, yes: 'Ký phê duyệt' }))) return false
     const { hoTen, name } = modules.currentUser ?? {}
-    const { entry } = await writeAt(assessments, id, (now): Partial<Assessment> => {
+    const approved = (now: Assessment | undefined): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
       // A signature stands under what the signer has seen.
       if (now && !same(contentOf(now), before))
@@ -228,7 +229,8 @@ function openAssessment(userId: string, of: number | string) {
         chucDanh: positionOf(userId),
         kyTPQLCL: { userId: myId(), ten: hoTen || name || '', ngayKy: today() },
       }
-    })
+    }
+    const { entry } = await withProgress('Đang ký…', () => writeAt(assessments, id, approved))
     followed = entry
     showToast('Đã ký phê duyệt')
   })
