@@ -7,6 +7,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { suggestions } from '#components/choices'
@@ -142,7 +143,7 @@ export function tbHuySua() {
 
 async function save(dossier: Dossier) {
   const { device, kind, editing, dialog } = dossier
-  const entry = entryIn(dossier)
+  const [key, entry] = [entryKey(dossier), entryIn(dossier)]
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, file } = entry
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
   const [fault] = faultsOf(DEVICE_RECORDS, { ngay, hanKeTiep, uValue, reqValue }).filter(({ unlikely }) => !unlikely)
@@ -154,7 +155,8 @@ async function save(dossier: Dossier) {
     const text = 'Bản ghi này không có số giấy, nội dung hay bản quét. Vẫn ghi thêm?'
     if (!(await ask({ title, text, yes: 'Ghi thêm' }))) return
   }
-  if (file) entry.uploaded ??= await uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file)
+  const upload = () => uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file!)
+  if (file) entry.uploaded ??= await withProgress('Đang tải tệp…', upload)
   const { uploaded } = entry
   const fields = {
     ngay,
@@ -168,15 +170,17 @@ async function save(dossier: Dossier) {
     unit: unit.trim(),
   }
   const scan = uploaded && { fileUrl: uploaded.url, fileName: uploaded.ten, filePath: uploaded.duong }
-  await changeRecord({
+  const change = {
     id: editing?.id,
     // A colleague may have changed the rest of the record, or moved it to another device.
     fields: {
       ...(editing ? changes(fields, entryOf(editing, device)) : { equipId: device.id, loai: kind, ...fields }),
       ...scan,
     },
-  })
-  dossier.entries.delete(entryKey(dossier))
+  }
+  // Then the form is emptied: nobody types into it meanwhile, or turns to another one.
+  await withProgress('Đang lưu…', () => changeRecord(change))
+  dossier.entries.delete(key)
   dossier.editing = undefined
   dialog.changed = dossier.checks.changed
   showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${_tbCfLoai(kind).ten.toLowerCase()}`)

@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
@@ -61,9 +62,10 @@ function tbThemTroLai(checks: ReturnChecks) {
 async function tbLuuTroLai(checks: ReturnChecks) {
   const { device, rows } = checks
   try {
-    const stored = await changeDevice(device.id, ({ kiemTraTroLai = [] }) => ({
-      kiemTraTroLai: mergedChecks(checks, kiemTraTroLai),
-    }))
+    const store = () =>
+      changeDevice(device.id, ({ kiemTraTroLai = [] }) => ({ kiemTraTroLai: mergedChecks(checks, kiemTraTroLai) }))
+    // What is stored takes the place of the rows: nobody types into them meanwhile.
+    const stored = await withProgress('Đang lưu…', store)
     devices.put(device.id, stored)
     Object.assign(checks, returnChecks({ ...device, ...stored }))
   } catch (error) {
