@@ -166,6 +166,8 @@ export async function saveThresholds() {
   const before = page.judge
   try {
     page.judge = judgeBy(standardOf(await save<StoredThresholds>('thresholds', forms.limits.shown, read.sent)))
+    forms.limits = limitsForm()
+    redraw()
   } catch (error) {
     return toast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
@@ -178,7 +180,6 @@ export async function saveThresholds() {
     .map(([label, was, is]) => `${label} ${was} → ${is}`)
   await writeAudit(LIMITS_CHANGED, [detail, ...(limits.length ? limits : [LIMITS_STAY])].join(' · '))
   toast('Đã lưu ngưỡng', 'success')
-  forms.limits = limitsForm()
   renderConfig()
   await loadDashboard()
 }
@@ -204,12 +205,13 @@ export async function saveStations() {
   }
   try {
     takeStations(await save<StationSettings>('stations', shown, sent))
+    forms.stations = stationsForm()
+    redraw()
   } catch (error) {
     return toast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   await writeAudit('Sửa trạm (tên/toạ độ)', knownTags().map(stName).join(', '))
   toast('Đã lưu trạm', 'success')
-  forms.stations = stationsForm()
   renderConfig()
   await loadDashboard()
 }
@@ -229,6 +231,8 @@ export async function saveRecipients() {
   if (wrong.length) return toast(`Email sai định dạng: ${wrong.join(', ')}`, 'error')
   try {
     takeRecipients(await save<Recipients>('alertRecipients', shown, { emails, enabled: !!typed.enabled, byStation }))
+    forms.mail = mailForm()
+    redraw()
   } catch (error) {
     return toast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
@@ -237,7 +241,6 @@ export async function saveRecipients() {
   const detail = `Tất cả trạm: ${MAIL.emails.length}${each.join('')} · ${MAIL.enabled ? 'bật' : 'tắt'}`
   await writeAudit('Sửa email nhận cảnh báo', detail)
   toast('Đã lưu danh sách email', 'success')
-  forms.mail = mailForm()
   renderConfig()
 }
 

@@ -42,7 +42,11 @@ test('two administrators keep each other’s changes, and the log its last 200 e
   expect(page.judge.THRESHOLDS.COD!.max).toBe(67.5)
   const shown: StoredThresholds = { coef: { Kq: 0.9, Kf: 1 }, COD: { min: null, max: 75, pre: null } }
   documents.update(`${ENV_CONFIG}/thresholds`, { 'COD.max': 60, preAlarmPct: 0.7 }) // meanwhile, elsewhere
-  await save('thresholds', shown, { ...shown, COD: { min: null, max: 75, pre: 0.8 } })
+  const saving = save('thresholds', shown, { ...shown, COD: { min: null, max: 75, pre: 0.8 } })
+  const isVeiled = () => !!document.querySelector('.k-veil')
+  expect(isVeiled()).toBe(true) // the fields are filled anew by the answer
+  await saving
+  expect(isVeiled()).toBe(false)
   expect(documents.get('envConfig/thresholds')).toEqual({
     coef: { Kq: 0.9 },
     preAlarmPct: 0.7,

@@ -1,4 +1,5 @@
 // What the stations are judged by: read at the page's start, saved so that two administrators keep each other's changes.
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import {
   AUDIT_KEPT,
@@ -9,7 +10,7 @@ import {
   type StationSettings,
   type StoredThresholds,
 } from '#records/environment'
-import { type DocumentData, db, doc, getDoc, runTransaction } from '#utils/db'
+import { type DocumentData, db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
@@ -81,15 +82,20 @@ const nameOf = (path: string[]) =>
     )
     .join(' ')
 
-/** Stores what `sent` changed against `shown`, on top of what others have stored since; gives the result. */
-export const save = <Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) =>
-  runTransaction(db, async (transaction) => {
+/**
+ * Stores what `sent` changed against `shown`, on top of what others have stored since; gives the result. The fields are then
+ * filled by it: nobody types into them meanwhile.
+ */
+export function save<Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) {
+  const store = async (transaction: Transaction) => {
     const now = (await transaction.get(place(name))).data()
     if (now) tellOfOthers(shown, typedOf(sent), now, nameOf)
     const next = merged(shown, sent, now) as Stored
     transaction.set(place(name), next)
     return next
-  })
+  }
+  return withProgress('Đang lưu…', () => runTransaction(db, store))
+}
 
 /** A change stays saved when its entry is not. */
 export async function writeAudit(action: string, detail = '') {
