@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { failure, redraw, typed } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tickMatrix } from '#components/tick-matrix'
@@ -99,7 +100,8 @@ function settled(id: string, message: string) {
 export async function savePerm(id: string) {
   if (!_guardAdmin('Chỉ admin được cấp quyền')) return
   try {
-    await SxPerm.saveUser(id, pruned(copyOf(id)), begun.get(id))
+    // What is ticked meanwhile would go with the copy that is saved.
+    await withProgress('Đang lưu…', () => SxPerm.saveUser(id, pruned(copyOf(id)), begun.get(id)))
     const hasFactory = SxPerm.getUser(id)?.factories?.length || organisation.managers[id]?.length
     settled(id, 'Đã lưu phân quyền.')
     if (!hasFactory) notify('Người này chưa được tích nhà máy nào. Bấm ⚙ Cấu hình để tích.', 'warning')
@@ -113,7 +115,7 @@ export async function removePerm(id: string) {
   const question = 'Gỡ toàn bộ phân quyền của người dùng này? Họ sẽ trở về mặc định (theo nhà máy được gán).'
   if (!(await showConfirm(question))) return
   try {
-    await SxPerm.saveUser(id, null)
+    await withProgress('Đang gỡ…', () => SxPerm.saveUser(id, null))
     settled(id, 'Đã gỡ phân quyền.')
   } catch (error) {
     failed('Lỗi gỡ quyền: ', error)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { saveForm } from '#components/save-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -13,7 +14,7 @@ import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-source
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
-import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
+import { db, doc, getDoc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
 import { mergedRows } from '#utils/merged-members'
 import { notify } from '#utils/notify'
@@ -257,13 +258,15 @@ export async function saveCrews() {
   const typed = [...new Set(crewRows.map(({ id }) => textOf(crewId(id))).filter(Boolean))]
   let crews: string[]
   try {
-    crews = await runTransaction(db, async (transaction) => {
+    const store = async (transaction: Transaction) => {
       const { crews: stored = [] } = ((await transaction.get(place(CREWS))).data() ?? {}) as Partial<CrewList>
       const [before, mine, now] = [crewsShown, typed, stored].map((names) => names.map((name) => ({ name })))
       const next = mergedRows(before!, mine!, now!, ({ name }) => name).map(({ name }) => name)
       transaction.set(place(CREWS), { crews: next, ...stamps() }, { merge: true })
       return next
-    })
+    }
+    // What is stored takes the place of the list: nobody types into it meanwhile.
+    crews = await withProgress('Đang lưu…', () => runTransaction(db, store))
     notify(`Đã lưu danh mục Ca sản xuất (${crews.length} ca)`, 'success')
   } catch (error) {
     return void failed('Lỗi lưu: ', error)

@@ -8,6 +8,7 @@ import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { empty, redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
@@ -65,15 +66,19 @@ function corrections({ before, values }: NonNullable<typeof editing>): Correctio
 async function saveEditMiscLog(id: string, name: string) {
   if (editing?.id !== id) return
   if (!(number(editing.values.weight) > 0)) return notify('Vui lòng nhập trọng lượng', 'error')
+  const { entry } = editing
+  const changes = corrections(editing)
   try {
-    const changes = corrections(editing)
-    if (Object.keys(changes).length) await correctEntry(id, changes, editing.entry)
+    // Then the list is drawn anew, without another row that somebody would open meanwhile.
+    await withProgress('Đang lưu…', async () => {
+      if (Object.keys(changes).length) await correctEntry(id, changes, entry)
+      await loadMiscStorage()
+    })
   } catch (error) {
     console.error('[scrap storage]', error)
     return notify(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   notify('Đã cập nhật!', 'success')
-  await loadMiscStorage()
   showCompartmentDetail(name)
 }
 

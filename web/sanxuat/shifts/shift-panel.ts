@@ -8,6 +8,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { timeField } from '#components/time-cell'
 import {
@@ -129,7 +130,8 @@ async function save() {
   if (!rows.every(isComplete)) return notify('Vui lòng nhập đầy đủ giờ cho các ca đang hoạt động', 'warning')
   if (!(await askOnce(overlappingShifts(rows), opened))) return
   try {
-    await saveShiftPlan(kind, day, rows, opened)
+    // Then it is read anew: what was typed meanwhile would be gone.
+    await withProgress('Đang lưu…', () => saveShiftPlan(kind, day, rows, opened))
   } catch (error) {
     console.error('[lịch ca]', error)
     return notify(`Lỗi lưu lịch ca: ${reasonOf(error)}`, 'error')
