@@ -29,7 +29,8 @@ type Lists = Pick<ApprovalSettings, 'knvByIndicator' | 'tkklUids' | 'tpknUids'>
 
 /** Also stores what stands in the fields. Answers whether it was saved. */
 async function saveQualityApprovalConfig(edit: (lists: Lists) => void = () => {}) {
-  const { strictIsolation, signEndpoint, autoFrom } = draft
+  const sent = { ...draft }
+  const { strictIsolation, signEndpoint, autoFrom } = sent
   try {
     await changeApproval((stored) => {
       edit(stored)
@@ -41,7 +42,8 @@ async function saveQualityApprovalConfig(edit: (lists: Lists) => void = () => {}
     showToast(`Lưu lỗi: ${reasonOf(error)}`, 'error')
     return false
   }
-  for (const key of Object.keys(draft) as (keyof typeof draft)[]) delete draft[key]
+  // What was typed while it was being stored stays, and stays unsaved.
+  for (const key of Object.keys(sent) as (keyof typeof draft)[]) if (draft[key] === sent[key]) delete draft[key]
   showToast('Đã lưu cấu hình phân quyền ký số.', 'success')
   redraw()
   return true

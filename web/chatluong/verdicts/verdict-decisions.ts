@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
@@ -79,7 +80,8 @@ async function save() {
   const rangeOf = (grade: string): AllowableRange =>
     standard === 'TCVN3769' ? (clean as AllowableRange) : ((clean as Record<string, AllowableRange>)[grade] ?? {})
   if (!(await mayBeJudgedAnew(standard, { rules: ticked, rangeOf }))) return
-  await saveDecisions(standard, ticked, clean)
+  // What is stored fills the fields anew: nobody types into them meanwhile.
+  await withProgress('Đang lưu…', () => saveDecisions(standard, ticked, clean))
   openDecisions()
 }
 
@@ -235,7 +237,7 @@ export const uncertaintyView = () =>
       <span class="k-push">
         ${busyButton('💾 Lưu U', async () => {
           const values = judged.map((key) => [key, key in typed ? (typed[key] ?? 0) : (uncertaintyNow()[key] ?? 0)])
-          await saveUncertainty(Object.fromEntries(values) as Uncertainty)
+          await withProgress('Đang lưu…', () => saveUncertainty(Object.fromEntries(values) as Uncertainty))
           typed = {}
         })}
       </span>

@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { askOnce, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bounds } from '#components/stands'
@@ -172,7 +173,7 @@ async function save(standard: Standard) {
   const lost = gone.map((grade) => `${grade}: không còn trong tiêu chuẩn, lô của hạng này sẽ không có giới hạn nào`)
   if (!(await askOnce([...lost, ...without], table))) return
   if (standard === activeStandard() && !(await mayBeJudgedAnew(standard, { specs: table }))) return
-  await saveStandardTable(standard, table)
+  await withProgress('Đang lưu…', () => saveStandardTable(standard, table)) // then the fields are filled anew
   delete edited[standard]
   redraw()
 }
