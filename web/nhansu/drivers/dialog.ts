@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { withProgress } from '#components/progress'
 import { failure, redraw, skeleton } from '#components/screens'
 import { starred } from '#components/starred'
 import { NhansuState } from '#nhansu/state'
@@ -289,11 +290,11 @@ async function remove({ email, hoTen, vehicles: codes = [] }: Driver) {
 async function saveVehicles() {
   const ticked = [...dialog!.element.querySelectorAll<HTMLInputElement>('[name=vehicle]:checked')]
   const codes = ticked.map(({ value }) => value)
-  const driver = chosen!
   try {
-    await saveVehiclesOf(driver, codes)
-    toast(`Đã lưu ${codes.length} xe cho ${driver.email}`)
-    if (chosen === driver && pane === 'vehicles') show('') // else another one is open by now
+    // Nobody ticks more, or opens another driver's, until they are stored.
+    await withProgress('Đang lưu…', () => saveVehiclesOf(chosen!, codes))
+    toast(`Đã lưu ${codes.length} xe cho ${chosen!.email}`)
+    show('')
     await loadVehicles(true)
   } catch (error) {
     toast(`Lỗi lưu xe: ${reasonOf(error)}`, 'error')

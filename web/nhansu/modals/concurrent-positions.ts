@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -43,7 +44,7 @@ export function openMultiPosition(id: string) {
   }
   const change = async (work: () => Promise<unknown>, message: string) => {
     try {
-      await work()
+      await withProgress('Đang lưu…', work) // the form closes with what is chosen in it meanwhile
     } catch (error) {
       return failed(error)
     }
