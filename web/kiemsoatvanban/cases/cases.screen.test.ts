@@ -92,7 +92,9 @@ test('a case goes through its rounds, is approved after a look, and goes with th
   await approveCaseStatus(id)
   expect(state()[0]).toBe('approved')
   page.currentAnalysis = analysis(79)
-  await addRoundToCase(id)
+  const filing = addRoundToCase(id)
+  page.currentAnalysis = analysis(12) // that of another document ends meanwhile
+  await filing
   expect(state()).toEqual(['in_progress', 5, 79])
 
   await loadRoundResult(id, '1')

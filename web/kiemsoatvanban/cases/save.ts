@@ -64,22 +64,31 @@ export async function saveAnalysis() {
   }
 }
 
-export const buildRoundData = (roundNumber: number, previous?: Partial<Round> | null) => ({
-  ...buildRound(page.currentAnalysis!, page.analysedDocument, roundNumber, previous),
+type Result = Pick<typeof page, 'currentAnalysis' | 'analysedDocument'>
+export const buildRoundData = (roundNumber: number, previous?: Partial<Round> | null, of: Result = page) => ({
+  ...buildRound(of.currentAnalysis!, of.analysedDocument, roundNumber, previous),
   ...analysed(),
 })
 
 const caseRef = (id: string) => doc(db, `${ASSESSMENT_CASES}/${id}`)
 const roundRef = (id: string, number: number) => doc(db, `${ASSESSMENT_CASES}/${id}/${ROUNDS}/${number}`)
 
-function filed(caseId: string, message: string) {
-  page.currentCaseId = caseId
+function filed(
+  caseId: string,
+  message: string,
+  analysis: typeof page.currentAnalysis,
+  ...rounds: Parameters<typeof showComparisonBanner>
+) {
   showToast(message, 'success')
+  if (page.currentAnalysis !== analysis) return // the new one is in no case yet
+  page.currentCaseId = caseId
+  showComparisonBanner(...rounds)
   offerFiling(false)
 }
 
 export async function createNewCase(caseName: string) {
   const ref = doc(collection(db, ASSESSMENT_CASES))
+  const { currentAnalysis } = page
   const round = buildRoundData(1)
   const batch = writeBatch(db)
   batch.set(ref, {
@@ -95,12 +104,14 @@ export async function createNewCase(caseName: string) {
   })
   batch.set(roundRef(ref.id, 1), round)
   await batch.commit()
-  showComparisonBanner()
-  filed(ref.id, `Đã tạo hồ sơ "${caseName}"`)
+  filed(ref.id, `Đã tạo hồ sơ "${caseName}"`, currentAnalysis)
 }
 
 /** Two people who file at the same moment make two rounds, one after the other. */
 export async function addRoundToCase(caseId: string) {
+  // The analysis of another document may end while this one is filed.
+  const { currentAnalysis, analysedDocument } = page
+  const shown = { currentAnalysis, analysedDocument }
   // Rounds of former days have other ids than their numbers.
   const rounds = collection(db, `${ASSESSMENT_CASES}/${caseId}/${ROUNDS}`)
   const [newest] = (await getDocsFromServer(query(rounds, orderBy('analyzedAt', 'desc'), limit(1)))).docs
@@ -111,7 +122,7 @@ export async function addRoundToCase(caseId: string) {
     const { totalRounds = 0 } = record
     const last = totalRounds ? await transaction.get(roundRef(caseId, totalRounds)) : undefined
     const before = (last?.exists() ? last.data() : newest?.data()) as Round | undefined
-    const next = buildRoundData(totalRounds + 1, before)
+    const next = buildRoundData(totalRounds + 1, before, shown)
     transaction.set(roundRef(caseId, next.roundNumber), next)
     transaction.update(caseRef(caseId), {
       latestScore: next.score,
@@ -121,8 +132,7 @@ export async function addRoundToCase(caseId: string) {
     })
     return { caseName: titleOf(record), previous: before, round: next }
   }
-  const entered = { caseId, analysis: page.currentAnalysis }
+  const entered = { caseId, analysis: currentAnalysis }
   const { caseName, previous, round } = await runTransaction(db, add, { entered })
-  showComparisonBanner(previous, round)
-  filed(caseId, `Lượt ${round.roundNumber} đã lưu vào hồ sơ "${caseName}"`)
+  filed(caseId, `Lượt ${round.roundNumber} đã lưu vào hồ sơ "${caseName}"`, currentAnalysis, previous, round)
 }
