@@ -57,10 +57,10 @@ export async function loadReceiveOrders() {
 export const open = loadReceiveOrders
 
 export async function confirmReceive(id: string, type: SupplyOrder['deliveryType'] = 'individual') {
+  const shown = forMe.find((one) => one.id === id) // the list may be read anew behind the question
   const whole = type === 'department' ? ' cho toàn bộ đơn vị' : ''
   if (!(await ask({ title: `Xác nhận đã nhận văn phòng phẩm${whole}?`, yes: 'Đã nhận đủ', no: 'Chưa nhận' }))) return
   const { id: receivedBy, name: receivedByName } = me()
-  const shown = forMe.find((one) => one.id === id)
   try {
     await takeStep(id, (stored) => {
       if (stored.status !== ISSUED) return 'Thủ kho đã thu hồi đơn này.'

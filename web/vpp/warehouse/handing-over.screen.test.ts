@@ -102,6 +102,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   await loadReceiveOrders()
   documents.update('vpp_orders/one', more)
   work = confirmReceive('one')
+  await loadReceiveOrders() // behind the question, when he comes back to the page
   await press('Đã nhận đủ')
   await work
   expect(stored('one').deliveryStatus, 'other goods than he was shown').toBe('Chờ xác nhận')
