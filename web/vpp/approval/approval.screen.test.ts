@@ -79,6 +79,8 @@ test('a unit head approves what still waits in his department, and nothing elsew
   await expect(correct({ name: 'Vàng' }), 'a name of its own').rejects.toThrow('Danh mục đã đổi')
   await correct({})
   const work = approveSelected()
+  document.dispatchEvent(new Event('visibilitychange')) // he comes back to the question, not to a list that he has read
+  await loadCvpOrders()
   await press('Duyệt')
   await work
   expect([stored('0').status, stored('4').status], 'his own, and one that was changed').toEqual([

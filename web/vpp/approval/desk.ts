@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { isDialogOpen } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/narrow'
 import type { SupplyOrder } from '#records/supplies'
@@ -54,7 +55,8 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
     byDepartment: false,
   }
   shownAt.set(level, () => list.data)
-  whenBack(list.load)
+  // What is decided is compared with the list: behind a question it stays as the person has read it.
+  whenBack(() => isDialogOpen() || list.load())
   return desk
 }
 
