@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { behind } from '#components/behind'
+import { inSight } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
@@ -67,7 +68,7 @@ function about(pack: Goi) {
     }
     <div class="mb-3">${veKpi(pack, findings)}</div>
     ${veBuoc(pack)}
-    <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">
+    <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói" ${inSight()}>
       ${vePill(pack)}
       ${TAB.filter(([key]) => tabViews[key]).map(
         ([key, label]) =>

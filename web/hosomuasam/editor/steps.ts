@@ -1,5 +1,6 @@
 // The step box: where the package stands and what is to be done next. The steps themselves come from `parts.cacBuoc`.
 import { html, nothing } from 'lit-html'
+import { inSight } from '#components/frame'
 import { redraw } from '#components/screens'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { ddmm } from '#hosomuasam/core/dates'
@@ -74,7 +75,11 @@ export function veBuoc(pack: Goi) {
   const { steps, current } = stepsOf(pack)
   const shown = steps[buocDangXem(pack) - 1]
   if (!shown) return nothing
-  const chips = html`<ol class="k-tabs nav nav-pills list-unstyled border-0 p-0 mb-0" aria-label="Các bước">
+  const chips = html`<ol
+    class="k-tabs nav nav-pills list-unstyled border-0 p-0 mb-0"
+    aria-label="Các bước"
+    ${inSight()}
+  >
     ${steps.map((step) => chip(step, current, shown.so))}
   </ol>`
   if (S.anBuoc)
