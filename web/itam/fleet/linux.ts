@@ -77,9 +77,9 @@ const line = (row: LinuxRow<Device>) =>
   html`<tr>
     <td><strong>${deviceName(row.device) || '(chưa đặt)'}</strong></td>
     <td>${devDeptLabel(row.device) || '—'}</td>
-    <td>${configLabel(row.device)}</td>
+    <td data-label="Cấu hình">${configLabel(row.device)}</td>
     <td><small>${row.reason}</small></td>
-    <td class="text-wrap">${blockersOf(row)}</td>
+    <td class="text-wrap" data-label="Phần mềm cản trở">${blockersOf(row)}</td>
     <td>${row.canMove ? green('🐧 Chuyển được') : amber('⊠ Giữ Windows')}</td>
   </tr>`
 
@@ -100,7 +100,7 @@ const view = () =>
         rows.length
           ? html`${figures()}
               <div class="k-scroll">
-                <table class="table k-table">
+                <table class="table k-table k-stack">
                   <thead>
                     <tr>
                       ${['Tên máy', 'Đơn vị', 'Cấu hình', 'Lý do', 'Phần mềm cản trở', 'Kết luận'].map(
