@@ -137,7 +137,7 @@ export async function saveCrumbing(): Promise<void> {
   const lines = rollingLines().map(({ id }) => ({ id, rows: crumbingRows(id) }))
   const early = lines.flatMap(({ id, rows }) => earlyTrolleys(id, rows))
   if (!(await askOnce([...early, ...oddCounts(lines.flatMap(({ rows }) => rows))], sheet))) return
-  const sent = sheet.changes()
+  let sent = sheet.changes()
   // Numbers of trolleys are given by line and batch, on whichever day a sheet counts.
   const batchDays = new Set(rollingLines().flatMap(({ id }) => sheetsOfLine(id).map(({ taodongDate }) => taodongDate)))
   const {
@@ -148,7 +148,10 @@ export async function saveCrumbing(): Promise<void> {
     typed,
     'taohat',
     ({ taodongDate }) => batchDays.has(taodongDate),
-    () => plan(sent),
+    () => {
+      sent = sheet.changes() // what was typed until then goes along
+      return plan(sent)
+    },
   )
 
   leave([

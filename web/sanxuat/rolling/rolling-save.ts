@@ -216,7 +216,7 @@ export async function saveRolling(): Promise<void> {
   takeOthers()
   const sheet = typed()
   if (!(await askOnce([...notYet(), ...nextNight(), ...afterDrying()], sheet))) return
-  const sent = sheet.changes()
+  let sent = sheet.changes()
   const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
   const concerned = (record: LineRecord) =>
     batchDays.has(record.taodongDate) || (sent.has(PARAMETERS) && productionDay(record) === mes.date)
@@ -224,7 +224,10 @@ export async function saveRolling(): Promise<void> {
     plan: { writes, refused, kept, hindered },
     done,
     both = [],
-  } = await storeSheets(typed, 'canmu', concerned, () => plan(sent))
+  } = await storeSheets(typed, 'canmu', concerned, () => {
+    sent = sheet.changes() // what was typed until then goes along
+    return plan(sent)
+  })
 
   leave([
     ...refused.map(

@@ -190,4 +190,15 @@ test('who saves before the plan of the shifts has come waits for it', async () =
   await saveRolling()
   expect(troubles()).toEqual([])
   expect(documents.list<LineRecord>('productionLineRecords').map(({ data }) => data.shift)).toEqual(['SX-1'])
+
+  // Corrected while it is on its way: that is stored, and nothing is left to save.
+  type('cmbd2_MN1_0', '0641')
+  const saving = saveRolling()
+  await new Promise((done) => setTimeout(done))
+  type('cmbd2_MN1_0', '0645')
+  await saving
+  drawNow()
+  const [{ data }] = documents.list<LineRecord>('productionLineRecords') as [{ data: LineRecord }]
+  expect(data.stageData!.canmu!.params!.canmuChannels![0]!.tgBatDau).toBe('06:45')
+  expect(document.getElementById('canmuInline')!.textContent).not.toContain('chưa lưu')
 })
