@@ -198,7 +198,7 @@ test('who saves before the plan of the shifts has come waits for it', async () =
   type('cmbd2_MN1_0', '0645')
   await saving
   drawNow()
-  const [{ data }] = documents.list<LineRecord>('productionLineRecords') as [{ data: LineRecord }]
-  expect(data.stageData!.canmu!.params!.canmuChannels![0]!.tgBatDau).toBe('06:45')
+  const stored = documents.list<LineRecord>('productionLineRecords').map(({ data }) => data.stageData!.canmu!.params!)
+  expect(stored[0]!.canmuChannels![0]!.tgBatDau).toBe('06:45')
   expect(document.getElementById('canmuInline')!.textContent).not.toContain('chưa lưu')
 })
