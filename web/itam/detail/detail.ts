@@ -16,6 +16,7 @@ import {
   type SoftwareChange,
 } from '#records/it-assets'
 import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, query } from '#utils/db'
+import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { defenderSect, usageSect } from './defender'
 import { crackSect, licHtml, statusBadge } from './licences'
@@ -128,7 +129,10 @@ function body() {
       'Thông tin máy',
     )}
     ${tabs.map(([, view], at) => html`<div id="dpane-${at}" class="pt-3" ?hidden=${at !== tab}>${view(now)}</div>`)}
-    <small class="text-secondary">Thu thập lúc: ${inventory.collectedAt} · Agent v${inventory.agentVersion}</small>`
+    <small class="text-secondary"
+      >Thu thập lúc: ${showDayTime(inventory.collectedAt) || inventory.collectedAt} · Agent
+      v${inventory.agentVersion}</small
+    >`
 }
 
 // ---- opening

@@ -58,6 +58,12 @@ const FACTS: Record<string, string> = {
   hardware_vendor: 'Hãng',
   hardware_model: 'Kiểu máy',
   hardware_serial: 'Số sê-ri',
+  name: 'Tên',
+  build: 'Bản dựng',
+  arch: 'Kiến trúc',
+  antivirus: 'Chống virus',
+  firewall: 'Tường lửa',
+  autoupdate: 'Tự động cập nhật',
 }
 const factOf = (key: string, value: unknown) =>
   key === 'physical_memory' && Number(value) > 0 ? fmtBytes(value) : shown(value)
