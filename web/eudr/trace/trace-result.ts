@@ -289,7 +289,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
     html`<p class="mb-2">
         ${_t(
           `${known.length}/${plots.length} lô có tọa độ · ${compliant} lô tuân thủ · ${_figure(area, 2)} ha · ${teams.size} đội`,
-          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${_figure(area, 2)} ha · ${teams.size} teams`,
+          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${_figure(area, 2)} ha · ${teams.size} ${teams.size === 1 ? 'team' : 'teams'}`,
         )}
       </p>
       <div class="k-scroll">
