@@ -326,18 +326,17 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
       const skipped = report.bo_qua ? `, bỏ qua ${report.bo_qua} dòng không đổi giá trị` : ''
       const again = ctx.ketQua === before ? '' : ' Kết quả CFP đã được tính lại.'
       const kept = changes.filter(({ line }) => left.has(line.id)).map(({ line }) => line.ten_vat_tu)
+      const said = `Đã ghi ${report.da_ghi} dòng${skipped}.${again}`
+      const refused = kept.length
+        ? `${kept.length} dòng vừa bị người khác đổi nên chưa ghi: ${kept.join(', ')}. Số của bạn vẫn còn: mở lại biểu mẫu để đối chiếu.`
+        : ''
+      // Over a slow line somebody types into the next form by now, which this answer must not push away.
+      if (BM.dangMo) return showToast(`${said} ${refused}`.trim(), refused ? 'warning' : 'success')
       BM.mo({
         tieuDe: 'Đã chốt số liệu',
         phu: template.ma,
-        than: html`<p>Đã ghi ${report.da_ghi} dòng${skipped}.${again}</p>
-          ${
-            kept.length
-              ? TP.ghiChu(
-                  `${kept.length} dòng vừa bị người khác đổi nên chưa ghi: ${kept.join(', ')}. Số của bạn vẫn còn: mở lại biểu mẫu để đối chiếu.`,
-                  'canh-bao',
-                )
-              : nothing
-          }
+        than: html`<p>${said}</p>
+          ${refused ? TP.ghiChu(refused, 'canh-bao') : nothing}
           <p class="text-secondary m-0">Xem lại chi tiết tại màn hình Lịch sử &amp; nhật ký.</p>`,
       })
     } catch (error) {

@@ -60,6 +60,20 @@ test('a template is written from its preview; what somebody else changed meanwhi
   element('#bm-lay-tat-ca').click()
   drawNow()
   expect(text('#bm-tom-tat')).toBe('Chưa có thay đổi')
+
+  // Over a slow line the form is open again before the answer comes.
+  let answer = (_report: object) => {}
+  ghi.mockImplementationOnce(() => new Promise<any>((done) => (answer = done)))
+  type(1, '8')
+  element('#bm-ghi').click()
+  element('#bm-xac-nhan').click()
+  element('#ht-dong').click()
+  await moNhapSoLieu(page, 5)
+  type(2, '9')
+  answer({ da_ghi: 1, bo_qua: 0, chi_tiet: [], xung_dot: [] })
+  await new Promise((done) => setTimeout(done, 50))
+  drawNow()
+  expect(element<HTMLInputElement>('[data-dong="2"]')?.value).toBe('9')
   element('#ht-dong').click()
 })
 
