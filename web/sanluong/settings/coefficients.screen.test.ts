@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { ALLDOIS, DOIS, refill } from '#sanluong/page'
 import { publish } from '#utils/modules'
-import { loadHeso, saveHsDrc, view } from './coefficients'
+import { loadHeso, saveHsDrc, saveHsTscFactor, view } from './coefficients'
 
 test('a factor switched off leaves the fields, what is being typed beside it stays', async () => {
   document.body.innerHTML = '<div id="page"></div>'
@@ -42,4 +42,17 @@ test('a factor switched off leaves the fields, what is being typed beside it sta
   expect(documents.list('cansanluong_heso_drc').map(({ data }) => data.heso_drc)).toEqual(
     expect.arrayContaining([52, 58, 44]),
   )
+
+  const water = document.querySelector<HTMLInputElement>('#hsTscFactor')!
+  const typeWater = (text: string) => {
+    water.value = text
+    water.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+  typeWater('0,9')
+  const savingWater = saveHsTscFactor()
+  typeWater('0,92')
+  await savingWater
+  await loadHeso()
+  drawNow()
+  expect(water.value).toBe('0,92')
 })
