@@ -2,6 +2,7 @@
 // here they get a role in this application, which can be closed and taken away.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
+import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { api } from '#nortanegreen/api/api'
 import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
@@ -127,7 +128,7 @@ export async function xoaNguoiDung(ctx: NguCanh, id: string) {
   try {
     await api.nguoiDung.xoa(id)
   } catch (error) {
-    BM.mo({ tieuDe: 'Không xóa được', than: reasonOf(error) })
+    showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
     return
   }
   await ctx.veLai()

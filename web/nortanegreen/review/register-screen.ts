@@ -1,6 +1,7 @@
 // The review register: people's judgements on hotspots and allocation, what is watched, and what was corrected.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
+import { showToast } from '#components/toast'
 import type { ReviewRecord } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { type Hotspot, khoaRaSoat } from '#nortanegreen/engine/hotspots'
@@ -123,7 +124,7 @@ async function xoa(ctx: NguCanh, id: number) {
   try {
     await api.ghi.xoa('ra_soat', id, { du_an_id: ctx.duAnId })
   } catch (error) {
-    BM.mo({ tieuDe: 'Không xóa được', than: reasonOf(error) })
+    showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
     return
   }
   await ctx.veLai()
