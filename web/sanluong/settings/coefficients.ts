@@ -307,7 +307,7 @@ export async function saveHsTscFactor() {
   } catch (error) {
     return notify(`Lỗi lưu hệ số nước: ${reasonOf(error)}`, 'error')
   }
-  Object.assign(page, { tscStored: true, tscShown: value, tscTyped: false })
+  Object.assign(page, { tscStored: true, tscShown: value, tscTyped: page.tsc !== value })
   redraw()
   notify(`✅ Đã lưu hệ số TSC→DRC nước = ${showNumber(value)}.\nZid Oze sẽ tự đồng bộ.`, 'success')
 }
