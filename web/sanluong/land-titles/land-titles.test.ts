@@ -108,8 +108,10 @@ test('the stand-in reads a printed title; a head of a team neither reads with it
   // What a person has noted stays, however often the paper is read.
   const form = newDraft({ loCodes: [], ghiChu: 'Bản gốc ở két A', files: [{ url: imageUrl }] } as never)
   await readWithAi(form)
-  await readWithAi(form)
-  expect(form.texts).toMatchObject({ soHieu: 'HD 7', ghiChu: 'Bản gốc ở két A\nThời hạn: Lau dai' })
+  const reading = readWithAi(form)
+  form.texts.soHieu = 'HĐ 7' // typed while the paper is being read
+  await reading
+  expect(form.texts).toMatchObject({ soHieu: 'HĐ 7', ghiChu: 'Bản gốc ở két A\nThời hạn: Lau dai' })
 })
 
 test('a boundary whose columns were exchanged is asked about before it is stored', () => {

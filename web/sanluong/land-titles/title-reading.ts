@@ -16,6 +16,7 @@ export async function readWithAi(form: TitleDraft) {
     form.busy = busy
     redraw()
   }
+  const before = { ...form.texts }
   try {
     if (form.pending.length) say('Đang tải tệp lên…')
     // Each press reads the next file that waits; once there is none, the first scan again.
@@ -27,7 +28,7 @@ export async function readWithAi(form: TitleDraft) {
       { imageUrl },
       settings.plainRegion,
     )
-    apply(form, answer?.data ?? {})
+    apply(form, answer?.data ?? {}, before)
   } catch (error) {
     await showAlert(`Không đọc được giấy:\n\n${reasonOf(error)}\n\nVẫn nhập tay bình thường được.`)
   } finally {
@@ -35,13 +36,15 @@ export async function readWithAi(form: TitleDraft) {
   }
 }
 
-function apply(form: TitleDraft, reading: TitleReading) {
+/** `before`: the fields when the reading began. What somebody has typed since stays. */
+function apply(form: TitleDraft, reading: TitleReading, before: TitleDraft['texts']) {
   const { texts, marked } = form
   form.entries = []
   marked.clear()
   form.hints = []
   if (form.dialog) form.dialog.changed = true
   const fill = (field: TextField, value: string) => {
+    if (texts[field] !== before[field] && field !== 'ghiChu') return
     texts[field] = value
     marked.add(field)
   }
@@ -67,7 +70,7 @@ function apply(form: TitleDraft, reading: TitleReading) {
     form.entries.push({ field: 'ghiChu', label: 'Ghi chú' })
   }
   const { toaDo, kinhTuyenTruc, muiChieu } = reading
-  if (Array.isArray(toaDo) && toaDo.length >= 3) {
+  if (Array.isArray(toaDo) && toaDo.length >= 3 && texts.toado === before.toado) {
     fill('toado', toaDo.map(({ x, y }) => `${x} ${y}`).join('\n'))
     texts.swap = '0' // the reader answers north first, whatever the paper's columns are
     form.suggestion = undefined
