@@ -176,17 +176,6 @@ export function openDialog(options: DialogOptions): Dialog {
     void dialog.save()
   }
   const leave = () => void dialog.leave()
-  // The dialog closes when it is saved: what would be typed meanwhile would be gone. Not by disabled fields or `inert`: a
-  // save that refuses a field puts the focus there.
-  const still = {
-    capture: true,
-    handleEvent(event: Event) {
-      if (!dialog.saving || !(event.target as Element).matches('input, select, textarea')) return
-      if (event instanceof KeyboardEvent && ['Tab', 'Escape'].includes(event.key)) return
-      event.preventDefault()
-      event.stopPropagation()
-    },
-  }
   const view = () =>
     html`${backdrop(dialog)}
       <div
@@ -212,9 +201,7 @@ export function openDialog(options: DialogOptions): Dialog {
                   : html`<button type="button" class="btn-close" aria-label="Đóng" @click=${leave}></button>`
               }
             </div>
-            <div class="modal-body" @beforeinput=${still} @keydown=${still} @mousedown=${still} @click=${still}>
-              ${options.body(dialog)}
-            </div>
+            <div class="modal-body">${options.body(dialog)}</div>
             <div class="modal-footer">
               ${dialog.problem && html`<span class="k-problem k-lines" role="alert">${reasonOf(dialog.problem)}</span>`}
               ${
