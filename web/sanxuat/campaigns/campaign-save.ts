@@ -3,6 +3,7 @@
 // taken in first and all is reckoned again.
 import { reasonOf } from '#utils/reason'
 import { askOnce } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -306,6 +307,11 @@ export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
   if (!(await askOnce([...ofTonight(), ...doubts()], typed()))) return
+  // New trolleys become stored ones, in rows of their own: what somebody would type into them meanwhile would be gone.
+  await withProgress('Đang lưu…', store)
+}
+
+async function store(): Promise<void> {
   const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
   const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {

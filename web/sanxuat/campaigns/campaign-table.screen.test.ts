@@ -131,7 +131,10 @@ test('trolleys of all compartments push each other; what another machine enters 
   ;[...box().querySelectorAll('button')].find(({ textContent }) => textContent.includes('Xem lại'))!.click()
   await saving
   vi.useRealTimers()
-  await saveCampaigns()
+  const storing = saveCampaigns()
+  // The new rows go with the save: nobody types into them meanwhile.
+  await vi.waitFor(() => expect(document.querySelector('.k-veil')).not.toBeNull(), { interval: 1 })
+  await storing
   drawNow()
   const stored = (id: string) =>
     documents
