@@ -74,7 +74,7 @@ export default defineConfig({
           include: alone,
           isolate: true,
           runner: 'tools/hanging.ts',
-          setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
+          setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts', 'tools/own-process.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM },
         },

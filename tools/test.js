@@ -9,6 +9,9 @@ const check = spawnSync(process.execPath, ['tools/check.js'], { stdio: 'inherit'
 /** Tests that passed only when they were tried again: unstable ones, or a busy machine. */
 const unstable = []
 
+/** All tests take a fifth of it, ms. Where a worker never ends the report is there all the same. */
+const LONGEST = 40 * 60_000
+
 /** One run of vitest; `files` are those that failed. */
 function run(args) {
   const report = join(tmpdir(), `tests-${process.pid}.json`)
@@ -22,7 +25,7 @@ function run(args) {
       `--outputFile.json=${report}`,
       ...args,
     ],
-    { stdio: 'inherit', env: { ...process.env, UNSTABLE: `${report}.unstable` } },
+    { stdio: 'inherit', env: { ...process.env, UNSTABLE: `${report}.unstable` }, timeout: LONGEST },
   )
   if (existsSync(`${report}.unstable`)) {
     unstable.push(...readFileSync(`${report}.unstable`, 'utf8').split('\n').filter(Boolean))
@@ -32,7 +35,7 @@ function run(args) {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     rmSync(report)
     const files = result.testResults.filter((file) => file.status === 'failed').map((file) => file.name)
-    return { status, files, passed: result.numPassedTests, failed: result.numFailedTests }
+    return { status: status ?? Number(!result.success), files, passed: result.numPassedTests, failed: result.numFailedTests }
   } catch {
     console.log(`The tests ended without a report: ${signal ?? `exit status ${status}`}`)
     return { status: 1, files: [], passed: 0, failed: 1 }
