@@ -35,7 +35,12 @@ function run(args) {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     rmSync(report)
     const files = result.testResults.filter((file) => file.status === 'failed').map((file) => file.name)
-    return { status: status ?? Number(!result.success), files, passed: result.numPassedTests, failed: result.numFailedTests }
+    return {
+      status: status ?? Number(!result.success),
+      files,
+      passed: result.numPassedTests,
+      failed: result.numFailedTests,
+    }
   } catch {
     console.log(`The tests ended without a report: ${signal ?? `exit status ${status}`}`)
     return { status: 1, files: [], passed: 0, failed: 1 }
