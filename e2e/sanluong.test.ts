@@ -120,6 +120,7 @@ test('a lot is entered, gets another code, and is found again after a reload', a
   await page.locator('#f_tenlo').fill('99_1')
   await page.locator('#f_namtrong').fill('2024')
   await page.getByRole('button', { name: 'Lưu' }).click()
+  await page.locator('#loOv').waitFor({ state: 'detached' })
   await page.locator('#loSearch').fill('99.1')
   await lot('VA99.12024').click()
   await page.locator('#f_malo').fill('VA99.12025')
