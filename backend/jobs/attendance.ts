@@ -40,7 +40,7 @@ function placeOfReporter({ documents }: Backend, reportedBy = '-') {
 
 onWrite(STRANGER_ALERTS, async ({ backend, id, before, after, judged }) => {
   if (before || !after) return
-  const made = after as unknown as StrangerAlert
+  const made = after!
   const place = judged ? placeOfReporter(backend, made.reportedBy) : {}
   if (judged) backend.documents.update(`${STRANGER_ALERTS}/${id}`, place)
   const { title = '⚠️ Phát hiện người lạ!', message = '', ...alert } = { ...made, ...place }
@@ -70,7 +70,7 @@ function called({ documents }: Backend, { employeeId = '' }: Checkin) {
   return { ...(name && { employeeName: name }), ...(employeeCode && { employeeCode }) }
 }
 onWrite(CHECKINS, ({ backend, path, before, after }) => {
-  const checkin = after as Checkin | null
+  const checkin = after
   const { lookalike } = checkin ?? {}
   const isDecided = !!before && before.adminVerifiedStatus !== checkin?.adminVerifiedStatus
   const isOther = isDecided && before.employeeId !== checkin?.employeeId

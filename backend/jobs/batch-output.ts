@@ -53,7 +53,7 @@ onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
   if (counted(before) !== counted(after)) settle(backend, id)
   const coagulation = afterTreatment(before, after)
   if (coagulation) backend.documents.update(`${PRODUCTION_BATCHES}/${id}`, { 'stageData.taodong': coagulation })
-  const [was, is] = [before, after] as unknown as [ProductionBatch, ProductionBatch]
+  const [was, is] = [before, after]
   if (was.product !== is.product || was.batchNo !== is.batchNo) passOn(backend, id, was, is)
 })
 
@@ -78,8 +78,7 @@ function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: Pr
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
 // reaches it; what somebody typed stays.
-onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was?.totalWeight || !is?.totalWeight) return
   const { totalWeight: kilos } = is
   if (was.totalWeight === kilos && was.drc === is.drc) return
@@ -133,9 +132,8 @@ function renamed(backend: Backend, id: string, batch: ProductionBatch, was: Blen
 
 // By its number and day a batch is told from others, by its source and grade it is packed and tested: when those of its tank
 // are corrected, the batch follows, unless somebody chose others for it.
-onWrite(BLENDING, ({ backend, id: tank, before, after }) => {
+onWrite(BLENDING, ({ backend, id: tank, before: was, after: is }) => {
   const { documents } = backend
-  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
   if (!was || !is) return
   const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
   if (was.code === is.code && was.date === is.date && !follows('sourceType') && !follows('grade')) return

@@ -1,5 +1,4 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
-import type { Data } from '#backend/contract'
 import type { Admin } from '#backend/documents/admin'
 import { runAt } from '#backend/functions/carbon-files'
 import {
@@ -8,7 +7,6 @@ import {
   CARBON_PERIODS,
   type CarbonPeriod,
   type EmissionFactor,
-  type EvidenceFile,
   KEPT_FACTORS,
 } from '#records/carbon'
 import type { FootprintResult, ProductFootprint } from '#nortanegreen/engine/footprint'
@@ -18,7 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { daily, every, onWrite } from './index'
 
 onWrite(`${CARBON_PERIODS}/{period}/tep_dinh_kem`, async ({ backend, above, before, after }) => {
-  const path = (before as EvidenceFile | null)?.duong_dan
+  const path = before?.duong_dan
   if (after || !path) return
   const where: [string, '==', string][] = [['duong_dan', '==', path]]
   if (!backend.documents.count(`${CARBON_PERIODS}/${above.period}/tep_dinh_kem`, { where }))
@@ -37,7 +35,7 @@ function keepFactors(documents: Admin, id: string, period: CarbonPeriod | null) 
 }
 
 onWrite(CARBON_PERIODS, ({ backend: { documents }, id, before, after }) => {
-  if (isLocked(before) !== isLocked(after)) keepFactors(documents, id, after as CarbonPeriod | null)
+  if (isLocked(before) !== isLocked(after)) keepFactors(documents, id, after)
 })
 
 // Periods that came closed, from a copy or another edition.
@@ -50,7 +48,7 @@ const isNear = (saved: unknown, value: number | undefined) =>
   typeof saved === 'number' && value !== undefined && Math.abs(saved - value) <= 1e-9 * Math.max(1, Math.abs(value))
 
 /** What a saved run says of each product; null where that cannot be read. */
-function productsIn({ ket_qua_json: json }: Data): Pick<ProductFootprint, 'ma' | 'cfp'>[] | null {
+function productsIn({ ket_qua_json: json }: { ket_qua_json?: unknown }): Pick<ProductFootprint, 'ma' | 'cfp'>[] | null {
   try {
     const { san_pham = [] } = (typeof json === 'string' ? JSON.parse(json) : (json ?? {})) as Partial<FootprintResult>
     return san_pham.map(({ ma, cfp }) => ({ ma, cfp }))
@@ -70,7 +68,7 @@ onWrite(`${CARBON_PERIODS}/{period}/lan_tinh`, async ({ backend, above, id, befo
     version: saved.version,
   })
   const agrees =
-    Object.entries(totals).every(([name, value]) => isNear(after[name], value)) &&
+    Object.entries(totals).every(([name, value]) => isNear(after[name as keyof typeof after], value)) &&
     productsIn(after)?.every(({ ma, cfp }) => isNear(cfp, products[ma]))
   if (agrees && (!after.ket_luan_qa || after.ket_luan_qa === verdict)) return
   const found = agrees ? `kết luận ${verdict}` : `tính được ${showNumber(totals.cfp_binh_quan, 4)} kgCO₂e/kg`

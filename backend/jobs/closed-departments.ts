@@ -5,7 +5,7 @@ import { NOWHERE } from '#backend/rules/rights-of'
 import { departmentOf } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { type Checkin, CHECKINS } from '#records/checkins'
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { DEPARTMENTS } from '#records/departments'
 import { IT_DEVICES, type ItDevice } from '#records/it-assets'
 import { daily, onWrite } from './index'
 
@@ -27,7 +27,7 @@ async function waiting({ documents }: Backend) {
 onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
   const { documents } = backend
-  const { name, tenDonVi, tenPhongBan } = before as Department
+  const { name, tenDonVi, tenPhongBan } = before
   for (const { path, data } of documents.list<ItDevice>(IT_DEVICES, { where: [['departmentId', '==', id]] }))
     documents.update(path, withoutPlace(data, name || tenDonVi || tenPhongBan))
   for (const { path, data } of await waiting(backend))

@@ -5,8 +5,7 @@ import { compartmentBales } from '#sanxuat/bales/core/bales'
 import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { onWrite } from './index'
 
-onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before, after }) => {
-  const [was, is] = [before, after] as unknown as (LineRecord | null)[]
+onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before: was, after: is }) => {
   if (!was?.storageCompartment || was.deletedAt || (is && !is.deletedAt)) return
   if (!was.soBanhByCa && !was.banhExtra) return
   const others = documents

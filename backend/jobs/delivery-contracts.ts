@@ -17,9 +17,8 @@ function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
   return { channel: channel.key, publicTraceGeo: channel.publicTraceGeo !== false }
 }
 
-onWrite(INSTRUCTIONS, ({ backend, id, before, after }) => {
+onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
-  const [was, is] = [before, after] as (Instruction | null)[]
   // One that was deleted and written anew has its containers still.
   if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
   const { earlier: find } = reader(documents)
@@ -35,9 +34,8 @@ onWrite(INSTRUCTIONS, ({ backend, id, before, after }) => {
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */
-onWrite(ORDERS, ({ backend, id, before, after }) => {
+onWrite(ORDERS, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
-  const [was, is] = [before, after] as (Order | null)[]
   const told = (order: Order) => [order.orderCode, order.buyerName, order.channel]
   if (!was || !is || isDeepStrictEqual(told(was), told(is))) return
   const { orderCode = '', buyerName, channel } = is

@@ -63,8 +63,7 @@ function tellContracts(documents: Backend['documents'], ids: readonly string[]) 
 }
 const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
 
-onWrite(CONTAINERS, ({ backend, id, before, after, judged }) => {
-  const [was, is] = [before, after] as [Container | null, Container | null]
+onWrite(CONTAINERS, ({ backend, id, before: was, after: is, judged }) => {
   const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
   // The back end itself moves containers with their delivery.
   if ((!judged && was?.orderId === is?.orderId) || isDeepStrictEqual(told(was), told(is))) return undefined

@@ -12,7 +12,7 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { hasLeft, type Worker } from '#records/workers'
+import { hasLeft } from '#records/workers'
 import { userName } from '#utils/current-user'
 import { instantOf, today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
@@ -69,8 +69,7 @@ function place({ documents }: Backend, id: string, face = documents.get<FaceEnro
   if (!isSaid) documents.update(`${FACES}/${id}`, known)
 }
 
-onWrite(COL.workers, ({ backend, id, before, after }) => {
-  const [old, worker] = [before, after] as (Worker | null)[]
+onWrite(COL.workers, ({ backend, id, before: old, after: worker }) => {
   const code = (worker ?? old)?.idnhanvien || id
   if (!worker) {
     // Older catalogs name some codes twice. Of who only got another code the face has gone on with him.
@@ -91,7 +90,7 @@ onWrite(COL.workers, ({ backend, id, before, after }) => {
 onWrite(FACES, async ({ backend, id, before, after, judged }) => {
   const [old, now] = [before, after].map((face) => (face as FaceEnrolment | null)?.faceImages ?? [])
   if (!after) return // it may go on under another number
-  if ((after as FaceEnrolment).status === 'deleted' && now!.length) return takeBack(backend, id)
+  if (after.status === 'deleted' && now!.length) return takeBack(backend, id)
   if (judged) place(backend, id)
   const named = new Set(now!.map(({ url }) => url))
   for (const { url } of old!) {
@@ -157,7 +156,7 @@ daily('photos of check-ins', '00:25', async ({ documents, files }) => {
 onWrite(DELETION_REQUESTS, async ({ backend, id, before, after }) => {
   if (before || !after) return
   const title = 'Yêu cầu xóa dữ liệu khuôn mặt'
-  const body = requestText(backend, after as unknown as DeletionRequest)
+  const body = requestText(backend, after)
   const to = administrators(backend)
   const notice = { title, body, type: 'warning', createdAt: new Date(), read: false }
   backend.documents.commit(

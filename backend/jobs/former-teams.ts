@@ -41,8 +41,7 @@ onWrite(COL.config, ({ backend, id, before, after }) => {
     note(backend, uid, was[uid] ?? [], is[uid] ?? [])
 })
 
-onWrite(PERSONNEL, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as (Personnel | null)[]
+onWrite(PERSONNEL, ({ backend, id, before: was, after: is }) => {
   if (!was || !is || (was.department === is.department && String(ownTeams(was)) === String(ownTeams(is)))) return
   const teamsOf = (person: Personnel) => {
     const { department = '' } = person

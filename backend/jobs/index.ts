@@ -8,18 +8,22 @@ import { typedData } from '#backend/rules/kinds'
 import { NotConnected } from '#backend/outside/stand-ins'
 import { loadFolder } from '#backend/rules/index'
 import type { Backend, Data } from '#backend/services'
+import type { Collections } from '#records/collections'
 import { isDocumentId } from '#utils/text'
 
-export interface Written {
+/** The record by its collection's name. Its id stands beside it alone, and older ones lack newer members all the same. */
+export type Row<Name extends string> = Name extends keyof Collections ? Collections[Name] : Data
+
+export interface Written<Name extends string = string> {
   backend: Backend
   path: string
   id: string
   /** Ids of the documents above, by their names: `garden_alerts/{alert}/comments` gives `alert`. */
   above: Record<string, string>
   /** Null: the document is new. What it holds is read once for all handlers: nobody changes it. */
-  before: Data | null
+  before: Row<Name> | null
   /** Null: it was deleted. */
-  after: Data | null
+  after: Row<Name> | null
   /** Somebody wrote it, and not the back end itself. */
   judged: boolean
   /** His account; unknown where the server was switched off in between. */
@@ -27,7 +31,7 @@ export interface Written {
 }
 
 type Run = (backend: Backend) => unknown
-type Handler = (written: Written) => unknown
+type Handler<Name extends string = string> = (written: Written<Name>) => unknown
 
 interface Job {
   run: Run
@@ -49,10 +53,10 @@ const pattern = (collection: string) => collection.replace(/(\/)[^/]+(?=\/)/g, '
  * Runs after each write in the collection, before the page hears that it is stored. Was the machine switched off in between,
  * it runs at the next start, for all changes of the document since then together: `after` is the document as it stands.
  */
-export function onWrite(collection: string, handler: Handler) {
+export function onWrite<Name extends string>(collection: Name, handler: Handler<Name>) {
   const names = [...collection.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
   const key = pattern(collection)
-  triggers.set(key, [...(triggers.get(key) ?? []), { names, handler }])
+  triggers.set(key, [...(triggers.get(key) ?? []), { names, handler: handler as Handler }])
 }
 
 /**

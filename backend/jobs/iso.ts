@@ -8,8 +8,7 @@ import { ISO_RECORD_STEPS, ISO_RECORDS, type IsoRecord } from '#records/iso-reco
 import { gathered, onWrite } from './index'
 
 onWrite(ISO_RECORDS, async ({ backend, id, before, after }) => {
-  const record = before as IsoRecord | null
-  if (!after && record?.filePath && namesOwnFile(id, record)) await backend.files.remove(record.filePath)
+  if (!after && before?.filePath && namesOwnFile(id, before)) await backend.files.remove(before.filePath)
 })
 
 const numbered = (code = '') => /^(.+)_(\d{4})(\d\d)_\d{1,5}$/.exec(code)
@@ -50,7 +49,7 @@ const giveCodes = gathered(({ documents }, ids) => {
 
 // A backup brings records as they were.
 onWrite(ISO_RECORDS, ({ backend, id, before, after, judged }) =>
-  !before && judged && isJustNow(after?.createdAt) && numbered((after as Partial<IsoRecord>).recordCode)
+  !before && judged && isJustNow(after?.createdAt) && numbered(after?.recordCode)
     ? giveCodes(backend, [id])
     : undefined,
 )

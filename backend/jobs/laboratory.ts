@@ -38,8 +38,8 @@ async function soon(backend: Backend) {
 }
 
 /** Older pages keep the salary rows in the profile, where everybody of the laboratory reads them. */
-function hideSalary({ documents }: Backend, id: string, profile: Data) {
-  const { heSoLuong } = profile
+function hideSalary({ documents }: Backend, id: string, profile: object) {
+  const { heSoLuong } = profile as Data
   if (!Array.isArray(heSoLuong)) return
   const place = salaryPath(id)
   if (heSoLuong.length && !documents.get(place)) documents.set(place, { heSoLuong })

@@ -109,7 +109,7 @@ onWrite(STORAGE_LOTS, ({ backend, id, before, after }) =>
 
 /** Latex is in the lots of the day on which it arrived, and of the days until it was centrifuged. */
 onWrite(WORKBOOK_DAYS, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as (WorkbookDay | null)[]
+  const [was, is] = [before, after]
   if (isDeepStrictEqual([was?.xe ?? {}, was?.ho ?? {}], [is?.xe ?? {}, is?.ho ?? {}])) return undefined
   const days = Array.from({ length: REST + 1 }, (_, after) => addDays(id.slice(-10), after))
   const rows = days.flatMap((day) =>

@@ -45,8 +45,7 @@ const tellAll = gathered(({ documents }, ids) => {
 
 const lotsIn = (container: Container | null) =>
   container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
-onWrite(CONTAINERS, ({ backend, before, after }) => {
-  const [was, is] = [before, after] as (Container | null)[]
+onWrite(CONTAINERS, ({ backend, before: was, after: is }) => {
   const told = (one: Container | null | undefined) => [one?.lotEntries, one?.lotIds, one?.diId, one?.status]
   return isDeepStrictEqual(told(was), told(is)) ? undefined : tellAll(backend, [...lotsIn(was!), ...lotsIn(is!)])
 })
@@ -56,8 +55,7 @@ const takenBy = (slips: readonly (Partial<ExportSlip> | null)[]) =>
 onWrite(EXPORT_SLIPS, ({ backend, before, after }) => tellAll(backend, takenBy([before, after])))
 
 /** Whether a slip is of this delivery rests on its number and buyer. */
-onWrite(INSTRUCTIONS, ({ backend, before, after }) => {
-  const [was, is] = [before, after] as (Instruction | null)[]
+onWrite(INSTRUCTIONS, ({ backend, before: was, after: is }) => {
   const told = (one: Instruction | null | undefined) => [one?.diCode, one?.orderId, one?.buyerName]
   if (isDeepStrictEqual(told(was), told(is))) return undefined
   const books = booksOf(backend.documents)

@@ -52,14 +52,12 @@ const told = ({ plotCodes, coc, fills = [] }: BlendingTank) => [
   coc || null,
   fills.map((fill) => [fill.date, fill.plotCodes]),
 ]
-onWrite(BLENDING, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
   return was && is && !isDeepStrictEqual(told(was), told(is)) ? tellLots(backend, [id]) : undefined
 })
 
 /** Undone, a top-up gives back what the lot declared before it. */
-onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
-  const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
+onWrite(FINISHED_LOTS, ({ backend, before: was, after: is }) => {
   return was && is && (is.topUps?.length ?? 0) < (was.topUps?.length ?? 0)
     ? tellLots(backend, is.blendingRefs ?? [])
     : undefined

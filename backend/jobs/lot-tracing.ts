@@ -15,15 +15,13 @@ function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
   if (!isDeepStrictEqual(lot.tracing, tracing)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing })
 }
 
-onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
-  const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
+onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is, judged }) => {
   const told = (lot: FinishedLot | null) => [tanksOf(lot ?? {}), lot?.topUps ?? [], lot?.hoBanh ?? {}, lot?.tracing]
   if (judged && is && tanksOf(is).length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
 })
 
 /** Its gardens may have been found later. */
-onWrite(BLENDING, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as (BlendingTank | null)[]
+onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
   const { get } = reader(documents)
   if (!was || namesItsGardens(was, get) === namesItsGardens(is ?? null, get)) return

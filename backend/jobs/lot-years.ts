@@ -9,7 +9,7 @@ export const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || i
 export const catalog = ({ documents }: Backend) => documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
 
 const thisYear = () => Number(today().slice(0, 4))
-export const isLately = ({ nam }: Data) => Number(nam) >= thisYear()
+export const isLately = ({ nam }: { nam?: unknown }) => Number(nam) >= thisYear()
 /** `since`: the first of these years. */
 export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string, since = thisYear()) =>
   documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data: { nam } }) => Number(nam) >= since)

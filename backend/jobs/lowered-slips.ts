@@ -1,11 +1,10 @@
 // Storage lots note what a slip had taken of them before somebody lowered it: a slip of the keys is put right, also when the lot
 // has failed its tests meanwhile.
-import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { STORAGE_LOTS } from '#records/latex-workbook'
 import { takenBy } from '#sanxuat/lytam/lot-rules'
 import { onWrite } from './index'
 
-onWrite(STORAGE_LOTS, ({ backend, path, before, after }) => {
-  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+onWrite(STORAGE_LOTS, ({ backend, path, before: was, after: is }) => {
   if (!was || !is) return
   const lowered = Object.entries(is.xuat ?? {}).flatMap(([slip, { kg }]) =>
     kg < (was.xuat?.[slip]?.kg ?? 0) ? [[slip, takenBy(was, slip)] as const] : [],

@@ -51,8 +51,7 @@ function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolea
   }
 }
 
-onWrite(COL.lo, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as unknown as (Lot | null)[]
+onWrite(COL.lo, ({ backend, id, before: was, after: is }) => {
   if (!was) return undefined
   const isMoved = was.idphongban !== is?.idphongban || (was.idbophan ?? '') !== (is?.idbophan ?? '')
   if (isMoved) noteFormer(backend, id, was, !is) // with another code it is another document, too

@@ -31,13 +31,11 @@ const tellLots = gathered(({ documents }, ids) => {
   }
 })
 
-onWrite(CONTAINERS, ({ backend, before, after }) => {
-  const [was, is] = [before, after] as [Container | null, Container | null]
+onWrite(CONTAINERS, ({ backend, before: was, after: is }) => {
   return isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)])
 })
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after] as (FinishedLot | null)[]
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was || !is || is.latexStorage || unitWeight(was) === unitWeight(is)) return
   for (const container of holding(documents, id)) {
     const lotEntries = container.lotEntries?.map((entry) =>

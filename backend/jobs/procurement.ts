@@ -15,8 +15,7 @@ import { C_BK, C_CM, C_GOI, C_KN, type Goi, type IndexEntry } from '#records/pro
 import { today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
-onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
-  const pack = after as Goi | null
+onWrite(C_GOI, ({ backend: { documents }, id, after: pack }) => {
   const path = `${C_CM}/${id}`
   if (!pack) return documents.delete(path)
   if (pack.tap) return
@@ -32,13 +31,12 @@ onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
  * What the AI has read in a signed copy teaches the packages of all departments. Nobody tells it himself: two invented lessons
  * would give everybody's next contracts another warranty.
  */
-onWrite(C_GOI, ({ backend: { documents }, id, before, after }) => {
-  const now = after as Goi | null
+onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
   if (!now || now.tap) return
   // With what was read the page may already have corrected the package.
-  const pack = duTruong((before ?? after) as unknown as Goi, goiMoi(undefined))
+  const pack = duTruong(before ?? now, goiMoi(undefined))
   for (const paper of vanBanCuaGoi(now)) {
-    const [known, read] = [before as Goi | null, now].map((one) => one && banKyCua(one, paper.khuon)?.ai)
+    const [known, read] = [before, now].map((one) => one && banKyCua(one, paper.khuon)?.ai)
     if (!read || (known && signedReadingAt(known) === signedReadingAt(read))) continue
     const reading = docDuKy(read)
     // A paper of another kind, or of another package, says nothing about this one.
@@ -51,7 +49,7 @@ onWrite(C_GOI, ({ backend: { documents }, id, before, after }) => {
 /** An invoice that two clerks pay shows to both. */
 onWrite(C_BK, ({ backend: { documents }, id, after }) => {
   const path = `${C_CM}/${maChiMucBk(id)}`
-  if (after) documents.set(path, { ...chiMucCuaBk(duTruongBk(after as Partial<Statement>)), sua_luc: new Date() })
+  if (after) documents.set(path, { ...chiMucCuaBk(duTruongBk(after)), sua_luc: new Date() })
   else documents.delete(path)
 })
 

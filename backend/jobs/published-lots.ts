@@ -27,7 +27,7 @@ onWrite(LOT_RESULTS, ({ backend, before, after }) => {
 
 /** Older results name no lot: after a change of its grade nobody would find those of a lot that had failed. */
 onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
-  const isRegraded = !!before && !!after && ['product', 'grade'].some((name) => before[name] !== after[name])
+  const isRegraded = !!before && !!after && (['product', 'grade'] as const).some((name) => before[name] !== after[name])
   for (const { id: result, lotId } of isRegraded ? publishedOf(documents, { ...before, id }) : [])
     if (!lotId) documents.update(`${LOT_RESULTS}/${result}`, { lotId: id })
   // The next lot of that grade would get its number, and with it the results of its sample.

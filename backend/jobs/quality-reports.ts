@@ -3,7 +3,7 @@
 import { newId } from '#backend/documents/admin'
 import { judgeLots } from '#backend/rules/lot-verdicts'
 import { reader } from '#backend/rules/reader'
-import type { Backend, Data } from '#backend/services'
+import type { Backend } from '#backend/services'
 import { lotIdOf } from '#backend/trace/journey'
 import {
   isPublished,
@@ -25,8 +25,8 @@ type Documents = Backend['documents']
 // ---- which lots are published
 
 /** An approved report is about to be published: its lots keep the results that were signed. */
-const lotsOf = (report: Data | null, id: string) => {
-  const one = report && ({ ...report, id } as unknown as QualityReport)
+const lotsOf = (report: QualityReport | null, id: string) => {
+  const one = report && { ...report, id }
   return one && (isPublished(one) || one.status === 'APPROVED')
     ? new Set((one.lotsSnapshot ?? []).filter(({ withdrawn }) => !withdrawn).map((lot) => reportedKey(one, lot)))
     : new Set<string>()
@@ -93,17 +93,14 @@ export function publishResults(documents: Documents, report: QualityReport, only
   return writes.length
 }
 
-function showResults(documents: Documents, id: string, before: Data | null, after: Data | null) {
-  const asReport = (data: Data | null) => {
-    const report = data && ({ ...data, id } as unknown as QualityReport)
-    return report && isPublished(report) ? report : undefined
-  }
+function showResults(documents: Documents, id: string, before: QualityReport | null, after: QualityReport | null) {
+  const asReport = (report: QualityReport | null) => (report && isPublished(report) ? { ...report, id } : undefined)
   const [old, report] = [asReport(before), asReport(after)]
   const [wasApproved, isApproved] = [before, after].map((one) => one?.status === 'APPROVED')
-  if (isApproved && !wasApproved) publishResults(documents, { ...after, id } as unknown as QualityReport)
+  if (isApproved && !wasApproved) publishResults(documents, { ...after!, id })
   if (wasApproved && !isApproved && !report) documents.delete(`${TOLD}/${id}`) // sent back: it is drawn up anew
   if (!old && !report) return
-  const [was, now] = [old, report].map((one) => (one ? lotsOf(one as unknown as Data, id) : new Set<LotKey>()))
+  const [was, now] = [old, report].map((one) => (one ? lotsOf(one, id) : new Set<LotKey>()))
   const gone = [...was!].filter((key) => !now!.has(key))
   if (gone.length) {
     const shown = documents.list<LotResult>(LOT_RESULTS, { where: [['reportId', '==', id]] })

@@ -59,7 +59,7 @@ const takeYears = gathered(async (backend, ids) => {
 })
 
 onWrite(COL.lo, ({ backend, id, before, after }) => {
-  const isNew = !before && (after as unknown as Lot | null)?.maCu?.length
+  const isNew = !before && after?.maCu?.length
   return isNew ? takeYears(backend, [id]) : undefined
 })
 

@@ -2,7 +2,7 @@
 // it would be reported, counted and thrown away under the wrong day.
 import { reader } from '#backend/rules/reader'
 import { takenFrom } from '#backend/rules/sampled-lots'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { sampleSettled } from '#chatluong/samples/core/settled'
@@ -10,8 +10,7 @@ import { lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { isDay } from '#utils/dates'
 import { onWrite } from './index'
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after] as (FinishedLot | null)[]
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was?.batchNM || !is || was.deletedAt || is.deletedAt || was.latexStorage) return
   const [from, to] = [numberedOn(was), numberedOn(is)]
   // Another year has numbers of its own: the laboratory gives them.

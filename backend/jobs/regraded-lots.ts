@@ -2,13 +2,12 @@
 import { reader } from '#backend/rules/reader'
 import { regradedAs, regradedWith } from '#backend/rules/regraded-lots'
 import { gradeKey } from '#records/factories'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { onWrite } from './index'
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after, judged }) => {
-  const [was, is] = [before, after] as (FinishedLot | null)[]
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is, judged }) => {
   if (!judged || !was?.batchNM || !is || was.deletedAt || is.deletedAt || was.latexStorage) return
   if (gradeKey(lotGrade(was)) === gradeKey(lotGrade(is))) return
   const from = reader(documents)

@@ -4,7 +4,6 @@ import { isTested } from '#backend/rules/lot-verdicts'
 import { type Reader, reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
 import { onWrite } from './index'
 
 /** One for all samples of a commit: it reads each sheet once. */
@@ -16,9 +15,8 @@ function readerOf(backend: Backend) {
   return from
 }
 
-onWrite(SAMPLES, ({ backend, path, before, after }) => {
+onWrite(SAMPLES, ({ backend, path, before: was, after: now }) => {
   const { documents } = backend
-  const [was, now] = [before, after] as unknown as [SvrSample | null, SvrSample | null]
   if (!was?.grade || !now || was.grade === now.grade || !isTested(readerOf(backend), was)) return
   documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
 })

@@ -8,13 +8,12 @@ import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
-import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { STORAGE_LOTS } from '#records/latex-workbook'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { onWrite } from './index'
 
-onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
-  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before: was, after: is }) => {
   if (!was?.code || !is?.code || was.code === is.code) return
   const { earlier } = reader(documents)
   for (const sample of earlier(LATEX_SAMPLES, 'lyTamLoId', '==', lot) as unknown as LatexSample[])
@@ -22,8 +21,7 @@ onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
 })
 
-onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before, after }) => {
-  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before: was, after: is }) => {
   if (!was?.code || !is?.loai || was.loai === is.loai) return
   const from = reader(documents)
   for (const sample of from.earlier(LATEX_SAMPLES, 'batchNM', '==', was.code) as unknown as LatexSample[]) {

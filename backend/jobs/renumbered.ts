@@ -1,12 +1,10 @@
 // When lots are numbered anew, the log of corrected readings goes on naming the right ones.
 import { SAMPLES } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
-import type { SvrSample } from '#records/laboratory-samples'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { onWrite } from './index'
 
-onWrite(SAMPLES, ({ backend: { documents }, id, before, after }) => {
-  const [was, now] = [before, after] as unknown as [SvrSample | null, SvrSample | null]
+onWrite(SAMPLES, ({ backend: { documents }, id, before: was, after: now }) => {
   if (!was?.batchPKN || !now || was.batchPKN === now.batchPKN) return
   const book = new LotBook([was]) // a lot of another year may have had the number, too
   const changes = documents.list<TestChange>(TEST_CHANGES, { where: [['lot', '==', was.batchPKN]] })

@@ -122,13 +122,13 @@ onWrite(BLENDING, ({ backend: { documents }, before }) => {
 })
 
 onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
-  const days = [before, after] as (WorkbookDay | null)[]
+  const days = [before, after]
   for (const truck of new Set(days.flatMap((day) => feedsOf(day, '').flatMap(({ deliveryId }) => deliveryId ?? []))))
     if (fedTo(days[0]!, truck) !== fedTo(days[1]!, truck)) markExcess(documents, truck, true)
 })
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
+  const [was, is] = [before, after].map((one) => one && truckIn(one))
   if (was && !is && isDay(was.importDate)) markCancelled(documents, id, was.importDate)
   if (!was || !is?.muNuoc || !isDay(is.importDate)) return
   const isNamedAnew = named.some((name) => before![name] !== after![name])
@@ -196,7 +196,7 @@ const followHandovers = gathered(({ documents }, written) => {
 
 onWrite(HANDOVERS, ({ backend, before, after }) => {
   if (!before && !after?.version) return undefined // never corrected
-  const written = ([before, after] as (Handover | null)[]).filter((one) => isDay(one?.ngay))
+  const written = [before, after].filter((one) => isDay(one?.ngay))
   return followHandovers(
     backend,
     written.map((one) => [one!.ngay, one!.idbophan, vehicleKey(one!.vehicleNo)].join('|')),
@@ -206,8 +206,7 @@ onWrite(HANDOVERS, ({ backend, before, after }) => {
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */
 const ROUNDED = 0.01
 /** The factory's losses are reckoned from the dry weight of its tanks: that of their trucks, whatever a page has sent. */
-onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
-  const [was, is] = [before, after] as (BlendingTank | null)[]
+onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judged }) => {
   const told = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
   if (!judged || !is?.allocations?.length || is.materialType === 'coagulum' || isDeepStrictEqual(told(was), told(is)))
     return
@@ -236,8 +235,7 @@ onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => 
 })
 
 /** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */
-onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after] as (BlendingTank | null)[]
+onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was || is?.materialType !== 'coagulum') return
   const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
   if (!weight || !dry || (was.totalWeight === weight && was.inputDryKg === dry)) return

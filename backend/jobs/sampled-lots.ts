@@ -68,7 +68,7 @@ function tellLotsOf(backend: Backend, samples: readonly (SvrSample | null)[]) {
 const names = ['batchNM', 'factory', 'grade', 'materialSource', 'sampleDate', 'prepDate', 'deletedAt'] as const
 onWrite(SAMPLES, ({ backend, before, after }) => {
   const isOther = names.some((name) => !isDeepStrictEqual(before?.[name], after?.[name]))
-  return isOther ? tellLotsOf(backend, [before, after] as (SvrSample | null)[]) : undefined
+  return isOther ? tellLotsOf(backend, [before, after]) : undefined
 })
 
 onWrite(TESTS_SVR, ({ backend, before, after }) => {
@@ -82,8 +82,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
 })
 
 /** Of those sampled before lots said so, the first correction does. */
-onWrite(FINISHED_LOTS, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as (FinishedLot | null)[]
+onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is }) => {
   const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
   if (was && is && !was.sampled && !is.sampled && !isDeepStrictEqual(weighed(was), weighed(is)))
     tell(backend, reader(backend.documents), id, was)

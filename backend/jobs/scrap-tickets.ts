@@ -1,6 +1,6 @@
 // A weigh ticket that was issued again under another number is the same one for the scrap that lies in storage.
 import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { HARVEST } from '#records/harvest'
 import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
 import { onWrite } from './index'
 import { areaOf } from './replaced-harvest'
@@ -10,7 +10,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
   if (!was || !is || was === is) return
   const stored = documents.list<ScrapEntry>(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
-  const area = areaOf(after as unknown as HarvestRecord)
+  const area = areaOf(after!)
   for (const { path, data } of stored) {
     if (areaConflict(area, areaAt('', data.factory))) continue
     const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))

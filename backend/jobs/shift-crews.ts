@@ -9,8 +9,7 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
   return (entries?.find(({ coagDate }) => coagDate === taodongDate) ?? entries?.[0])?.crew
 }
 
-onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
-  const [was, is] = [before, after] as unknown as (ShiftSchedule | null)[]
+onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before: was, after: is }) => {
   if (!is?.date || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
   for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, {
     where: [['shiftStartDate', '==', is.date]],

@@ -95,15 +95,15 @@ function leavePlots({ documents }: Backend, id: string, { containerIds = [], plo
 
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   if (after && isFiled(after) && !(before && isFiled(before))) {
-    const statement = after as Omit<Statement, 'id'>
     // Filed a second time, it speaks of what is there now.
-    keepContainers(backend, id, { ...statement, containerIds: undefined })
+    keepContainers(backend, id, { ...after, containerIds: undefined })
     return withPlotsOfNow(backend.documents, (find) => {
-      keepPlots(backend, id, statement, find)
-      keepFacts(backend, id, statement, find)
+      keepPlots(backend, id, after, find)
+      keepFacts(backend, id, after, find)
     })
   }
-  if (before && isFiled(before) && !(after && isFiled(after) && !after.deletedAt)) leavePlots(backend, id, before)
+  if (before && isFiled(before) && !(after && isFiled(after) && !('deletedAt' in after && after.deletedAt)))
+    leavePlots(backend, id, before)
   if (after) return
   const { documents } = backend
   documents.commit(documents.list(filedPlots(id)).map((plot) => ({ delete: `${filedPlots(id)}/${plot.id}` })))
@@ -127,7 +127,7 @@ async function keepDeparture(backend: Backend, container: string) {
 }
 
 onWrite(CONTAINERS, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after].map((one) => !!one && hasLeft(one as unknown as Container))
+  const [was, is] = [before, after].map((one) => !!one && hasLeft(one))
   if (was === is) return undefined
   return is ? keepDeparture(backend, id) : forget(backend, id)
 })

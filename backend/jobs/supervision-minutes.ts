@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ListOptions } from '#backend/documents/admin'
 import { sendPush, takeBackPush } from '#backend/outside/push'
-import type { Backend } from '#backend/services'
+import type { Backend, Data } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
 import { awaited, bbChuKyDu, bbDaCoChuKy, bbTrangThai } from '#giamsatmu/minutes/core/rights'
@@ -26,8 +26,7 @@ const remind = (backend: Backend, id: string, minutes: SupervisionMinutes, to: s
     data: called(id),
   })
 
-onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after }) => {
-  const minutes = after as unknown as SupervisionMinutes | null
+onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after: minutes }) => {
   if (minutes?.trangThai !== 'choKy') return
   if (bbChuKyDu(minutes)) return void backend.documents.update(path, { trangThai: 'hoanThanh' })
   if (before?.trangThai === 'nhap')
@@ -40,9 +39,7 @@ onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after }) => {
 })
 
 onWrite(SUPERVISION_MINUTES, ({ backend, id, before, after }) => {
-  const [asked, left] = [before, after].map((one) =>
-    one?.trangThai === 'choKy' ? waitFor(one as unknown as SupervisionMinutes) : [],
-  )
+  const [asked, left] = [before, after].map((one) => (one?.trangThai === 'choKy' ? waitFor(one) : []))
   takeBackPush(
     backend,
     asked!.filter((uid) => !left!.includes(uid)),
@@ -50,17 +47,17 @@ onWrite(SUPERVISION_MINUTES, ({ backend, id, before, after }) => {
   )
 })
 
+const blockOf = (minutes: object | null) => ((minutes as Data | null)?.[PRODUCTION] ?? {}) as ProductionBlock
 const tablesOf = ({ nuoc, tap, _doiChieu }: ProductionBlock) => ({ nuoc, tap, _doiChieu })
 
 /** Pages fill the tables from the weighings; whatever they send, these figures count, as they stand at that moment. */
-onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after }) => {
-  const [was, is] = [before, after].map((one) => tablesOf((one?.[PRODUCTION] ?? {}) as ProductionBlock))
-  const minutes = after as unknown as SupervisionMinutes | null
+onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after: minutes }) => {
+  const [was, is] = [before, minutes].map((one) => tablesOf(blockOf(one)))
   if (!minutes || bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)) return // as it was signed
   if (isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
   const { ngay: day, toId, diemGiao } = minutes
   const point = toId || diemGiao // either may be missing in older ones
-  const block = after![PRODUCTION] as ProductionBlock
+  const block = blockOf(minutes)
   const slips = documents.list<Weighing>(WEIGHINGS, {
     where: [
       ['idbophan', '==', point],

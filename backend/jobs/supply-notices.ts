@@ -1,6 +1,6 @@
 // Sends what the office-supplies page has queued: into the bells of those whom it concerns, and to their phones.
 import { sendPush } from '#backend/outside/push'
-import type { Backend, Data } from '#backend/services'
+import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { SUPPLY_NOTICES, SUPPLY_SUBSCRIPTIONS, type SupplyNotice } from '#records/supplies'
 import { every, onWrite } from './index'
@@ -42,11 +42,9 @@ async function send(backend: Backend, id: string, notice: SupplyNotice) {
   }
 }
 
-const isWaiting = (notice: Data | null): notice is Data => notice?.status === 'pending'
+const isWaiting = (notice: SupplyNotice | null): notice is SupplyNotice => notice?.status === 'pending'
 
-onWrite(SUPPLY_NOTICES, ({ backend, id, after }) =>
-  isWaiting(after) ? send(backend, id, after as unknown as SupplyNotice) : undefined,
-)
+onWrite(SUPPLY_NOTICES, ({ backend, id, after }) => (isWaiting(after) ? send(backend, id, after) : undefined))
 
 /** What was queued just before the machine went off. */
 every('supply-notices', 10, async (backend) => {

@@ -75,12 +75,11 @@ onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
   const [was, is] = [before, after].map((sheet) => said(sheet as TestSheet | null)) as [Set<string>, Set<string>]
   const changed = [...was, ...is].filter((row) => !was.has(row) || !is.has(row))
   const numbers = new Set(changed.map((row) => String((JSON.parse(row) as unknown[])[0])))
-  for (const number of numbers) if (number) follow(backend, number, id, before as TestSheet | null)
+  for (const number of numbers) if (number) follow(backend, number, id, before)
 })
 
 /** Somebody had named the wrong tank: its latex would stay, or leave, by what was found in another's. */
-onWrite(LATEX_SAMPLES, ({ backend, before, after }) => {
-  const [was, is] = [before, after] as [LatexSample | null, LatexSample | null]
+onWrite(LATEX_SAMPLES, ({ backend, before: was, after: is }) => {
   const isSame = (['batchNM', 'lyTamLoId', 'sampleDate'] as const).every((field) => was?.[field] === is?.[field])
   if (!was || !is?.batchPKN || isSame) return
   const from = reader(backend.documents)

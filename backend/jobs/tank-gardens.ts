@@ -165,7 +165,7 @@ const same = (one: readonly string[] = [], other: readonly string[] = []) => {
 onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   if (!judged || !after) return
   // Its vehicles may have been weighed anew in the same commit.
-  const [was, is] = [before as BlendingTank | null, documents.get<BlendingTank>(`${BLENDING}/${id}`)]
+  const [was, is] = [before, documents.get<BlendingTank>(`${BLENDING}/${id}`)]
   if (!is || is.deletedAt) return
   const told = ({ allocations, fills, plotCodes, coc }: BlendingTank) => [allocations, fills, plotCodes, coc ?? null]
   if (was && isDeepStrictEqual(told(was), told(is))) return

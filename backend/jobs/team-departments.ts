@@ -27,8 +27,7 @@ function keepDepartments({ documents }: Backend, id: string, before: Unit | null
 }
 
 onWrite(COL.doi, ({ backend, id, before, after }) => {
-  if (after?.ten_doi && after.ten_doi !== before?.ten_doi)
-    keepDepartments(backend, id, before as Unit | null, after as unknown as Unit)
+  if (after?.ten_doi && after.ten_doi !== before?.ten_doi) keepDepartments(backend, id, before, after)
 })
 
 /** The other way round: the personnel office gives a department a new name, which its team goes by from now on. */

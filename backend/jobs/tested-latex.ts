@@ -20,8 +20,7 @@ function namedBy({ documents }: Backend, id: string, { code }: StorageLot): stri
   return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
 }
 
-onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before, after }) => {
-  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before: was, after: is }) => {
   const full = [is, was].find((lot) => !!lot && lot.status !== 'nap')
   if (!is || !(is.tested || full)) return
   const [earlier, now] = [testsOf(was), testsOf(is)]
@@ -33,8 +32,7 @@ onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before, after }) => {
   backend.documents.update(path, { tested: { ...is.tested, ...allAt(receivedBy(is.tested ? is : full!), fresh) } })
 })
 
-onWrite(LATEX_SAMPLES, ({ backend, id, before, after }) => {
-  const [was, is] = [before, after] as [LatexSample | null, LatexSample | null]
+onWrite(LATEX_SAMPLES, ({ backend, id, before: was, after: is }) => {
   if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
   const tank = tankOf(reader(backend.documents), is)
   if (tank?.tested && tank.tested[id] === undefined)

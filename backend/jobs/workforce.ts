@@ -15,8 +15,7 @@ import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
-onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
-  const worker = after as Worker | null
+onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => {
   if (!worker || (before?.idphongban === worker.idphongban && before?.idbophan === worker.idbophan)) return
   const code = worker.idnhanvien || id
   // Older catalogs name some codes twice: then the file stays where it is.
@@ -34,8 +33,7 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
 })
 
 // Panels bear the name beside the code, and people look for it. `updatedAt` stays: an import can still be taken back.
-onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
-  const [was, worker] = [before, after] as [Worker | null, Worker | null]
+onWrite(COL.workers, ({ backend: { documents }, id, before: was, after: worker }) => {
   const ten_congnhan = worker?.ten_nhanvien
   if (!was || !ten_congnhan || was.ten_nhanvien === ten_congnhan) return
   const held = documents.list<Panel>(COL.phancao, { where: [['idnhanvien', '==', worker.idnhanvien || id]] })

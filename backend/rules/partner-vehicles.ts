@@ -72,9 +72,9 @@ export function takesFromItsPartner(ask: Ask): boolean {
   })
 }
 
-const outputsOf = (trip: Data | null | undefined) => (trip?.outputs ?? []) as Partial<TollOutput>[]
+const outputsOf = (trip: object | null | undefined) => ((trip as Data | null)?.outputs ?? []) as Partial<TollOutput>[]
 /** Places of the vehicles that the factory had weighed, and weighs anew. */
-export function movedIn(before: Data, after: Data): number[] {
+export function movedIn(before: object, after: object): number[] {
   const [was, is] = [outputsOf(before), outputsOf(after)]
   const told = ({ weighedKg, dryKg }: Partial<TollOutput> = {}) => `${weighedKg} ${dryKg}`
   return was.flatMap((old, at) =>
@@ -84,14 +84,14 @@ export function movedIn(before: Data, after: Data): number[] {
 
 interface Trip {
   id: string
-  before: Data
-  after: Data
+  before: object
+  after: object
   read: (path: string) => Data | null
 }
 /** What the intakes of a compartment weigh once vehicles of a trip are weighed anew. */
 export function fillsAfter(fills: readonly Fill[] = [], { id, before, after, read }: Trip): Fill[] {
   const moved = movedIn(before, after)
-  const loadOf = ({ shipmentRefs = [] }: Partial<Fill>, own: Data) => {
+  const loadOf = ({ shipmentRefs = [] }: Partial<Fill>, own: object) => {
     const vehicles = shipmentRefs.map((name) => {
       const [load = '', at] = name.split('#')
       const trip = load === id ? own : isDocumentId(load) ? read(`${TOLL_TRANSSHIPMENTS}/${load}`) : null
