@@ -67,7 +67,7 @@ export function addYears({ documents }: Backend, years = 1) {
     const to = addDays(today(), -LAST)
     const from = addDays(to, -span)
     const stretch = documents
-      .list(collection)
+      .list<Record<string, unknown>>(collection)
       .filter(({ data }) => dayOf(data[field]) > from && dayOf(data[field]) <= to)
     for (let back = span; back + span <= years * YEAR; back += span)
       documents.commit(

@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Data } from '#backend/contract'
 import { typedData } from '#backend/rules/kinds'
+import type { Collections } from '#records/collections'
 import type { Commit, Query, Store, StoredDocument, Write } from './contract'
 import { Reference, setting, toValue, updating } from './plain'
 import { invalid, timeText } from './values'
@@ -118,8 +119,10 @@ export class Admin {
     const document = this.store.read(path)
     return document && found<T>(document)
   }
-  list<T = Data>(collection: string, options: ListOptions = {}): Found<T>[] {
-    return this.store.run(toQuery(collection, options)).map((document) => found<T>(document))
+  list<Name extends keyof Collections>(collection: Name, options?: ListOptions): Found<Collections[Name]>[]
+  list<T = Data>(collection: string, options?: ListOptions): Found<T>[]
+  list(collection: string, options: ListOptions = {}) {
+    return this.store.run(toQuery(collection, options)).map((document) => found(document))
   }
   /** Before timed work asks this of a large collection: else everybody waits while its index is made. */
   async ready(collection: string, options: ListOptions): Promise<void> {

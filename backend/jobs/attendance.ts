@@ -48,7 +48,7 @@ onWrite(STRANGER_ALERTS, async ({ backend, id, before, after, judged }) => {
   if (brought) backend.documents.update(`${STRANGER_ALERTS}/${id}`, { evidencePhotoUrl: brought })
   const evidencePhotoUrl = alert.evidencePhotoUrl || brought
   const to: string[] = []
-  for (const [at, { id: uid, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
+  for (const [at, { id: uid, data }] of backend.documents.list(PERSONNEL).entries()) {
     if (at % 50 === 0) await breathe()
     if (uid === alert.reportedBy || !isEmployed(data)) continue
     const rights = rightsIn(backend.store, uid)
@@ -88,7 +88,7 @@ const DAYS = 400
 daily('departments of check-ins', '00:40', async (backend) => {
   await backend.documents.ready(CHECKINS, { where: [['checkinDate', '==', '']] })
   for (let back = 0; back < DAYS; back++) {
-    const rows = backend.documents.list<Checkin>(CHECKINS, { where: [['checkinDate', '==', addDays(today(), -back)]] })
+    const rows = backend.documents.list(CHECKINS, { where: [['checkinDate', '==', addDays(today(), -back)]] })
     const open = rows.filter(({ data }) => data.departmentId === undefined)
     if (open.length)
       await backend.documents.commitLarge(open.map(({ path, data }) => ({ update: path, data: placed(backend, data) })))

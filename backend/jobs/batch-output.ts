@@ -7,7 +7,7 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { QUALITY_TESTS, type QualityTest } from '#records/quality-tests'
+import { QUALITY_TESTS } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
@@ -24,7 +24,7 @@ function settle({ documents }: Backend, id: string) {
   const path = `${PRODUCTION_BATCHES}/${id}`
   const batch = documents.get<ProductionBatch>(path)
   if (!batch || batch.deletedAt) return
-  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [[joinPath(['hoBanh', id]), '>', 0]] })
+  const lots = documents.list(FINISHED_LOTS, { where: [[joinPath(['hoBanh', id]), '>', 0]] })
   const held = lotsOfTanks(lots.map((lot) => ({ ...lot.data, id: lot.id }))).get(id) ?? []
   const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeightOfLot(lot), 0))
   const packed = !!held.length && baleLines(batch, held).every(({ remain }) => remain <= 0)
@@ -59,9 +59,9 @@ onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
 
 /** What names the batch beside its id says the new number, and the sheets of its troughs show the limits of what they make. */
 function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: ProductionBatch) {
-  for (const { path, data } of documents.list<QualityTest>(QUALITY_TESTS, { where: [['batchId', '==', id]] }))
+  for (const { path, data } of documents.list(QUALITY_TESTS, { where: [['batchId', '==', id]] }))
     if (data.batchNo === was.batchNo && was.batchNo !== is.batchNo) documents.update(path, { batchNo: is.batchNo })
-  const ofDay = documents.list<LineRecord>(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
+  const ofDay = documents.list(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
   for (const { path, data } of ofDay) {
     const links = data.linkedBatches ?? []
     if (!links.some(({ batchId }) => batchId === id)) continue
@@ -82,7 +82,7 @@ onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was?.totalWeight || !is?.totalWeight) return
   const { totalWeight: kilos } = is
   if (was.totalWeight === kilos && was.drc === is.drc) return
-  for (const { path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+  for (const { path, data } of documents.list(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', id]],
   })) {
     if (Math.abs((data.inputWeight ?? 0) - was.totalWeight) >= 0.01) continue
@@ -101,7 +101,7 @@ function staysOnItsDay({ documents }: Backend, id: string, batch: ProductionBatc
   if ((sheets as Partial<LineRecord>[]).some(isRolled)) return true
   if (earlier(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0).some(({ deletedAt }) => !deletedAt)) return true
   const near = batchSpans(day, day).flatMap(([from, to]) =>
-    documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+    documents.list(PRODUCTION_BATCHES, {
       where: [
         ['date', '>=', from],
         ['date', '<=', to],
@@ -137,7 +137,7 @@ onWrite(BLENDING, ({ backend, id: tank, before: was, after: is }) => {
   if (!was || !is) return
   const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
   if (was.code === is.code && was.date === is.date && !follows('sourceType') && !follows('grade')) return
-  for (const { id, path, data } of documents.list<ProductionBatch>(PRODUCTION_BATCHES, {
+  for (const { id, path, data } of documents.list(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', tank]],
   })) {
     const changes = {

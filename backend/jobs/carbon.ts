@@ -1,14 +1,7 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
 import type { Admin } from '#backend/documents/admin'
 import { runAt } from '#backend/functions/carbon-files'
-import {
-  CARBON_EXPORTS,
-  CARBON_FACTORS,
-  CARBON_PERIODS,
-  type CarbonPeriod,
-  type EmissionFactor,
-  KEPT_FACTORS,
-} from '#records/carbon'
+import { CARBON_EXPORTS, CARBON_FACTORS, CARBON_PERIODS, type CarbonPeriod, KEPT_FACTORS } from '#records/carbon'
 import type { FootprintResult, ProductFootprint } from '#nortanegreen/engine/footprint'
 import { factorsOf } from '#nortanegreen/engine-input'
 import { isLocked } from '#nortanegreen/rights'
@@ -29,7 +22,7 @@ function keepFactors(documents: Admin, id: string, period: CarbonPeriod | null) 
   const kept = documents.list(place)
   if (!period || !isLocked(period)) return documents.commit(kept.map(({ path }) => ({ delete: path })))
   if (kept.length) return
-  const library = documents.list<EmissionFactor>(CARBON_FACTORS).map((one) => ({ ...one.data, id: Number(one.id) }))
+  const library = documents.list(CARBON_FACTORS).map((one) => ({ ...one.data, id: Number(one.id) }))
   const factors = factorsOf({ du_an: { ...period, id: Number(id) }, he_so_tat_ca: library })
   documents.commit(factors.map((factor) => ({ set: `${place}/${factor.id}`, data: factor })))
 }
@@ -40,8 +33,7 @@ onWrite(CARBON_PERIODS, ({ backend: { documents }, id, before, after }) => {
 
 // Periods that came closed, from a copy or another edition.
 daily('carbon-factors', '01:40', ({ documents }) => {
-  for (const { id, data } of documents.list<CarbonPeriod>(CARBON_PERIODS))
-    if (isLocked(data)) keepFactors(documents, id, data)
+  for (const { id, data } of documents.list(CARBON_PERIODS)) if (isLocked(data)) keepFactors(documents, id, data)
 })
 
 const isNear = (saved: unknown, value: number | undefined) =>

@@ -21,14 +21,14 @@ const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
 async function waiting({ documents }: Backend) {
   const where: ListOptions['where'] = [['adminVerifiedStatus', '==', 'PENDING']]
   await documents.ready(CHECKINS, { where })
-  return documents.list<Checkin>(CHECKINS, { where })
+  return documents.list(CHECKINS, { where })
 }
 
 onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
   const { documents } = backend
   const { name, tenDonVi, tenPhongBan } = before
-  for (const { path, data } of documents.list<ItDevice>(IT_DEVICES, { where: [['departmentId', '==', id]] }))
+  for (const { path, data } of documents.list(IT_DEVICES, { where: [['departmentId', '==', id]] }))
     documents.update(path, withoutPlace(data, name || tenDonVi || tenPhongBan))
   for (const { path, data } of await waiting(backend))
     if (data.departmentId === id) documents.update(path, placed(backend, data))
@@ -40,7 +40,7 @@ daily('closed departments', '00:45', async (backend) => {
   const known = new Set([NOWHERE, ...documents.list(DEPARTMENTS).map(({ id }) => id)])
   if (known.size === 1) return
   const isLost = ({ departmentId }: { departmentId?: string }) => !!departmentId && !known.has(departmentId)
-  for (const { path, data } of documents.list<ItDevice>(IT_DEVICES))
+  for (const { path, data } of documents.list(IT_DEVICES))
     if (isLost(data)) documents.update(path, withoutPlace(data, data.departmentId)) // nobody knows its name any more
   for (const { path, data } of await waiting(backend)) if (isLost(data)) documents.update(path, placed(backend, data))
 })

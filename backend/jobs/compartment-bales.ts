@@ -1,6 +1,6 @@
 // The bales of a storage compartment stand on one of its campaigns, and stay when that one is deleted.
 import { deleteField } from '#backend/documents/plain'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS } from '#records/line-records'
 import { compartmentBales } from '#sanxuat/bales/core/bales'
 import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { onWrite } from './index'
@@ -9,7 +9,7 @@ onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before: was, after: i
   if (!was?.storageCompartment || was.deletedAt || (is && !is.deletedAt)) return
   if (!was.soBanhByCa && !was.banhExtra) return
   const others = documents
-    .list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', was.storageCompartment]] })
+    .list(LINE_RECORDS, { where: [['storageCompartment', '==', was.storageCompartment]] })
     .map((one) => ({ ...one.data, id: one.id }))
     .filter((one) => one.id !== id && !one.deletedAt)
   const heir = mainCampaign(others)

@@ -10,7 +10,7 @@ import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
 import { isDay } from '#utils/dates'
 
 const all = <Row extends { id: string }>(documents: Reader, name: string) =>
-  documents.list<Omit<Row, 'id'>>(name).map(({ id, data }) => ({ ...data, id }) as Row)
+  documents.list(name).map(({ id, data }) => ({ ...data, id }) as Row)
 
 /** The reports that are missing. `now`: ISO time. */
 export const draftReports = beside(import.meta.url, 'draftReports', (documents, now: string) => {

@@ -117,7 +117,7 @@ daily('face data', '00:10', async (backend) => {
   const named = new Set<string>()
   for (let last = ''; ;) {
     const where: [string, '>', string][] = last ? [['__name__', '>', last]] : []
-    const part = documents.list<FaceEnrolment>(FACES, { where, orderBy: '__name__', limit: 200 })
+    const part = documents.list(FACES, { where, orderBy: '__name__', limit: 200 })
     for (const { id, data } of part)
       if (data.status === 'deleted' || isOver(backend, id, data)) takeBack(backend, id)
       else {

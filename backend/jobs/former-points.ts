@@ -18,6 +18,6 @@ onWrite(COL.to, ({ backend, id, before, after }) => {
 export function pointNames(documents: Pick<Admin, 'get' | 'list'>) {
   const { map = {} } = documents.get<FormerPoints>(PATH) ?? {}
   const names = new Map(Object.entries(map).map(([code, { ten_to = '' }]) => [code, ten_to]))
-  for (const { id, data } of documents.list<ReceptionPoint>(COL.to)) names.set(data.idbophan || id, data.ten_to ?? '')
+  for (const { id, data } of documents.list(COL.to)) names.set(data.idbophan || id, data.ten_to ?? '')
   return names
 }

@@ -24,7 +24,7 @@ function keepGround({ documents }: Backend, before: GardenMapDocument, after: Ga
     return [{ set: `${FORMER_PLOTS}/${lotId(code)}`, data }]
   })
   // A wrong map had lacked them.
-  const back = documents.list<FormerPlot>(FORMER_PLOTS).filter(({ data }) => is.has(data.code))
+  const back = documents.list(FORMER_PLOTS).filter(({ data }) => is.has(data.code))
   const operations = [...lost, ...back.map(({ path }): Operation => ({ delete: path }))]
   if (operations.length) documents.commit(operations)
 }

@@ -53,7 +53,7 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     ['importDate', '>=', from],
     ['importDate', '<=', to],
   ]
-  const all = documents.list<HarvestRecord>(HARVEST, { where: days })
+  const all = documents.list(HARVEST, { where: days })
   // A truck that was sent on to the factories of the other area is stored as theirs.
   const here = new Set(records.map((record) => `${record.soCt}|${loadOf(record)}`))
   const isOfArea = (data: HarvestRecord) =>
@@ -93,7 +93,7 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
       ['importDate', '>=', first],
       ['importDate', '<=', last],
     ]
-    const there = others.length ? documents.list<HarvestRecord>(HARVEST, { where }) : []
+    const there = others.length ? documents.list(HARVEST, { where }) : []
     return there.some(({ data }) => data.soCt && loads.has(loadOnAnyDay(data)))
   }
   if (around && (withdrawn.some(({ book }) => books.has(book)) || comeFrom(around, addDays(from, -1))))
@@ -128,7 +128,7 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
     operations.push({ delete: `${HARVEST}/${id}` })
   }
   if (operations.length) documents.commit(operations)
-  const now = documents.list<HarvestRecord>(HARVEST, { where: days })
+  const now = documents.list(HARVEST, { where: days })
   replacePurchases(documents, all, now)
   const replaced = replaceSheets(documents, all, now)
   const purchases = records.filter(({ source }) => source === 'WEX_PURCHASE').length

@@ -29,7 +29,7 @@ const giveCodes = gathered(({ documents }, ids) => {
       ['recordCode', '<', `${start}:`],
     ]
     const known =
-      series.get(start) ?? documents.list<Stored>(ISO_RECORDS, { where }).map((one) => ({ ...one.data, id: one.id }))
+      series.get(start) ?? documents.list(ISO_RECORDS, { where }).map((one) => ({ ...one.data, id: one.id }))
     series.set(start, known)
     const own = known.find((one) => one.id === id)
     if (!own || !known.some((one) => one !== own && one.recordCode === code)) continue

@@ -10,7 +10,7 @@ import { daily, onWrite } from './index'
 
 function update({ documents }: Backend) {
   const list = <Record>(name: string) =>
-    documents.list<Omit<Record, 'id'>>(name).map(({ id, data }) => ({ ...data, id }) as Record & { id: string })
+    documents.list(name).map(({ id, data }) => ({ ...data, id }) as Record & { id: string })
   const stored = new Map(list<LabRights>(LAB_RIGHTS).map((rights) => [rights.id, rights]))
   const { changes, unresolved } = rightsToStore(
     today(),

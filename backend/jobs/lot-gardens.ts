@@ -24,7 +24,7 @@ function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, {
 
 const tellLots = gathered(({ documents }, ids) => {
   const lots = ids.flatMap((tank) =>
-    documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', tank]] }),
+    documents.list(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', tank]] }),
   )
   for (const { id, path, data } of new Map(lots.map((lot) => [lot.id, lot])).values()) {
     const tanks = data.blendingRefs!.flatMap((tank) =>

@@ -25,8 +25,8 @@ onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
   const { get } = reader(documents)
   if (!was || namesItsGardens(was, get) === namesItsGardens(is ?? null, get)) return
-  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
-  const latex = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
+  const lots = documents.list(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
+  const latex = documents.list(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
   for (const lot of [...lots, ...latex.filter(({ data }) => tanksOf(data).includes(id))])
     count(backend, lot.id, lot.data)
 })
@@ -35,6 +35,6 @@ onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
 onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
   if (!before || !after || before.sourceTankId === after.sourceTankId) return
   const holding: Condition = [joinPath(['hoBanh', id]), '>', 0]
-  for (const lot of backend.documents.list<FinishedLot>(FINISHED_LOTS, { where: [holding] }))
+  for (const lot of backend.documents.list(FINISHED_LOTS, { where: [holding] }))
     if (tanksOf(lot.data).length) count(backend, lot.id, lot.data)
 })

@@ -1,15 +1,15 @@
 // What is planned and written down for a lot in this year and those to come; former years stay as they were.
-import type { Backend, Data } from '#backend/services'
+import type { Backend } from '#backend/services'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { today } from '#utils/dates'
 
 export const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
-export const catalog = ({ documents }: Backend) => documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))
+export const catalog = ({ documents }: Backend) => documents.list(COL.lo).map(({ id, data }) => ({ ...data, id }))
 
 const thisYear = () => Number(today().slice(0, 4))
 export const isLately = ({ nam }: { nam?: unknown }) => Number(nam) >= thisYear()
 /** `since`: the first of these years. */
 export const yearsOf = (documents: Backend['documents'], name: string, lotKey: string, since = thisYear()) =>
-  documents.list<Data>(name, { where: [['loKey', '==', lotKey]] }).filter(({ data: { nam } }) => Number(nam) >= since)
+  documents.list(name, { where: [['loKey', '==', lotKey]] }).filter(({ data: { nam } }) => Number(nam) >= since)

@@ -2,7 +2,7 @@
 // them. Who had it is noted: their telephones may hold work of before. So is what a lot was that leaves the catalog.
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Backend } from '#backend/services'
-import { ALERTS, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
+import { ALERTS, OPEN_STATUSES } from '#records/alerts'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { COL } from '#records/garden'
 import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
@@ -24,7 +24,7 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
 const takeAlerts = gathered((backend) => {
   const { documents } = backend
   const lots = lotsByKey(catalog(backend))
-  const open = documents.list<GardenAlert>(ALERTS, { where: [['status', 'in', [...OPEN_STATUSES]]] })
+  const open = documents.list(ALERTS, { where: [['status', 'in', [...OPEN_STATUSES]]] })
   for (const { path, data } of open) {
     const { idphongban: doiId, idbophan: toId = '' } = lots.get(_loKeyOf(data.lotId)) ?? {}
     if (!doiId || (data.doiId === doiId && (data.toId ?? '') === toId)) continue

@@ -1,11 +1,11 @@
 // What nightly jobs look for in whole collections, which takes too long beside people's requests.
 import { beside } from '#backend/threads/index'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { lotBales } from '#sanxuat/lots/core/finished-lots'
 
 /** Lots that packing would offer to fill up, and that say nothing of samples. */
 export const lotsWithRoom = beside(import.meta.url, 'lotsWithRoom', (documents): string[] =>
-  documents.list<FinishedLot>(FINISHED_LOTS).flatMap(({ id, data }) => {
+  documents.list(FINISHED_LOTS).flatMap(({ id, data }) => {
     const { balesPerPackage, packagesPerLot, sampled, deletedAt } = data
     const room = Number(balesPerPackage) * Number(packagesPerLot) || Infinity
     return sampled || deletedAt || (lotBales(data) ?? 0) >= room ? [] : id

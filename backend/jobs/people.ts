@@ -17,7 +17,7 @@ onWrite(PERSONNEL, ({ backend, path, after }) => after && settle(backend, path, 
 
 /** Those of earlier days, and those whose department has been entered since. */
 daily('places of people', '00:10', async (backend) => {
-  for (const [at, { path, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
+  for (const [at, { path, data }] of backend.documents.list(PERSONNEL).entries()) {
     settle(backend, path, data)
     if (at % 50 === 49) await breathe()
   }

@@ -60,7 +60,7 @@ daily('invoices of dossiers', '02:15', async ({ documents }) => {
     const pack = !la_bk && documents.get<Goi>(`${C_GOI}/${id}`)
     return statement ? { chung_tu: chiMucCuaBk(duTruongBk(statement)).chung_tu } : pack ? hoaDonCuaGoi(pack) : {}
   }
-  for (const { id, path, data } of documents.list<IndexEntry>(C_CM)) {
+  for (const { id, path, data } of documents.list(C_CM)) {
     const now = invoicesOf(id, data)
     if (!isDeepStrictEqual({ ...data, ...now }, data)) documents.update(path, { ...now, sua_luc: new Date() })
     await new Promise(setImmediate) // others get their answers in between

@@ -7,7 +7,7 @@ import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
-import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
+import { OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { addDays, today } from '#utils/dates'
@@ -39,7 +39,7 @@ function renamed({ documents }: Backend, id: string, lot: Lot, old: string) {
     }
   // Its trucks are shared out among these lots, and the page keeps only those that the catalog has.
   const nameNow = (code: string) => (_loKeyOf(code) === old ? named.loCode : code)
-  for (const { path, data } of documents.list<OutsideGarden>(OUTSIDE_GARDENS))
+  for (const { path, data } of documents.list(OUTSIDE_GARDENS))
     if (data.lo?.some((code) => nameNow(code) !== code))
       operations.push({ update: path, data: { lo: [...new Set(data.lo.map(nameNow))] } })
   if (operations.length) documents.commit(operations)

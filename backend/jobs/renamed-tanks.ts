@@ -9,7 +9,7 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS } from '#records/latex-workbook'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { onWrite } from './index'
 
@@ -37,7 +37,7 @@ onWrite(BLENDING, ({ backend: { documents }, id: compartment, before, after }) =
     return bin?.binNumber ? binLabel({ ...bin, binYear: undefined }) : ''
   })
   if (!was || !is || was === is) return
-  const campaigns = documents.list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', compartment]] })
+  const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', compartment]] })
   for (const { path, data } of campaigns) {
     const [name, year] = data.storageBinLabel?.split('/') ?? []
     if (name !== was) continue

@@ -1,13 +1,13 @@
 // When lots are numbered anew, the log of corrected readings goes on naming the right ones.
 import { SAMPLES } from '#records/laboratory'
-import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import { TEST_CHANGES } from '#records/laboratory-audit'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { onWrite } from './index'
 
 onWrite(SAMPLES, ({ backend: { documents }, id, before: was, after: now }) => {
   if (!was?.batchPKN || !now || was.batchPKN === now.batchPKN) return
   const book = new LotBook([was]) // a lot of another year may have had the number, too
-  const changes = documents.list<TestChange>(TEST_CHANGES, { where: [['lot', '==', was.batchPKN]] })
+  const changes = documents.list(TEST_CHANGES, { where: [['lot', '==', was.batchPKN]] })
   // What an earlier change of the same renumbering brought here has its sample already.
   const own = changes.filter(({ data }) =>
     data.sampleId ? data.sampleId === id : !!book.ofRow(data.testDate, was.batchPKN),

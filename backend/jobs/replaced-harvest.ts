@@ -2,7 +2,7 @@
 import type { Backend } from '#backend/services'
 import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { isProductionTeam, type Unit } from '#records/units'
+import { isProductionTeam } from '#records/units'
 import { unitFinder } from '#sanluong/yield/core/acceptance-sheet'
 import { normCode } from '#utils/text'
 import { onWrite } from './index'
@@ -22,7 +22,7 @@ export function replaceSheets(
 ) {
   const sheets = before.filter(({ data }) => data.source === 'EXCEL')
   if (!sheets.length) return 0
-  const units = documents.list<Unit>(COL.doi).filter(({ data }) => isProductionTeam(data))
+  const units = documents.list(COL.doi).filter(({ data }) => isProductionTeam(data))
   const unitOf = unitFinder(units.map(({ id, data }) => ({ ...data, idphongban: data.idphongban || id })))
   const unitDay = (record: HarvestRecord) => `${record.importDate}|${unitOf(record)}`
   const [had, has] = [before, now].map(
@@ -74,6 +74,6 @@ export function replacePurchases(
 /** The ticket counts again when the truck that was typed in for it is deleted, also long after its day. */
 onWrite(HARVEST, ({ backend: { documents }, before, after }) => {
   if (!before?.manual || after) return
-  const day = documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', before.importDate]] })
+  const day = documents.list(HARVEST, { where: [['importDate', '==', before.importDate]] })
   replacePurchases(documents, day, day)
 })

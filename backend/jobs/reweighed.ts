@@ -8,10 +8,10 @@ import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } fro
 import { aggregate, areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
-import { type Handover, HANDOVERS } from '#records/handovers'
+import { HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS } from '#records/line-records'
 import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
@@ -47,7 +47,7 @@ function tellBookOfDrc(documents: Documents, id: string, was: ReturnType<typeof 
 }
 
 const tanksAround = (documents: Documents, day: string) =>
-  documents.list<BlendingTank>(BLENDING, {
+  documents.list(BLENDING, {
     where: [
       ['date', '>=', addDays(day, -AROUND)],
       ['date', '<=', addDays(day, AROUND)],
@@ -160,7 +160,7 @@ const followHandovers = gathered(({ documents }, written) => {
     const points = new Set(ofDay.map(([, point]) => point))
     // The old document stays: its vehicle has lost the latex.
     const left = documents
-      .list<Handover>(HANDOVERS, { where: [['ngay', '==', day]] })
+      .list(HANDOVERS, { where: [['ngay', '==', day]] })
       .filter(({ data }) => points.has(data.idbophan ?? ''))
     const vehicles = new Set([
       ...ofDay.map(([, , vehicle]) => vehicle),
@@ -169,7 +169,7 @@ const followHandovers = gathered(({ documents }, written) => {
     // What arrives after midnight has a ticket of the next day.
     const days = [day, addDays(day, 1)]
     const trucks = days
-      .flatMap((date) => documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', date]] }))
+      .flatMap((date) => documents.list(HARVEST, { where: [['importDate', '==', date]] }))
       .filter(({ data }) => vehicles.has(vehicleKey(vehicleOf(data).plate)))
     if (!trucks.length) continue
     const books = centrifugeDays(days).map((one) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${one}`))
@@ -185,7 +185,7 @@ const followHandovers = gathered(({ documents }, written) => {
       }
     }
     const ids = new Set(trucks.map(({ id }) => id))
-    const compartments = documents.list<BlendingTank>(BLENDING, { where: [['lastInputDate', '>=', day]] })
+    const compartments = documents.list(BLENDING, { where: [['lastInputDate', '>=', day]] })
     for (const { id, path, data } of compartments) {
       const change = data.deletedAt ? undefined : withFillsNow(documents, data, ids)
       if (change && !tankSettled({ id, materialType: data.materialType }, finder(documents)))
@@ -225,7 +225,7 @@ onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judge
 onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
   const read = (path: string) => documents.get(path)
   if (!before || !after || !movedIn(before, after).length) return
-  const bins = documents.list<BlendingTank>(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
+  const bins = documents.list(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
   for (const { path, data } of bins) {
     const fills = fillsAfter(data.fills, { id, before, after, read })
     const { totalWeight, inputDryKg, drc } = aggregate(fills)
@@ -239,7 +239,7 @@ onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was || is?.materialType !== 'coagulum') return
   const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
   if (!weight || !dry || (was.totalWeight === weight && was.inputDryKg === dry)) return
-  const campaigns = documents.list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', id]] })
+  const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', id]] })
   for (const { path, data } of campaigns)
     if (data.storageInfo)
       documents.update(path, { storageInfo: { ...data.storageInfo, weight, dry, drc: (dry / weight) * 100 } })

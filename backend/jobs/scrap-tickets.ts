@@ -1,7 +1,7 @@
 // A weigh ticket that was issued again under another number is the same one for the scrap that lies in storage.
 import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
 import { HARVEST } from '#records/harvest'
-import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
+import { SCRAP_ENTRIES } from '#records/scrap-storage'
 import { onWrite } from './index'
 import { areaOf } from './replaced-harvest'
 
@@ -9,7 +9,7 @@ import { areaOf } from './replaced-harvest'
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
   if (!was || !is || was === is) return
-  const stored = documents.list<ScrapEntry>(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
+  const stored = documents.list(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
   const area = areaOf(after!)
   for (const { path, data } of stored) {
     if (areaConflict(area, areaAt('', data.factory))) continue

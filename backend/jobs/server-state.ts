@@ -6,7 +6,7 @@ import { COPYING, describe, stateOf, troublesOf } from '#backend/copies/state'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, PERSONNEL } from '#records/personnel'
 import { byAnyClock, daily, every } from './index'
 
 /** In a process of its own, which reads the whole disk while this one answers. */
@@ -27,7 +27,7 @@ daily(COPYING, '01:00', async ({ dataDir }) => {
 /** Account ids of those who administer the suite. */
 export const administrators = ({ documents }: Backend) =>
   documents
-    .list<Personnel>(PERSONNEL)
+    .list(PERSONNEL)
     .flatMap(({ id, data }) => (isEmployed(data) && (data.role === 'admin' || data.isAdmin === true) ? id : []))
 
 /** One notice for each administrator, which always tells the present state; new when something is wrong. */

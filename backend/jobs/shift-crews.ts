@@ -11,7 +11,7 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
 
 onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before: was, after: is }) => {
   if (!is?.date || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
-  for (const { path, data } of documents.list<LineRecord>(LINE_RECORDS, {
+  for (const { path, data } of documents.list(LINE_RECORDS, {
     where: [['shiftStartDate', '==', is.date]],
   })) {
     const crew = data.factory === is.factory && crewOf(is, data)

@@ -21,9 +21,9 @@ import { daily, onWrite } from './index'
 
 /** By name: what comes into the contract later is another statement's. */
 function keepContainers({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>) {
-  const all = documents.list<Container>(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
+  const all = documents.list(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
   const order = statement.orderId && documents.get<Order>(`${ORDERS}/${statement.orderId}`)
-  const ofOthers = new Set(documents.list<Statement>(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
+  const ofOthers = new Set(documents.list(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
   // Some were packed after the filing.
   const last = addDays(dayOf(statement.submittedAt ?? statement.createdAt) || today(), 31)
   const found = containersOf(statement, all, (order && order.containerIds) || []).filter(
@@ -50,7 +50,7 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
   const { plotCodes = [], tollPartnerId, diId, orderId, operatorName } = statement
   if (!diId) return // of before there were assessments
   const packed = documents
-    .list<Container>(CONTAINERS, { where: [['diId', '==', diId]] })
+    .list(CONTAINERS, { where: [['diId', '==', diId]] })
     .flatMap(({ data }) => (data.containerCode ? data : []))
   const lotById = (lot: string) => ({ ...documents.get<FinishedLot>(`${FINISHED_LOTS}/${lot}`), id: lot })
   const plotOf = (code: string) => {
@@ -135,13 +135,13 @@ onWrite(CONTAINERS, ({ backend, id, before, after }) => {
 /** What was filed before statements kept containers and plots of their own: from now on theirs stay, too. */
 daily('filedPlots', '03:40', (backend) => {
   const { documents } = backend
-  for (const { id, data } of documents.list<Container>(CONTAINERS)) {
+  for (const { id, data } of documents.list(CONTAINERS)) {
     // Containers of a lot are looked up by `lotIds`, which older ones lack.
     const named = data.lotEntries?.map(({ lotId }) => lotId) ?? []
     if (named.some((lot) => !data.lotIds?.includes(lot)))
       documents.update(`${CONTAINERS}/${id}`, { lotIds: [...new Set([...(data.lotIds ?? []), ...named])] })
   }
-  for (const { id, data } of documents.list<Statement>(STATEMENTS)) {
+  for (const { id, data } of documents.list(STATEMENTS)) {
     if (!isFiled(data)) continue
     if (!data.containerIds) keepContainers(backend, id, data)
     if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 }))
@@ -152,7 +152,7 @@ daily('filedPlots', '03:40', (backend) => {
 /** Those that left before this was kept. */
 daily('departures', '03:50', async (backend) => {
   const { documents } = backend
-  for (const { id, data } of documents.list<Container>(CONTAINERS)) {
+  for (const { id, data } of documents.list(CONTAINERS)) {
     if (hasLeft(data) && !departureOf(documents, id)) await keepDeparture(backend, id)
   }
 })

@@ -8,9 +8,8 @@ import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
 import { awaited, bbChuKyDu, bbDaCoChuKy, bbTrangThai } from '#giamsatmu/minutes/core/rights'
 import { COL } from '#records/garden'
-import type { Lot } from '#records/lots'
 import { type ProductionBlock, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { WEIGHINGS } from '#records/weighings'
 import { addDays, showDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -58,14 +57,14 @@ onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after: min
   const { ngay: day, toId, diemGiao } = minutes
   const point = toId || diemGiao // either may be missing in older ones
   const block = blockOf(minutes)
-  const slips = documents.list<Weighing>(WEIGHINGS, {
+  const slips = documents.list(WEIGHINGS, {
     where: [
       ['idbophan', '==', point],
       ['ngay', '>=', addDays(day, -DAYS_BACK)],
       ['ngay', '<=', day],
     ],
   })
-  const lots = new Set(documents.list<Lot>(COL.lo).map(({ id, data }) => data.idvc_danhmuc_lo || id))
+  const lots = new Set(documents.list(COL.lo).map(({ id, data }) => data.idvc_danhmuc_lo || id))
   const names = new Map(kinds.flatMap((kind) => (is![kind] ?? []).map(({ ma, ten }) => [ma, ten])))
   const told = production(weighed(slips.map(({ data }) => data)), {
     day,
@@ -80,6 +79,6 @@ onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after: min
 daily('minutes to sign', '07:00', async (backend) => {
   const options: ListOptions = { where: [['trangThai', '==', 'choKy']] }
   await backend.documents.ready(SUPERVISION_MINUTES, options)
-  const waiting = backend.documents.list<SupervisionMinutes>(SUPERVISION_MINUTES, options)
+  const waiting = backend.documents.list(SUPERVISION_MINUTES, options)
   for (const { id, data } of waiting) await remind(backend, id, data, waitFor(data))
 })

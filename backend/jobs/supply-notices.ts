@@ -48,7 +48,7 @@ onWrite(SUPPLY_NOTICES, ({ backend, id, after }) => (isWaiting(after) ? send(bac
 
 /** What was queued just before the machine went off. */
 every('supply-notices', 10, async (backend) => {
-  const waiting = backend.documents.list<SupplyNotice>(SUPPLY_NOTICES, { where: [['status', '==', 'pending']] })
+  const waiting = backend.documents.list(SUPPLY_NOTICES, { where: [['status', '==', 'pending']] })
   // One that cannot be sent keeps none of the others back.
   const ends = await Promise.allSettled(waiting.map(({ id, data }) => send(backend, id, data)))
   const failed = ends.find((one) => one.status === 'rejected')

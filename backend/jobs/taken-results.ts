@@ -31,7 +31,7 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
   const place = `${STORAGE_LOTS}/${lot.id}`
   const own = resultsOf(lot).filter((one) => one.pkn === number || one.id.split('_')[0] === OWN + number)
   const day = sample!.prepDate || sample!.sampleDate
-  const stored = documents.list<TestSheet>(TESTS_LATEX, { where: [['testDate', '==', day]] })
+  const stored = documents.list(TESTS_LATEX, { where: [['testDate', '==', day]] })
   const others = stored.flatMap((one) => (one.id === id ? [] : [one.data]))
   const measured = (sheets: TestSheet[]) => takenOver(meansOf(sheets, number))
   const earlier = sheet && sheet.testDate === day ? [...others, sheet] : others

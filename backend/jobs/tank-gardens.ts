@@ -203,7 +203,7 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
 /** Partners correct the session or the gardens of a receipt after its rubber was stored: the compartment has them, too. */
 onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
   if (!before || !after || same(before.plotCodes as string[], after.plotCodes as string[])) return
-  const bins = documents.list<BlendingTank>(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
+  const bins = documents.list(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
   for (const { path, data } of bins) {
     const fills = (data.fills ?? []).map((fill) => {
       const { shipmentRefs = [], vehicleRefs = [] } = fill

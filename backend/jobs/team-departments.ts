@@ -4,19 +4,19 @@ import type { Backend } from '#backend/services'
 import { isSameUnit, unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { COL } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { onWrite } from './index'
 
 const nameOf = ({ name, tenPhongBan, tenDonVi }: Department) => name || tenPhongBan || tenDonVi
 
 function keepDepartments({ documents }: Backend, id: string, before: Unit | null, after: Unit) {
-  const others = documents.list<Unit>(COL.doi).flatMap((one) => (one.id === id ? [] : { ...one.data, id: one.id }))
+  const others = documents.list(COL.doi).flatMap((one) => (one.id === id ? [] : { ...one.data, id: one.id }))
   const [was, is] = [before, after].map((unit) => [...others, ...(unit ? [{ ...unit, id }] : [])]) as [
     typeof others,
     typeof others,
   ]
-  const departments = documents.list<Department>(DEPARTMENTS)
+  const departments = documents.list(DEPARTMENTS)
   for (const { path, data } of departments) {
     const [owner] = unitsNamed(was, nameOf(data))
     const name = owner?.ten_doi
@@ -32,10 +32,10 @@ onWrite(COL.doi, ({ backend, id, before, after }) => {
 
 /** The other way round: the personnel office gives a department a new name, which its team goes by from now on. */
 function keepUnits({ documents }: Backend, old: string, name: string) {
-  const departments = documents.list<Department>(DEPARTMENTS)
+  const departments = documents.list(DEPARTMENTS)
   const bearing = (one: string) => departments.filter(({ data }) => isSameUnit(nameOf(data), one)).length
   if (bearing(old)) return // of two that had one name the other goes on with the team
-  const units = documents.list<Unit>(COL.doi).map(({ path, data }) => ({ ...data, path }))
+  const units = documents.list(COL.doi).map(({ path, data }) => ({ ...data, path }))
   // Nor may people of another department that is called so come by the team's faces and check-ins.
   const isTaken = bearing(name) > 1 || unitsNamed(units, name).length > 0
   for (const { path, tenPhong = [] } of unitsNamed(units, old)) {
@@ -50,7 +50,7 @@ onWrite(DEPARTMENTS, ({ backend, id, before, after }) => {
   const [old, name] = [before && nameOf(before), after && nameOf(after)]
   if (!before || !name || name === old) return
   if (old) keepUnits(backend, old, name)
-  for (const { path, data } of documents.list<Personnel>(PERSONNEL)) {
+  for (const { path, data } of documents.list(PERSONNEL)) {
     const held = Array.isArray(data.assignments) ? data.assignments : []
     if (!held.some((one) => one?.departmentId === id && one.departmentName !== name)) continue
     const assignments = held.map((one) => (one?.departmentId === id ? { ...one, departmentName: name } : one))
