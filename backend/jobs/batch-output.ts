@@ -16,7 +16,7 @@ import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { isDay } from '#utils/dates'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 type Held = Record<string, number | string>
 
@@ -45,20 +45,16 @@ onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
 })
 
 /** What says how many bales there are, and whether the tank is closed. */
-const counted = ({ hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra }: Partial<ProductionBatch>) =>
-  JSON.stringify([hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra])
+const counted = ['hoChot', 'soBanhByCa', 'soBanhThucTe', 'hoBanhExtra'] as const
+onChange(PRODUCTION_BATCHES, counted, ({ backend, id }) => settle(backend, id))
 
-onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
-  if (!before || !after) return
-  if (counted(before) !== counted(after)) settle(backend, id)
+onChange(PRODUCTION_BATCHES, ['stageData'], ({ backend, path, before, after }) => {
   const coagulation = afterTreatment(before, after)
-  if (coagulation) backend.documents.update(`${PRODUCTION_BATCHES}/${id}`, { 'stageData.taodong': coagulation })
-  const [was, is] = [before, after]
-  if (was.product !== is.product || was.batchNo !== is.batchNo) passOn(backend, id, was, is)
+  if (coagulation) backend.documents.update(path, { 'stageData.taodong': coagulation })
 })
 
 /** What names the batch beside its id says the new number, and the sheets of its troughs show the limits of what they make. */
-function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: ProductionBatch) {
+onChange(PRODUCTION_BATCHES, ['product', 'batchNo'], ({ backend: { documents }, id, before: was, after: is }) => {
   for (const { path, data } of documents.list(QUALITY_TESTS, { where: [['batchId', '==', id]] }))
     if (data.batchNo === was.batchNo && was.batchNo !== is.batchNo) documents.update(path, { batchNo: is.batchNo })
   const ofDay = documents.list(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
@@ -74,14 +70,13 @@ function passOn({ documents }: Backend, id: string, was: ProductionBatch, is: Pr
     }
     if (Object.keys(changes).length) documents.update(path, changes)
   }
-}
+})
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
 // reaches it; what somebody typed stays.
-onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
-  if (!was?.totalWeight || !is?.totalWeight) return
+onChange(BLENDING, ['totalWeight', 'drc'], ({ backend: { documents }, id, before: was, after: is }) => {
   const { totalWeight: kilos } = is
-  if (was.totalWeight === kilos && was.drc === is.drc) return
+  if (!was.totalWeight || !kilos) return
   for (const { path, data } of documents.list(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', id]],
   })) {
@@ -132,11 +127,9 @@ function renamed(backend: Backend, id: string, batch: ProductionBatch, was: Blen
 
 // By its number and day a batch is told from others, by its source and grade it is packed and tested: when those of its tank
 // are corrected, the batch follows, unless somebody chose others for it.
-onWrite(BLENDING, ({ backend, id: tank, before: was, after: is }) => {
+onChange(BLENDING, ['code', 'date', 'sourceType', 'grade'], ({ backend, id: tank, before: was, after: is }) => {
   const { documents } = backend
-  if (!was || !is) return
   const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
-  if (was.code === is.code && was.date === is.date && !follows('sourceType') && !follows('grade')) return
   for (const { id, path, data } of documents.list(PRODUCTION_BATCHES, {
     where: [['sourceTankId', '==', tank]],
   })) {

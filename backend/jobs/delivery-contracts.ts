@@ -9,7 +9,7 @@ import { containerSettled, instructionSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 /** What a container says of the sales channel of its contract. */
 function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
@@ -34,10 +34,8 @@ onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */
-onWrite(ORDERS, ({ backend, id, before: was, after: is }) => {
+onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
-  const told = (order: Order) => [order.orderCode, order.buyerName, order.channel]
-  if (!was || !is || isDeepStrictEqual(told(was), told(is))) return
   const { orderCode = '', buyerName, channel } = is
   const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
   const { earlier: find } = reader(documents)

@@ -2,6 +2,7 @@
 // says so when it is loaded:
 //   onWrite('cansanluong_lo', ({ backend, id, before, after }) => …)
 //   daily('yield', '02:30', (backend) => …)
+import { isDeepStrictEqual } from 'node:util'
 import { briefly, isClosed, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
 import { typedData } from '#backend/rules/kinds'
@@ -57,6 +58,21 @@ export function onWrite<Name extends string>(collection: Name, handler: Handler<
   const names = [...collection.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
   const key = pattern(collection)
   triggers.set(key, [...(triggers.get(key) ?? []), { names, handler: handler as Handler }])
+}
+
+type Changed<Name extends string> = Written<Name> & { before: Row<Name>; after: Row<Name> }
+
+/** Runs when a record that was there before says something else in one of these fields, or by this function. */
+export function onChange<Name extends keyof Collections>(
+  collection: Name,
+  fields: readonly (keyof Collections[Name])[] | ((record: Collections[Name]) => unknown),
+  handler: (changed: Changed<Name>) => unknown,
+) {
+  const told = typeof fields === 'function' ? fields : (record: Collections[Name]) => fields.map((one) => record[one])
+  onWrite(collection, (written) => {
+    const [was, is] = [written.before, written.after] as (Collections[Name] | null)[]
+    return was && is && !isDeepStrictEqual(told(was), told(is)) ? handler(written as Changed<Name>) : undefined
+  })
 }
 
 /**

@@ -6,7 +6,7 @@ import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { rightsToStore } from '#chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
-import { daily, onWrite } from './index'
+import { daily, onChange, onWrite } from './index'
 
 function update({ documents }: Backend) {
   const list = <Record>(name: string) =>
@@ -58,10 +58,11 @@ function followRegister({ documents }: Backend, id: string) {
 }
 
 /** The table of jobs prints the name as it was chosen there; another one that somebody has typed stays. */
-function renameJobs({ documents }: Backend, id: string, was: unknown, hoTen: unknown) {
-  const own = documents.list(LAB_ASSIGNMENTS, { where: [['userId', '==', id]] }).filter(({ data }) => data.name === was)
-  for (const one of own) documents.update(`${LAB_ASSIGNMENTS}/${one.id}`, { name: hoTen, updatedAt: new Date() })
-}
+onChange(PERSONNEL, ['hoTen'], ({ backend: { documents }, id, before, after }) => {
+  if (!before.hoTen || !after.hoTen) return
+  for (const { path, data } of documents.list(LAB_ASSIGNMENTS, { where: [['userId', '==', id]] }))
+    if (data.name === before.hoTen) documents.update(path, { name: after.hoTen, updatedAt: new Date() })
+})
 
 daily('laboratory profiles', '02:10', (backend) => {
   for (const { id, data } of backend.documents.list(LAB_PROFILES)) {
@@ -73,7 +74,6 @@ daily('laboratory profiles', '02:10', (backend) => {
 onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
 onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   followRegister(backend, id)
-  if (before?.hoTen && after?.hoTen && before.hoTen !== after.hoTen) renameJobs(backend, id, before.hoTen, after.hoTen)
   if (!before || !after || before.email !== after.email) return soon(backend)
 })
 daily('laboratory rights', '00:01', update)

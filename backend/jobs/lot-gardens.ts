@@ -1,7 +1,6 @@
 // Trucks are moved between tanks after lots were made of these: until it leaves, a lot declares the gardens of what its tanks
 // hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it. Only of
 // latex that was all bought it is sure that none of these gardens gave it.
-import { isDeepStrictEqual } from 'node:util'
 import { strangersIn } from '#backend/rules/lot-gardens'
 import { reader } from '#backend/rules/reader'
 import { one } from '#backend/trace/records'
@@ -11,7 +10,7 @@ import { lotSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { isDocumentId } from '#utils/text'
-import { gathered, onWrite } from './index'
+import { gathered, onChange } from './index'
 
 /** A compartment goes on taking in rubber after its lots were made. Some are made on the day of its first rubber. */
 function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, { productionDate = '' }: FinishedLot) {
@@ -52,13 +51,9 @@ const told = ({ plotCodes, coc, fills = [] }: BlendingTank) => [
   coc || null,
   fills.map((fill) => [fill.date, fill.plotCodes]),
 ]
-onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
-  return was && is && !isDeepStrictEqual(told(was), told(is)) ? tellLots(backend, [id]) : undefined
-})
+onChange(BLENDING, told, ({ backend, id }) => tellLots(backend, [id]))
 
 /** Undone, a top-up gives back what the lot declared before it. */
-onWrite(FINISHED_LOTS, ({ backend, before: was, after: is }) => {
-  return was && is && (is.topUps?.length ?? 0) < (was.topUps?.length ?? 0)
-    ? tellLots(backend, is.blendingRefs ?? [])
-    : undefined
-})
+onChange(FINISHED_LOTS, ['topUps'], ({ backend, before: was, after: is }) =>
+  (is.topUps?.length ?? 0) < (was.topUps?.length ?? 0) ? tellLots(backend, is.blendingRefs ?? []) : undefined,
+)

@@ -8,7 +8,7 @@ import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
   const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`), reader(documents).get)
@@ -32,8 +32,7 @@ onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
 })
 
 /** A batch may get its tank after its bales were packed. */
-onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
-  if (!before || !after || before.sourceTankId === after.sourceTankId) return
+onChange(PRODUCTION_BATCHES, ['sourceTankId'], ({ backend, id }) => {
   const holding: Condition = [joinPath(['hoBanh', id]), '>', 0]
   for (const lot of backend.documents.list(FINISHED_LOTS, { where: [holding] }))
     if (tanksOf(lot.data).length) count(backend, lot.id, lot.data)

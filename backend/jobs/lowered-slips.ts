@@ -2,10 +2,9 @@
 // has failed its tests meanwhile.
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { takenBy } from '#sanxuat/lytam/lot-rules'
-import { onWrite } from './index'
+import { onChange } from './index'
 
-onWrite(STORAGE_LOTS, ({ backend, path, before: was, after: is }) => {
-  if (!was || !is) return
+onChange(STORAGE_LOTS, ['xuat'], ({ backend, path, before: was, after: is }) => {
   const lowered = Object.entries(is.xuat ?? {}).flatMap(([slip, { kg }]) =>
     kg < (was.xuat?.[slip]?.kg ?? 0) ? [[slip, takenBy(was, slip)] as const] : [],
   )

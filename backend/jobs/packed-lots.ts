@@ -11,7 +11,7 @@ import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
-import { gathered, onWrite } from './index'
+import { gathered, onChange, onWrite } from './index'
 
 type Documents = Backend['documents']
 const holding = (documents: Documents, lot: string) =>
@@ -31,12 +31,12 @@ const tellLots = gathered(({ documents }, ids) => {
   }
 })
 
-onWrite(CONTAINERS, ({ backend, before: was, after: is }) => {
-  return isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)])
-})
+onWrite(CONTAINERS, ({ backend, before: was, after: is }) =>
+  isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)]),
+)
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is }) => {
-  if (!was || !is || is.latexStorage || unitWeight(was) === unitWeight(is)) return
+onChange(FINISHED_LOTS, unitWeight, ({ backend: { documents }, id, after: is }) => {
+  if (is.latexStorage) return
   for (const container of holding(documents, id)) {
     const lotEntries = container.lotEntries?.map((entry) =>
       entry.lotId === id ? { ...entry, weight: round(entry.bales * unitWeight(is), 2) } : entry,

@@ -8,13 +8,13 @@ import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { isDay } from '#utils/dates'
-import { onWrite } from './index'
+import { onChange } from './index'
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is }) => {
-  if (!was?.batchNM || !is || was.deletedAt || is.deletedAt || was.latexStorage) return
+onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, after: is }) => {
+  if (!was.batchNM || was.deletedAt || is.deletedAt || was.latexStorage) return
   const [from, to] = [numberedOn(was), numberedOn(is)]
   // Another year has numbers of its own: the laboratory gives them.
-  if (from === to || !isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
+  if (!isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
   const { earlier } = reader(documents)
   for (const sample of takenFrom({ id, earlier }, was)) {
     // Without a day of preparation the results are filed by this one.

@@ -2,14 +2,14 @@
 import { reader } from '#backend/rules/reader'
 import { regradedAs, regradedWith } from '#backend/rules/regraded-lots'
 import { gradeKey } from '#records/factories'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
-import { onWrite } from './index'
+import { onChange } from './index'
 
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before: was, after: is, judged }) => {
-  if (!judged || !was?.batchNM || !is || was.deletedAt || is.deletedAt || was.latexStorage) return
-  if (gradeKey(lotGrade(was)) === gradeKey(lotGrade(is))) return
+const gradeOf = (lot: FinishedLot) => gradeKey(lotGrade(lot))
+onChange(FINISHED_LOTS, gradeOf, ({ backend: { documents }, id, before: was, after: is, judged }) => {
+  if (!judged || !was.batchNM || was.deletedAt || is.deletedAt || was.latexStorage) return
   const from = reader(documents)
   for (const sample of regradedWith({ ...from, id }, was)) {
     const next = regradedAs(from, sample, is)

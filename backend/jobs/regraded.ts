@@ -4,7 +4,7 @@ import { isTested } from '#backend/rules/lot-verdicts'
 import { type Reader, reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { SAMPLES } from '#records/laboratory'
-import { onWrite } from './index'
+import { onChange } from './index'
 
 /** One for all samples of a commit: it reads each sheet once. */
 const readers = new WeakMap<Backend, Reader>()
@@ -15,8 +15,7 @@ function readerOf(backend: Backend) {
   return from
 }
 
-onWrite(SAMPLES, ({ backend, path, before: was, after: now }) => {
-  const { documents } = backend
-  if (!was?.grade || !now || was.grade === now.grade || !isTested(readerOf(backend), was)) return
-  documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
+onChange(SAMPLES, ['grade'], ({ backend, path, before: was, after: now }) => {
+  if (was.grade && isTested(readerOf(backend), was))
+    backend.documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
 })

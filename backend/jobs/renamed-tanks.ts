@@ -11,18 +11,18 @@ import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { onWrite } from './index'
+import { onChange } from './index'
 
-onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before: was, after: is }) => {
-  if (!was?.code || !is?.code || was.code === is.code) return
+onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
+  if (!was.code || !is.code) return
   const { earlier } = reader(documents)
   for (const sample of earlier(LATEX_SAMPLES, 'lyTamLoId', '==', lot) as unknown as LatexSample[])
     if (sample.batchNM === was.code && !latexSettled(sample, earlier)?.fields.includes('batchNM'))
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
 })
 
-onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before: was, after: is }) => {
-  if (!was?.code || !is?.loai || was.loai === is.loai) return
+onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
+  if (!was.code || !is.loai) return
   const from = reader(documents)
   for (const sample of from.earlier(LATEX_SAMPLES, 'batchNM', '==', was.code) as unknown as LatexSample[]) {
     const isOwn = sample.grade === tenLoai(was.loai) && tankOf(from, sample)?.id === lot
@@ -31,12 +31,10 @@ onWrite(STORAGE_LOTS, ({ backend: { documents }, id: lot, before: was, after: is
   }
 })
 
-onWrite(BLENDING, ({ backend: { documents }, id: compartment, before, after }) => {
-  const [was, is] = [before, after].map((one) => {
-    const bin = one as BlendingTank | null
-    return bin?.binNumber ? binLabel({ ...bin, binYear: undefined }) : ''
-  })
-  if (!was || !is || was === is) return
+const nameOf = (bin: BlendingTank) => (bin.binNumber ? binLabel({ ...bin, binYear: undefined }) : '')
+onChange(BLENDING, nameOf, ({ backend: { documents }, id: compartment, before, after }) => {
+  const [was, is] = [nameOf(before), nameOf(after)]
+  if (!was || !is) return
   const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', compartment]] })
   for (const { path, data } of campaigns) {
     const [name, year] = data.storageBinLabel?.split('/') ?? []

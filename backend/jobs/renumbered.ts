@@ -2,10 +2,10 @@
 import { SAMPLES } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
-import { onWrite } from './index'
+import { onChange } from './index'
 
-onWrite(SAMPLES, ({ backend: { documents }, id, before: was, after: now }) => {
-  if (!was?.batchPKN || !now || was.batchPKN === now.batchPKN) return
+onChange(SAMPLES, ['batchPKN'], ({ backend: { documents }, id, before: was, after: now }) => {
+  if (!was.batchPKN) return
   const book = new LotBook([was]) // a lot of another year may have had the number, too
   const changes = documents.list(TEST_CHANGES, { where: [['lot', '==', was.batchPKN]] })
   // What an earlier change of the same renumbering brought here has its sample already.

@@ -16,7 +16,7 @@ import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
-import { gathered, onWrite } from './index'
+import { gathered, onChange, onWrite } from './index'
 import { tellBookOfTruck, withFillsNow, withTruckNow } from './tank-gardens'
 
 const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
@@ -235,10 +235,9 @@ onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => 
 })
 
 /** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */
-onWrite(BLENDING, ({ backend: { documents }, id, before: was, after: is }) => {
-  if (!was || is?.materialType !== 'coagulum') return
+onChange(BLENDING, ['totalWeight', 'inputDryKg'], ({ backend: { documents }, id, after: is }) => {
   const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
-  if (!weight || !dry || (was.totalWeight === weight && was.inputDryKg === dry)) return
+  if (is.materialType !== 'coagulum' || !weight || !dry) return
   const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', id]] })
   for (const { path, data } of campaigns)
     if (data.storageInfo)

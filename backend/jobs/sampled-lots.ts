@@ -14,7 +14,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { lotBales, lotWeight, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { daily, gathered, onWrite } from './index'
+import { daily, gathered, onChange, onWrite } from './index'
 import { lotsWithRoom } from './night-searches'
 
 function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
@@ -82,10 +82,9 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
 })
 
 /** Of those sampled before lots said so, the first correction does. */
-onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is }) => {
-  const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
-  if (was && is && !was.sampled && !is.sampled && !isDeepStrictEqual(weighed(was), weighed(is)))
-    tell(backend, reader(backend.documents), id, was)
+const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
+onChange(FINISHED_LOTS, weighed, ({ backend, id, before: was, after: is }) => {
+  if (!was.sampled && !is.sampled) tell(backend, reader(backend.documents), id, was)
 })
 
 /** Those that were sampled before lots said so: packing would offer to fill them up. */

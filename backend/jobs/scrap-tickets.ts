@@ -2,15 +2,14 @@
 import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
 import { HARVEST } from '#records/harvest'
 import { SCRAP_ENTRIES } from '#records/scrap-storage'
-import { onWrite } from './index'
+import { onChange } from './index'
 import { areaOf } from './replaced-harvest'
 
 /** Scrap compartments know their trucks by ticket: under a new number its rubber would be free once more. */
-onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
-  if (!was || !is || was === is) return
+onChange(HARVEST, ['soCt'], ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [String(before.soCt || id), String(after.soCt || id)]
   const stored = documents.list(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
-  const area = areaOf(after!)
+  const area = areaOf(after)
   for (const { path, data } of stored) {
     if (areaConflict(area, areaAt('', data.factory))) continue
     const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))

@@ -13,7 +13,7 @@ import { resultsOf, type StoredResult } from '#sanxuat/lytam/calculations'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { today } from '#utils/dates'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 const OWN = 'kQLCL' // with the sample's number behind it: the entry of a lot into which its results were taken
 
@@ -79,9 +79,8 @@ onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
 })
 
 /** Somebody had named the wrong tank: its latex would stay, or leave, by what was found in another's. */
-onWrite(LATEX_SAMPLES, ({ backend, before: was, after: is }) => {
-  const isSame = (['batchNM', 'lyTamLoId', 'sampleDate'] as const).every((field) => was?.[field] === is?.[field])
-  if (!was || !is?.batchPKN || isSame) return
+onChange(LATEX_SAMPLES, ['batchNM', 'lyTamLoId', 'sampleDate'], ({ backend, before: was, after: is }) => {
+  if (!is.batchPKN) return
   const from = reader(backend.documents)
   const lot = tankOf(from, was)
   if (lot?.id === tankOf(from, is)?.id) return

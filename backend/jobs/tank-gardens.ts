@@ -23,7 +23,7 @@ import {
 } from '#records/toll'
 import { isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 type Ref = Partial<Allocation> & VehicleRef
 
@@ -201,8 +201,8 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
 })
 
 /** Partners correct the session or the gardens of a receipt after its rubber was stored: the compartment has them, too. */
-onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
-  if (!before || !after || same(before.plotCodes as string[], after.plotCodes as string[])) return
+onChange(TOLL_TRANSSHIPMENTS, ['plotCodes'], ({ backend: { documents }, id, before, after }) => {
+  if (same(before.plotCodes, after.plotCodes)) return
   const bins = documents.list(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
   for (const { path, data } of bins) {
     const fills = (data.fills ?? []).map((fill) => {

@@ -6,7 +6,7 @@ import { type Department, DEPARTMENTS } from '#records/departments'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 const nameOf = ({ name, tenPhongBan, tenDonVi }: Department) => name || tenPhongBan || tenDonVi
 
@@ -45,10 +45,10 @@ function keepUnits({ documents }: Backend, old: string, name: string) {
   }
 }
 
-onWrite(DEPARTMENTS, ({ backend, id, before, after }) => {
+onChange(DEPARTMENTS, nameOf, ({ backend, id, before, after }) => {
   const { documents } = backend
-  const [old, name] = [before && nameOf(before), after && nameOf(after)]
-  if (!before || !name || name === old) return
+  const [old, name] = [nameOf(before), nameOf(after)]
+  if (!name) return
   if (old) keepUnits(backend, old, name)
   for (const { path, data } of documents.list(PERSONNEL)) {
     const held = Array.isArray(data.assignments) ? data.assignments : []

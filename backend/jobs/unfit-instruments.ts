@@ -10,7 +10,7 @@ import { hasFailed } from '#chatluong/equipment/core/control-plan'
 import { listedAmong } from '#chatluong/equipment/core/devices'
 import { namesOf, overdueOn, saysOverdue, UNFIT, unfitness } from '#chatluong/sheets/core/equipment-rules'
 import { addDays, today } from '#utils/dates'
-import { onWrite, type Written } from './index'
+import { onChange, onWrite, type Written } from './index'
 import { keep } from './laboratory-evidence'
 
 type Documents = Backend['documents']
@@ -94,11 +94,10 @@ async function sayAnew({ backend, by }: Written, names: ReadonlySet<string>, day
  * Calibrated before the test, an instrument was not overdue, though its certificate came later; and it was, where that was
  * another device's. Nor had it failed then.
  */
-async function tellAnew(written: Written) {
+onChange(LAB_EQUIPMENT, ['calibDate', 'nextCalibDate'], async (written) => {
+  const { before: old, after: device } = written
   const { documents } = written.backend
-  const [old, device] = [written.before, written.after] as unknown as (LabDevice | null)[]
-  const isSame = old?.calibDate === device?.calibDate && old?.nextCalibDate === device?.nextCalibDate
-  if (!old || !device?.calibDate || isSame) return
+  if (!device.calibDate) return
   const devices = devicesOf(documents)
   const names = listedNames(documents, devices, written.id)
   if (!names.size) return
@@ -109,13 +108,13 @@ async function tellAnew(written: Written) {
     const mayGo = !said || saysOverdue(said) || (isFitAgain && said === UNFIT && !failedOn(records, day))
     return mayGo ? overdueOn(name, day, items, devices) : said
   })
-}
+})
 
 const JUDGED = ['equipId', 'loai', 'ngay', 'ketQua', 'unit'] as const
 /** The paper that says that an instrument failed comes after people have gone on working with it; its day may be corrected. */
-async function tellFailed(written: Written) {
+onWrite(EQUIPMENT_RECORDS, async (written) => {
+  const { before: old, after: record } = written
   const { documents } = written.backend
-  const [old, record] = [written.before, written.after] as unknown as (DeviceRecord | null)[]
   if (JUDGED.every((field) => old?.[field] === record?.[field])) return
   const days = [old, record].flatMap((one) => one?.ngay || []).sort()
   for (const deviceId of new Set([old, record].flatMap((one) => one?.equipId || []))) {
@@ -135,7 +134,7 @@ async function tellFailed(written: Written) {
       return isFree && unfitness(name, day, items, asFailed) ? UNFIT : said
     })
   }
-}
+})
 
 function withWarning({ warnings: before, ...run }: EquipmentRun, name: string, why: string | undefined): EquipmentRun {
   const { [name]: _said, ...others } = before ?? {}
@@ -147,5 +146,3 @@ for (const name of [TESTS_SVR, TESTS_LATEX])
   onWrite(name, (written) => {
     if (written.judged) tellUnfit(written)
   })
-onWrite(LAB_EQUIPMENT, tellAnew)
-onWrite(EQUIPMENT_RECORDS, tellFailed)

@@ -13,7 +13,7 @@ import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, dayOf, today } from '#utils/dates'
-import { daily, onWrite } from './index'
+import { daily, onChange, onWrite } from './index'
 
 onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => {
   if (!worker || (before?.idphongban === worker.idphongban && before?.idbophan === worker.idbophan)) return
@@ -33,9 +33,9 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => 
 })
 
 // Panels bear the name beside the code, and people look for it. `updatedAt` stays: an import can still be taken back.
-onWrite(COL.workers, ({ backend: { documents }, id, before: was, after: worker }) => {
-  const ten_congnhan = worker?.ten_nhanvien
-  if (!was || !ten_congnhan || was.ten_nhanvien === ten_congnhan) return
+onChange(COL.workers, ['ten_nhanvien'], ({ backend: { documents }, id, after: worker }) => {
+  const ten_congnhan = worker.ten_nhanvien
+  if (!ten_congnhan) return
   const held = documents.list<Panel>(COL.phancao, { where: [['idnhanvien', '==', worker.idnhanvien || id]] })
   const running = held.filter(({ data }) => isUsedOn(today())(data) && data.ten_congnhan !== ten_congnhan)
   documents.commit(running.map(({ path }) => ({ update: path, data: { ten_congnhan } })))
