@@ -2,33 +2,19 @@
 // read again only what changed.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { newId, type Operation } from '#backend/documents/admin'
-import type { Backend } from '#backend/services'
 import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { followedNames, unstampedNames } from '#records/followed-names'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
-import { daily, onWrite } from './index'
+import { daily, gathered, onWrite } from './index'
 import { outdated } from './night-searches'
 
 interface Changed {
   name: string
   id: string
 }
-const waiting = new WeakMap<Backend, Changed[]>()
-
-/** What one batch changes is noted together, in the same turn. */
-function note(backend: Backend, change: Changed) {
-  const together = waiting.get(backend)
-  if (together) return void together.push(change)
-  const changes = [change]
-  waiting.set(backend, changes)
-  return Promise.resolve().then(() => {
-    waiting.delete(backend)
-    stamp(backend, changes)
-  })
-}
 
 /** The entries and the stamp are one commit: a stamp without its entries would make every device read all again. */
-function stamp({ documents }: Backend, changes: Changed[]) {
+const note = gathered<Changed>(({ documents }, changes) => {
   const versions = documents.get<Record<string, string>>(versionsPath) ?? {}
   // Two changes within one millisecond must not have the same stamp: a page may have read between them.
   const last = Math.max(0, ...Object.values(versions).map((value) => Date.parse(value) || 0))
@@ -40,7 +26,7 @@ function stamp({ documents }: Backend, changes: Changed[]) {
   const stamped = changes.filter(({ name }) => !unstampedNames.includes(name))
   const stamps = Object.fromEntries(stamped.map(({ name }) => [name, at.toISOString()]))
   documents.commit([...entries, ...(stamped.length ? [{ set: versionsPath, data: stamps, merge: true }] : [])])
-}
+})
 
 /** Some records are closed to most of those who follow the list: these hear only that something has changed. */
 const isClosed = (name: string, record: object | null) =>
@@ -48,7 +34,7 @@ const isClosed = (name: string, record: object | null) =>
 
 for (const name of [...catalogNames, ...followedNames])
   onWrite(name, ({ backend, id, before, after }) =>
-    note(backend, { name, id: [before, after].some((one) => isClosed(name, one)) ? EVERYTHING : id }),
+    note(backend, [{ name, id: [before, after].some((one) => isClosed(name, one)) ? EVERYTHING : id }]),
   )
 
 /** Copies on the devices are read anew within a day; pages may sleep much longer. */

@@ -101,12 +101,11 @@ function linesOf(sheet: Partial<TestSheet> | null) {
 }
 const AT_ONCE = 30 // alternatives of one query
 /** Lots with other results than before, with the years in which their sheets look for them. */
-const tested: { latex: boolean; lot: string; year: number }[] = []
-const tellTested = gathered(async (backend) => {
+const tellTested = gathered<{ latex: boolean; lot: string; year: number }>(async (backend, tested) => {
   const { documents } = backend
   const turn = new Turn()
   const [latex, svr] = [new Set<string>(), new Set<string>()]
-  for (const { latex: isLatex, lot, year } of tested.splice(0))
+  for (const { latex: isLatex, lot, year } of tested)
     if (isLatex) latex.add(lot)
     else for (const name of [`${year}/${lot}`, `${year - 1}/${lot}`, lot]) svr.add(name)
   const tanks = new Set<string>()
@@ -134,9 +133,8 @@ for (const name of [TESTS_SVR, TESTS_LATEX])
     const [was, is] = [before, after].map(linesOf) as [Map<string, string>, Map<string, string>]
     const year = Number(String((after ?? before)?.testDate).slice(0, 4))
     const lots = [...new Set([...was.keys(), ...is.keys()])].filter((lot) => was.get(lot) !== is.get(lot))
-    if (!lots.length) return undefined
-    tested.push(...lots.map((lot) => ({ latex: name === TESTS_LATEX, lot, year })))
-    return tellTested(backend, [])
+    const tested = lots.map((lot) => ({ latex: name === TESTS_LATEX, lot, year }))
+    return tested.length ? tellTested(backend, tested) : undefined
   })
 
 /** Those from before they did: from now on. */

@@ -76,16 +76,16 @@ export function onChange<Name extends keyof Collections>(
 }
 
 /**
- * For a handler whose records rest on many documents of one commit: `work` gets the ids of all once the commit has been
- * looked through, instead of reading the same for each. The handler returns what this answers.
+ * For a handler whose records rest on many documents of one commit: `work` gets the ids of all, or whatever tells of them,
+ * once the commit has been looked through, instead of reading the same for each. The handler returns what this answers.
  */
-export function gathered(work: (backend: Backend, ids: readonly string[]) => void | Promise<void>) {
-  let waiting: Set<string> | undefined
+export function gathered<Item = string>(work: (backend: Backend, items: readonly Item[]) => void | Promise<void>) {
+  let waiting: Set<Item> | undefined
   let run: Promise<void> | undefined
-  return (backend: Backend, ids: Iterable<string | undefined>): Promise<void> => {
+  return (backend: Backend, items: Iterable<Item | null | undefined>): Promise<void> => {
     const isFirst = !waiting
     const all = (waiting ??= new Set())
-    for (const id of ids) if (id && isDocumentId(id)) all.add(id)
+    for (const one of items) if (one && (typeof one !== 'string' || isDocumentId(one))) all.add(one)
     // No document of the commit counts as followed before all is done; one of them tells of a failure. All are followed
     // again once the disk has room.
     if (!isFirst)

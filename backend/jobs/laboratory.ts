@@ -6,7 +6,7 @@ import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { rightsToStore } from '#chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
-import { daily, onChange, onWrite } from './index'
+import { daily, gathered, onChange, onWrite } from './index'
 
 function update({ documents }: Backend) {
   const list = <Record>(name: string) =>
@@ -27,15 +27,7 @@ function update({ documents }: Backend) {
   return changes.size
 }
 
-const waiting = new WeakSet<Backend>()
-/** Once for all that one commit changes. */
-async function soon(backend: Backend) {
-  if (waiting.has(backend)) return
-  waiting.add(backend)
-  await Promise.resolve()
-  waiting.delete(backend)
-  update(backend)
-}
+const soon = gathered((backend) => void update(backend))
 
 /** Older pages keep the salary rows in the profile, where everybody of the laboratory reads them. */
 function hideSalary({ documents }: Backend, id: string, profile: object) {
@@ -71,9 +63,9 @@ daily('laboratory profiles', '02:10', (backend) => {
   }
 })
 
-onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
+onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend, []))
 onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   followRegister(backend, id)
-  if (!before || !after || before.email !== after.email) return soon(backend)
+  if (!before || !after || before.email !== after.email) return soon(backend, [])
 })
 daily('laboratory rights', '00:01', update)

@@ -8,7 +8,7 @@ import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } fro
 import { aggregate, areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
-import { HANDOVERS } from '#records/handovers'
+import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
@@ -153,19 +153,16 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
  * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
  * tank has it from other gardens then.
  */
-const followHandovers = gathered(({ documents }, written) => {
-  const corrected = written.map((one) => one.split('|'))
-  for (const day of new Set(corrected.map(([date]) => date!))) {
-    const ofDay = corrected.filter(([date]) => date === day)
-    const points = new Set(ofDay.map(([, point]) => point))
+const followHandovers = gathered<Handover>(({ documents }, corrected) => {
+  for (const day of new Set(corrected.map(({ ngay }) => ngay))) {
+    if (!isDay(day)) continue
+    const ofDay = corrected.filter(({ ngay }) => ngay === day)
+    const points = new Set(ofDay.map(({ idbophan }) => idbophan ?? ''))
     // The old document stays: its vehicle has lost the latex.
     const left = documents
       .list(HANDOVERS, { where: [['ngay', '==', day]] })
       .filter(({ data }) => points.has(data.idbophan ?? ''))
-    const vehicles = new Set([
-      ...ofDay.map(([, , vehicle]) => vehicle),
-      ...left.map(({ data }) => vehicleKey(data.vehicleNo)),
-    ])
+    const vehicles = new Set([...ofDay, ...left.map(({ data }) => data)].map(({ vehicleNo }) => vehicleKey(vehicleNo)))
     // What arrives after midnight has a ticket of the next day.
     const days = [day, addDays(day, 1)]
     const trucks = days
@@ -195,12 +192,8 @@ const followHandovers = gathered(({ documents }, written) => {
 })
 
 onWrite(HANDOVERS, ({ backend, before, after }) => {
-  if (!before && !after?.version) return undefined // never corrected
-  const written = [before, after].filter((one) => isDay(one?.ngay))
-  return followHandovers(
-    backend,
-    written.map((one) => [one!.ngay, one!.idbophan, vehicleKey(one!.vehicleNo)].join('|')),
-  )
+  const isCorrected = !!before || !!after?.version
+  return isCorrected ? followHandovers(backend, [before, after]) : undefined
 })
 
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */

@@ -30,13 +30,11 @@ const lotsOf = ({ earlier }: Reader, { batchNM, factory = '', sampleDate = '' }:
     sameFactory(lot.factory, factory) && sampleDate.startsWith(String(lotYear(lot) ?? '')) ? lot.id : [],
   )
 
-/** Of hundreds of samples at once most lots hear of it after the page. */
-let changed: SvrSample[] = []
 /** Days of test sheets, by the lots that came or went there: a day's sheets have the same ones. */
 const tested = new Map<string, Set<string>>()
-const tellChanged = gathered(async (backend) => {
-  const samples = changed
-  changed = []
+/** Of hundreds of samples at once most lots hear of it after the page. */
+const tellLotsOf = gathered<SvrSample>(async (backend, changed) => {
+  const samples = [...changed]
   const sheets = [...tested]
   tested.clear()
   let from = reader(backend.documents)
@@ -60,10 +58,6 @@ const tellChanged = gathered(async (backend) => {
     tell(backend, from, id)
   }
 })
-function tellLotsOf(backend: Backend, samples: readonly (SvrSample | null)[]) {
-  changed.push(...samples.filter((one) => !!one))
-  return tellChanged(backend, [])
-}
 
 const names = ['batchNM', 'factory', 'grade', 'materialSource', 'sampleDate', 'prepDate', 'deletedAt'] as const
 onWrite(SAMPLES, ({ backend, before, after }) => {
@@ -78,7 +72,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
   const { testDate } = (after ?? before) as unknown as TestSheet
   for (const number of [...was, ...is])
     if (was.has(number) !== is.has(number)) tested.set(number, (tested.get(number) ?? new Set()).add(testDate))
-  return tellChanged(backend, [])
+  return tellLotsOf(backend, [])
 })
 
 /** Of those sampled before lots said so, the first correction does. */
