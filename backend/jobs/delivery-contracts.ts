@@ -3,12 +3,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
-import { one } from '#backend/trace/records'
+import { all, one } from '#backend/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled, instructionSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
-import { type Container, CONTAINERS } from '#records/containers'
-import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
+import { CONTAINERS } from '#records/containers'
+import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { onChange, onWrite } from './index'
 
 /** What a container says of the sales channel of its contract. */
@@ -22,13 +22,13 @@ onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
   // One that was deleted and written anew has its containers still.
   if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
   const { earlier: find } = reader(documents)
-  const order = one<Omit<Order, 'id'>>(documents, ORDERS, is.orderId)
+  const order = one(documents, ORDERS, is.orderId)
   const fields = {
     orderId: is.orderId ?? '',
     orderCode: order?.orderCode ?? is.orderCode ?? '',
     ...shownIn(backend, order?.channel ?? is.channel),
   }
-  for (const container of find(CONTAINERS, 'diId', '==', id) as unknown as Container[])
+  for (const container of all(documents, CONTAINERS, { where: [['diId', '==', id]] }))
     if (!containerSettled(container, find) && !isDeepStrictEqual({ ...container, ...fields }, container))
       documents.update(`${CONTAINERS}/${container.id}`, fields)
 })
@@ -39,10 +39,10 @@ onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before: 
   const { orderCode = '', buyerName, channel } = is
   const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
   const { earlier: find } = reader(documents)
-  for (const delivery of find(INSTRUCTIONS, 'orderId', '==', id) as unknown as Instruction[])
+  for (const delivery of all(documents, INSTRUCTIONS, { where: [['orderId', '==', id]] }))
     if (!instructionSettled(delivery, find)) documents.update(`${INSTRUCTIONS}/${delivery.id}`, named)
   // A partner may have decided otherwise about the gardens of its goods.
   const shown = was.channel === channel ? {} : shownIn(backend, channel)
-  for (const container of find(CONTAINERS, 'orderId', '==', id) as unknown as Container[])
+  for (const container of all(documents, CONTAINERS, { where: [['orderId', '==', id]] }))
     if (!containerSettled(container, find)) documents.update(`${CONTAINERS}/${container.id}`, { orderCode, ...shown })
 })

@@ -11,7 +11,7 @@ import { hasLeft } from '#eudr/settled'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
-import { type Order, ORDERS } from '#records/orders'
+import { ORDERS } from '#records/orders'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from './index'
@@ -31,7 +31,7 @@ const judgeAll = gathered(({ documents }, ids) => {
   }
   const contracts = new Set<string>()
   for (const id of ids) {
-    const container = one<Omit<Container, 'id'>>(documents, CONTAINERS, id)
+    const container = one(documents, CONTAINERS, id)
     if (!container) continue
     const barred = linesOf(container, lotById).filter(({ lotId, bales }) => bales > 0 && !isEligible(lotId))
     const compliance = { ok: !barred.length, badCount: barred.length }
@@ -44,8 +44,8 @@ const judgeAll = gathered(({ documents }, ids) => {
 
 function tellContracts(documents: Backend['documents'], ids: readonly string[]) {
   for (const id of ids) {
-    const order = one<Omit<Order, 'id'>>(documents, ORDERS, id)
-    const packed = all<Container>(documents, CONTAINERS, { where: [['orderId', '==', id]] })
+    const order = one(documents, ORDERS, id)
+    const packed = all(documents, CONTAINERS, { where: [['orderId', '==', id]] })
     if (!order) continue
     // Pages say so, too, but nobody does when a delivery takes its containers to another contract.
     const isOurs = (one: string) => {
@@ -78,7 +78,7 @@ const ofPartners = [PARTNER_PLOTS, PARTNER_SCREENING]
 /** Plots fail the screening or are cleared, and boundaries change, while goods wait: whoever ships them goes by the mark. */
 onWrite(APP_SETTINGS, ({ backend, id }) => {
   if (!gardens.includes(id) && !ofPartners.some((prefix) => id.startsWith(prefix))) return undefined
-  const waiting = all<Container>(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
+  const waiting = all(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
   return judgeAll(
     backend,
     waiting.map((one) => one.id),

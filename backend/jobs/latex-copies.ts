@@ -4,10 +4,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { originIn } from '#backend/rules/latex-lots'
 import { unexplained } from '#backend/rules/latex-fed'
 import { reader } from '#backend/rules/reader'
-import { type Documents, one } from '#backend/trace/records'
+import { all, type Documents, one } from '#backend/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
-import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS } from '#records/latex-workbook'
 import { mixedInto } from '#sanxuat/lytam/mixed'
 import { mirrorId, mirrorOf, type Origin, REST } from '#sanxuat/lytam/origin'
 import { addDays } from '#utils/dates'
@@ -23,14 +23,13 @@ function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<Finishe
   return { plotCodes, declaredSource: { plotCodes }, vehicleRefs: [...earlier, ...(now.vehicleRefs ?? [])] }
 }
 
-const lotsOfFactory = (documents: Documents) =>
-  reader(documents).earlier(STORAGE_LOTS, 'factory', '==', FAC) as unknown as StorageLot[]
+const lotsOfFactory = (documents: Documents) => all(documents, STORAGE_LOTS, { where: [['factory', '==', FAC]] })
 
 /** Latex that was pumped in from other tanks brings their gardens and trucks along, as their copies tell them. */
 function withMixed(documents: Documents, lot: StorageLot, own: Origin, lots: () => StorageLot[]): Origin {
   if (!Object.values(lot.xuLy ?? {}).some(({ kgThayDoi }) => (kgThayDoi ?? 0) > 0)) return own
   const from = new Set(mixedInto(lot, lots()).flatMap((mixed) => mixed.from.map(({ id }) => id)))
-  const copies = [...from].map((id) => one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, mirrorId(id)))
+  const copies = [...from].map((id) => one(documents, FINISHED_LOTS, mirrorId(id)))
   const known = new Set(own.vehicleRefs.map(({ deliveryId }) => deliveryId))
   const trucks = copies.flatMap((copy) => copy?.vehicleRefs ?? []).filter(({ deliveryId }) => !known.has(deliveryId))
   return {
@@ -55,7 +54,7 @@ export function copyLot(
   const known = isDocumentId(id) ? originIn(get, id) : null
   if (!known) return 'Không tìm thấy lô.'
   const copy = mirrorId(id)
-  const before = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, copy)
+  const before = one(documents, FINISHED_LOTS, copy)
   const loi = anyway ? '' : unexplained(known, before, { get, earlier })
   if (loi) {
     if (known.lot.eudr?.loi !== loi) documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { ...known.lot.eudr, loi } })
@@ -112,9 +111,7 @@ onWrite(WORKBOOK_DAYS, ({ backend, id, before, after }) => {
   const [was, is] = [before, after]
   if (isDeepStrictEqual([was?.xe ?? {}, was?.ho ?? {}], [is?.xe ?? {}, is?.ho ?? {}])) return undefined
   const days = Array.from({ length: REST + 1 }, (_, after) => addDays(id.slice(-10), after))
-  const rows = days.flatMap((day) =>
-    Object.values(one<WorkbookDay>(backend.documents, WORKBOOK_DAYS, `${FAC}_${day}`)?.tc ?? {}),
-  )
+  const rows = days.flatMap((day) => Object.values(one(backend.documents, WORKBOOK_DAYS, `${FAC}_${day}`)?.tc ?? {}))
   return copyAll(
     backend,
     rows.flatMap(({ loId }) => loId || []),

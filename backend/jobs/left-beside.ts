@@ -11,8 +11,8 @@ import { all, one } from '#backend/trace/records'
 import { beyond } from '#eudr/containers/core/beside'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS } from '#records/latex-workbook'
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { lotOfVoucher } from '#sanxuat/warehouse/core/stock'
@@ -27,13 +27,13 @@ function booksOf(documents: Documents): Books {
 
 function tell(documents: Documents, id: string) {
   const books = booksOf(documents)
-  const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+  const lot = one(documents, FINISHED_LOTS, id)
   if (lot) {
     const now = leftBeside(books, lot)
     if (!isDeepStrictEqual(lot.leftBeside ?? [], now) || (lot.kgDaXuatLyTam && !lot.leftBeside))
       documents.update(`${FINISHED_LOTS}/${id}`, { leftBeside: now })
   }
-  const storage = one<Omit<StorageLot, 'id'>>(documents, STORAGE_LOTS, storageOf(id))
+  const storage = one(documents, STORAGE_LOTS, storageOf(id))
   if (!storage) return
   const { slips, containers } = latexOut(books, storage.id)
   const packed = beyond(containers, slips)
@@ -85,8 +85,8 @@ onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
 
 /** What was written before lots said so, or follows from the settings. */
 daily('leftBeside', '02:50', async ({ documents }) => {
-  const vouchers = all<WarehouseVoucher>(documents, WAREHOUSE_VOUCHERS)
-  const latex = all<StorageLot>(documents, STORAGE_LOTS).map(({ id }) => mirrorId(id))
+  const vouchers = all(documents, WAREHOUSE_VOUCHERS)
+  const latex = all(documents, STORAGE_LOTS).map(({ id }) => mirrorId(id))
   for (const id of new Set(latex)) {
     tell(documents, id)
     await breathe()

@@ -27,7 +27,7 @@ const tellLots = gathered(({ documents }, ids) => {
   )
   for (const { id, path, data } of new Map(lots.map((lot) => [lot.id, lot])).values()) {
     const tanks = data.blendingRefs!.flatMap((tank) =>
-      isDocumentId(tank) ? (one<BlendingTank>(documents, BLENDING, tank) ?? []) : [],
+      isDocumentId(tank) ? (one(documents, BLENDING, tank) ?? []) : [],
     )
     const declared = data.declaredSource?.plotCodes ?? []
     const isBought =

@@ -4,18 +4,18 @@
 import { isDeepStrictEqual } from 'node:util'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
-import { one } from '#backend/trace/records'
+import { all, one } from '#backend/trace/records'
 import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
 import { containerSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
 import { gathered, onChange, onWrite } from './index'
 
 type Documents = Backend['documents']
 const holding = (documents: Documents, lot: string) =>
-  reader(documents).earlier(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
+  all(documents, CONTAINERS, { where: [['lotIds', 'array-contains', lot]] })
 
 const lotsOf = (container: Container | null) =>
   container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
@@ -25,7 +25,7 @@ const told = (one: Container | null) =>
 const tellLots = gathered(({ documents }, ids) => {
   if (documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse === false) return
   for (const id of ids) {
-    const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+    const lot = one(documents, FINISHED_LOTS, id)
     const fields = lot && shipmentFields(lot, holding(documents, id))
     if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(`${FINISHED_LOTS}/${id}`, fields)
   }

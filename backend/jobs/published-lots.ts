@@ -13,7 +13,7 @@ import { lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { onWrite } from './index'
 
 function tell(documents: Backend['documents'], id: string | undefined) {
-  const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+  const lot = one(documents, FINISHED_LOTS, id)
   if (!lot) return
   const published =
     all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [['lotId', '==', lot.id]] }).length > 0
@@ -33,7 +33,7 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
   // The next lot of that grade would get its number, and with it the results of its sample.
   const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
   if (!isRegraded || !before.batchNM || !product || sampledAs.includes(product)) return
-  const samples = all<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
+  const samples = all(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
   const from = reader(documents)
   const others = lotsNumbered(from.earlier, String(before.batchNM)).filter((lot) => lot.id !== id)
   const lots = [{ ...before, id }, ...others]

@@ -3,11 +3,11 @@
 // A compartment that gets another number takes its campaigns along, which go by its name in all tables.
 import { tankOf } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
+import { all } from '#backend/trace/records'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LATEX_SAMPLES } from '#records/laboratory'
-import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
@@ -16,7 +16,7 @@ import { onChange } from './index'
 onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
   if (!was.code || !is.code) return
   const { earlier } = reader(documents)
-  for (const sample of earlier(LATEX_SAMPLES, 'lyTamLoId', '==', lot) as unknown as LatexSample[])
+  for (const sample of all(documents, LATEX_SAMPLES, { where: [['lyTamLoId', '==', lot]] }))
     if (sample.batchNM === was.code && !latexSettled(sample, earlier)?.fields.includes('batchNM'))
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
 })
@@ -24,7 +24,7 @@ onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id: lot, before: was
 onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
   if (!was.code || !is.loai) return
   const from = reader(documents)
-  for (const sample of from.earlier(LATEX_SAMPLES, 'batchNM', '==', was.code) as unknown as LatexSample[]) {
+  for (const sample of all(documents, LATEX_SAMPLES, { where: [['batchNM', '==', was.code]] })) {
     const isOwn = sample.grade === tenLoai(was.loai) && tankOf(from, sample)?.id === lot
     if (isOwn && !latexSettled(sample, from.earlier)?.fields.includes('grade'))
       documents.update(`${LATEX_SAMPLES}/${sample.id}`, { grade: tenLoai(is.loai) })

@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
@@ -54,18 +55,13 @@ const tanksAround = (documents: Documents, day: string) =>
     ],
   })
 
-const finder =
-  (documents: Documents): Parameters<typeof tankSettled>[1] =>
-  (collection, ...where) =>
-    documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
-
 /** Those that hold this truck of a day, and whose rubber has not left. */
 function tanksHolding(documents: Documents, truck: string, day: string) {
   return tanksAround(documents, day).filter(
     ({ id, data: { allocations, deletedAt, materialType } }) =>
       !deletedAt &&
       allocations?.some(({ deliveryId }) => deliveryId === truck) &&
-      !tankSettled({ id, materialType }, finder(documents)),
+      !tankSettled({ id, materialType }, reader(documents).earlier),
   )
 }
 
@@ -185,7 +181,7 @@ const followHandovers = gathered<Handover>(({ documents }, corrected) => {
     const compartments = documents.list(BLENDING, { where: [['lastInputDate', '>=', day]] })
     for (const { id, path, data } of compartments) {
       const change = data.deletedAt ? undefined : withFillsNow(documents, data, ids)
-      if (change && !tankSettled({ id, materialType: data.materialType }, finder(documents)))
+      if (change && !tankSettled({ id, materialType: data.materialType }, reader(documents).earlier))
         documents.update(path, change)
     }
   }

@@ -14,8 +14,8 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { departures, shippedPlots } from '#records/departures'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
-import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
-import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
+import { INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
+import { TOLL_PARTNERS } from '#records/toll'
 import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -58,18 +58,18 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
     return pieces?.[0] && { ...pieces[0], outlines: pieces.flatMap(({ geometry }) => geometry ?? []) }
   }
   const { geoLocation, ...risk } = assess(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
-  const partner = one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)
+  const partner = one(documents, TOLL_PARTNERS, tollPartnerId)
   // A partner that files for itself does not know the company's settings.
   const isOwn = !!partner && operatorName === partner.name
-  const order = one<Order>(documents, ORDERS, orderId)
+  const order = one(documents, ORDERS, orderId)
   const operator = operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`))
   const countries = plotCodes.flatMap((code) => {
     const [plot] = find(code, tollPartnerId) ?? []
     if (!plot) return []
-    return one<TollPartner>(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
+    return one(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
   })
   const goods = goodsOf({
-    instruction: one<Instruction>(documents, INSTRUCTIONS, diId) ?? {},
+    instruction: one(documents, INSTRUCTIONS, diId) ?? {},
     order,
     partner,
     tollPartnerId,

@@ -5,8 +5,8 @@ import { tankOf } from '#backend/rules/issued-certificates'
 import { failedIn, limitsOf } from '#backend/rules/latex-results'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
+import { all } from '#backend/trace/records'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
-import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS } from '#records/latex-workbook'
 import { resultsOf, type StoredResult } from '#sanxuat/lytam/calculations'
@@ -25,7 +25,7 @@ const isTakenFrom =
 /** `sheet` as it was. A value that the factory has typed over is its own. */
 function follow({ documents }: Backend, number: string, id: string, sheet: TestSheet | null) {
   const from = reader(documents)
-  const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[]
+  const [sample] = all(documents, LATEX_SAMPLES, { where: [['batchPKN', '==', number]] })
   const lot = tankOf(from, sample)
   if (!lot?.nhap) return
   const place = `${STORAGE_LOTS}/${lot.id}`

@@ -3,8 +3,8 @@
 import { tankOf } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
 import { LATEX_SAMPLES } from '#records/laboratory'
-import type { LatexSample } from '#records/laboratory-samples'
 import type { Backend } from '#backend/services'
+import { all } from '#backend/trace/records'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { receivedBy } from '#sanxuat/lytam/calculations'
 import { onWrite } from './index'
@@ -16,7 +16,7 @@ const allAt = (held: number, ids: readonly string[]) => Object.fromEntries(ids.m
 /** Samples that the laboratory wrote itself name the lot by its code. */
 function namedBy({ documents }: Backend, id: string, { code }: StorageLot): string[] {
   const from = reader(documents)
-  const samples = code ? (from.earlier(LATEX_SAMPLES, 'batchNM', '==', code) as unknown as LatexSample[]) : []
+  const samples = code ? all(documents, LATEX_SAMPLES, { where: [['batchNM', '==', code]] }) : []
   return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
 }
 

@@ -1,13 +1,27 @@
 // Records with their ids.
 import type { Backend } from '#backend/services'
+import type { Collections } from '#records/collections'
 import { isDocumentId } from '#utils/text'
 
 export type Documents = Backend['documents']
 export type Where = Parameters<Documents['list']>[1]
 
-export const all = <Data extends object>(documents: Documents, name: string, where?: Where) =>
-  documents.list<Data>(name, where).map(({ id, data }) => ({ ...data, id }))
-export const one = <Data extends object>(documents: Documents, name: string, id: string | undefined) => {
-  const data = id && isDocumentId(id) ? documents.get<Data>(`${name}/${id}`) : null
-  return data ? { ...data, id: id! } : undefined
+type Stored<Name extends keyof Collections> = Collections[Name] & { id: string }
+
+export function all<Name extends keyof Collections>(documents: Documents, name: Name, where?: Where): Stored<Name>[]
+export function all<Data extends object>(documents: Documents, name: string, where?: Where): (Data & { id: string })[]
+export function all(documents: Documents, name: string, where?: Where) {
+  return documents.list(name, where).map(({ id, data }) => ({ ...data, id }))
+}
+
+type Id = string | undefined
+export function one<Name extends keyof Collections>(documents: Documents, name: Name, id: Id): Stored<Name> | undefined
+export function one<Data extends object>(
+  documents: Documents,
+  name: string,
+  id: Id,
+): (Data & { id: string }) | undefined
+export function one(documents: Documents, name: string, id: Id) {
+  const data = id && isDocumentId(id) ? documents.get(`${name}/${id}`) : null
+  return data ? { ...data, id } : undefined
 }
