@@ -16,6 +16,7 @@ import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { isDay } from '#utils/dates'
+import { correct } from './correct'
 import { onChange, onWrite } from './index'
 
 type Held = Record<string, number | string>
@@ -53,42 +54,42 @@ onChange(PRODUCTION_BATCHES, ['stageData'], ({ backend, path, before, after }) =
   if (coagulation) backend.documents.update(path, { 'stageData.taodong': coagulation })
 })
 
-/** What names the batch beside its id says the new number, and the sheets of its troughs show the limits of what they make. */
-onChange(PRODUCTION_BATCHES, ['product', 'batchNo'], ({ backend: { documents }, id, before: was, after: is }) => {
-  for (const { path, data } of documents.list(QUALITY_TESTS, { where: [['batchId', '==', id]] }))
-    if (data.batchNo === was.batchNo && was.batchNo !== is.batchNo) documents.update(path, { batchNo: is.batchNo })
-  const ofDay = documents.list(LINE_RECORDS, { where: [['taodongDate', '==', batchDay(is)]] })
-  for (const { path, data } of ofDay) {
-    const links = data.linkedBatches ?? []
-    if (!links.some(({ batchId }) => batchId === id)) continue
-    const isOnly = links.every(({ batchId }) => batchId === id)
-    const changes = {
-      ...(was.batchNo !== is.batchNo && {
-        linkedBatches: links.map((link) => (link.batchId === id ? { ...link, batchNo: is.batchNo } : link)),
-      }),
-      ...(isOnly && data.product === was.product && { product: is.product }),
-    }
-    if (Object.keys(changes).length) documents.update(path, changes)
-  }
+/** What names the batch beside its id says the new number. */
+onChange(PRODUCTION_BATCHES, ['batchNo'], ({ backend: { documents }, id, before: was, after: is }) => {
+  const { batchNo } = is
+  correct(documents, QUALITY_TESTS, { batchId: id, batchNo: was.batchNo }, { batchNo })
+  correct(documents, LINE_RECORDS, { taodongDate: batchDay(is) }, ({ linkedBatches: links }) => ({
+    ...(links && { linkedBatches: links.map((link) => (link.batchId === id ? { ...link, batchNo } : link)) }),
+  }))
+})
+
+/** The sheet of its troughs shows the limits of what it makes, if that is one thing. */
+onChange(PRODUCTION_BATCHES, ['product'], ({ backend: { documents }, id, before: was, after: is }) => {
+  const { product } = is
+  correct(
+    documents,
+    LINE_RECORDS,
+    { taodongDate: batchDay(is), product: was.product },
+    ({ linkedBatches: links = [] }) =>
+      links.length && links.every(({ batchId }) => batchId === id) ? { product } : undefined,
+  )
 })
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
 // reaches it; what somebody typed stays.
 onChange(BLENDING, ['totalWeight', 'drc'], ({ backend: { documents }, id, before: was, after: is }) => {
-  const { totalWeight: kilos } = is
-  if (!was.totalWeight || !kilos) return
-  for (const { path, data } of documents.list(PRODUCTION_BATCHES, {
-    where: [['sourceTankId', '==', id]],
-  })) {
-    if (Math.abs((data.inputWeight ?? 0) - was.totalWeight) >= 0.01) continue
-    const stageData = afterCorrection(data, was, is)
-    const changes = { ...(data.inputWeight !== kilos && { inputWeight: kilos }), ...(stageData && { stageData }) }
-    if (Object.keys(changes).length) documents.update(path, changes)
-  }
+  const [old, inputWeight] = [was.totalWeight, is.totalWeight]
+  if (!old || !inputWeight) return
+  correct(documents, PRODUCTION_BATCHES, { sourceTankId: id }, (batch) => {
+    if (Math.abs((batch.inputWeight ?? 0) - old) >= 0.01) return undefined
+    const stageData = afterCorrection(batch, was, is)
+    return { inputWeight, ...(stageData && { stageData }) }
+  })
 })
 
 /** Rolled or packed latex is known by the day on which it coagulated, and a trough of one day holds one batch. */
-function staysOnItsDay({ documents }: Backend, id: string, batch: ProductionBatch, day: string) {
+function staysOnItsDay({ documents }: Backend, batch: ProductionBatch, day: string) {
+  const { id } = batch
   const { earlier } = reader(documents)
   const sheets = ['taodongDate', 'date'].flatMap((name) => earlier(LINE_RECORDS, name, '==', batchDay(batch)))
   const isRolled = ({ deletedAt, linkedBatches }: Partial<LineRecord>) =>
@@ -109,10 +110,10 @@ function staysOnItsDay({ documents }: Backend, id: string, batch: ProductionBatc
 }
 
 /** The tank's number and day stand in those of its batch, unless somebody gave it others. */
-function renamed(backend: Backend, id: string, batch: ProductionBatch, was: BlendingTank, is: BlendingTank) {
+function renamed(backend: Backend, batch: ProductionBatch, was: BlendingTank, is: BlendingTank) {
   const stood = batchDay(batch)
   const moves = was.date !== is.date && isDay(is.date) && stood === was.date
-  const day = moves && !staysOnItsDay(backend, id, batch, is.date) ? is.date : stood
+  const day = moves && !staysOnItsDay(backend, batch, is.date) ? is.date : stood
   const isCoded = !!is.code && was.code !== is.code
   const numberOf = ({ tankNo, code }: BlendingTank, on: string) =>
     batchCode(on, Number(tankNo) || 0, runOf(code) ?? undefined)
@@ -127,17 +128,14 @@ function renamed(backend: Backend, id: string, batch: ProductionBatch, was: Blen
 
 // By its number and day a batch is told from others, by its source and grade it is packed and tested: when those of its tank
 // are corrected, the batch follows, unless somebody chose others for it.
-onChange(BLENDING, ['code', 'date', 'sourceType', 'grade'], ({ backend, id: tank, before: was, after: is }) => {
-  const { documents } = backend
-  const follows = (name: 'sourceType' | 'grade') => !!was[name] && !!is[name] && was[name] !== is[name]
-  for (const { id, path, data } of documents.list(PRODUCTION_BATCHES, {
-    where: [['sourceTankId', '==', tank]],
-  })) {
-    const changes = {
-      ...renamed(backend, id, data, was, is),
-      ...(follows('sourceType') && data.materialSource === was.sourceType && { materialSource: is.sourceType }),
-      ...(follows('grade') && data.product === was.grade && { product: is.grade }),
-    }
-    if (Object.keys(changes).length) documents.update(path, changes)
-  }
+onChange(BLENDING, ['code', 'date'], ({ backend, id: tank, before: was, after: is }) =>
+  correct(backend.documents, PRODUCTION_BATCHES, { sourceTankId: tank }, (batch) => renamed(backend, batch, was, is)),
+)
+onChange(BLENDING, ['sourceType'], ({ backend: { documents }, id, before: was, after: is }) => {
+  const made = { sourceTankId: id, materialSource: was.sourceType }
+  if (was.sourceType && is.sourceType) correct(documents, PRODUCTION_BATCHES, made, { materialSource: is.sourceType })
+})
+onChange(BLENDING, ['grade'], ({ backend: { documents }, id, before: was, after: is }) => {
+  const made = { sourceTankId: id, product: was.grade }
+  if (was.grade && is.grade) correct(documents, PRODUCTION_BATCHES, made, { product: is.grade })
 })

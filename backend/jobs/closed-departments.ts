@@ -7,6 +7,7 @@ import type { Backend } from '#backend/services'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { DEPARTMENTS } from '#records/departments'
 import { IT_DEVICES, type ItDevice } from '#records/it-assets'
+import { correct } from './correct'
 import { daily, onWrite } from './index'
 
 /** The IT staff see where a computer stood, among those without a department. */
@@ -28,8 +29,8 @@ onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
   const { documents } = backend
   const { name, tenDonVi, tenPhongBan } = before
-  for (const { path, data } of documents.list(IT_DEVICES, { where: [['departmentId', '==', id]] }))
-    documents.update(path, withoutPlace(data, name || tenDonVi || tenPhongBan))
+  const called = name || tenDonVi || tenPhongBan
+  correct(documents, IT_DEVICES, { departmentId: id }, (device) => withoutPlace(device, called))
   for (const { path, data } of await waiting(backend))
     if (data.departmentId === id) documents.update(path, placed(backend, data))
 })

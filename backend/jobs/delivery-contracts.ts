@@ -1,14 +1,13 @@
 // A delivery that gets another contract takes its containers along, as long as they have not left: buyers read the
 // containers of their contract, and strangers see the gardens as its sales channel has it. Both name a contract as it is called now.
-import { isDeepStrictEqual } from 'node:util'
-import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
-import { all, one } from '#backend/trace/records'
+import { one } from '#backend/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled, instructionSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { CONTAINERS } from '#records/containers'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
+import { correct } from './correct'
 import { onChange, onWrite } from './index'
 
 /** What a container says of the sales channel of its contract. */
@@ -21,16 +20,13 @@ onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
   // One that was deleted and written anew has its containers still.
   if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
-  const { earlier: find } = reader(documents)
   const order = one(documents, ORDERS, is.orderId)
   const fields = {
     orderId: is.orderId ?? '',
     orderCode: order?.orderCode ?? is.orderCode ?? '',
     ...shownIn(backend, order?.channel ?? is.channel),
   }
-  for (const container of all(documents, CONTAINERS, { where: [['diId', '==', id]] }))
-    if (!containerSettled(container, find) && !isDeepStrictEqual({ ...container, ...fields }, container))
-      documents.update(`${CONTAINERS}/${container.id}`, fields)
+  correct(documents, CONTAINERS, { diId: id }, fields, containerSettled)
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */
@@ -38,11 +34,8 @@ onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before: 
   const { documents } = backend
   const { orderCode = '', buyerName, channel } = is
   const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
-  const { earlier: find } = reader(documents)
-  for (const delivery of all(documents, INSTRUCTIONS, { where: [['orderId', '==', id]] }))
-    if (!instructionSettled(delivery, find)) documents.update(`${INSTRUCTIONS}/${delivery.id}`, named)
+  correct(documents, INSTRUCTIONS, { orderId: id }, named, instructionSettled)
   // A partner may have decided otherwise about the gardens of its goods.
   const shown = was.channel === channel ? {} : shownIn(backend, channel)
-  for (const container of all(documents, CONTAINERS, { where: [['orderId', '==', id]] }))
-    if (!containerSettled(container, find)) documents.update(`${CONTAINERS}/${container.id}`, { orderCode, ...shown })
+  correct(documents, CONTAINERS, { orderId: id }, { orderCode, ...shown }, containerSettled)
 })

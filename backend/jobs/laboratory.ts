@@ -6,6 +6,7 @@ import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { rightsToStore } from '#chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
+import { correct } from './correct'
 import { daily, gathered, onChange, onWrite } from './index'
 
 function update({ documents }: Backend) {
@@ -51,9 +52,9 @@ function followRegister({ documents }: Backend, id: string) {
 
 /** The table of jobs prints the name as it was chosen there; another one that somebody has typed stays. */
 onChange(PERSONNEL, ['hoTen'], ({ backend: { documents }, id, before, after }) => {
-  if (!before.hoTen || !after.hoTen) return
-  for (const { path, data } of documents.list(LAB_ASSIGNMENTS, { where: [['userId', '==', id]] }))
-    if (data.name === before.hoTen) documents.update(path, { name: after.hoTen, updatedAt: new Date() })
+  const named = { userId: id, name: before.hoTen }
+  if (before.hoTen && after.hoTen)
+    correct(documents, LAB_ASSIGNMENTS, named, { name: after.hoTen, updatedAt: new Date() })
 })
 
 daily('laboratory profiles', '02:10', (backend) => {

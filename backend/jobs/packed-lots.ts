@@ -2,7 +2,6 @@
 // left the store in containers, and a container that is still being packed weighs what its lots weigh. What was declared or
 // has left keeps its kilograms, and so do its lots.
 import { isDeepStrictEqual } from 'node:util'
-import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { all, one } from '#backend/trace/records'
 import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
@@ -11,6 +10,7 @@ import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
+import { correct } from './correct'
 import { gathered, onChange, onWrite } from './index'
 
 type Documents = Backend['documents']
@@ -37,12 +37,10 @@ onWrite(CONTAINERS, ({ backend, before: was, after: is }) =>
 
 onChange(FINISHED_LOTS, unitWeight, ({ backend: { documents }, id, after: is }) => {
   if (is.latexStorage) return
-  for (const container of holding(documents, id)) {
-    const lotEntries = container.lotEntries?.map((entry) =>
-      entry.lotId === id ? { ...entry, weight: round(entry.bales * unitWeight(is), 2) } : entry,
-    )
-    if (!lotEntries?.length || containerSettled(container, reader(documents).earlier)) continue
-    const totalWeight = round(sum(lotEntries.map(({ weight }) => weight)), 2)
-    documents.update(`${CONTAINERS}/${container.id}`, { lotEntries, totalWeight })
+  const weighed = ({ lotEntries: packed = [] }: Container) => {
+    const weight = (bales: number) => round(bales * unitWeight(is), 2)
+    const lotEntries = packed.map((one) => (one.lotId === id ? { ...one, weight: weight(one.bales) } : one))
+    return packed.length ? { lotEntries, totalWeight: round(sum(lotEntries.map((one) => one.weight)), 2) } : undefined
   }
+  correct(documents, CONTAINERS, ['lotIds', 'array-contains', id], weighed, containerSettled)
 })

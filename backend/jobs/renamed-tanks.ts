@@ -3,46 +3,42 @@
 // A compartment that gets another number takes its campaigns along, which go by its name in all tables.
 import { tankOf } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
-import { all } from '#backend/trace/records'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LATEX_SAMPLES } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
+import type { Find } from '#utils/settled'
+import { correct } from './correct'
 import { onChange } from './index'
 
-onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
-  if (!was.code || !is.code) return
-  const { earlier } = reader(documents)
-  for (const sample of all(documents, LATEX_SAMPLES, { where: [['lyTamLoId', '==', lot]] }))
-    if (sample.batchNM === was.code && !latexSettled(sample, earlier)?.fields.includes('batchNM'))
-      documents.update(`${LATEX_SAMPLES}/${sample.id}`, { batchNM: is.code })
+const held = (field: keyof LatexSample) => (sample: LatexSample, find: Find) =>
+  latexSettled(sample, find)?.fields.includes(field)
+
+onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id, before: was, after: { code } }) => {
+  const named = { lyTamLoId: id, batchNM: was.code }
+  if (was.code && code) correct(documents, LATEX_SAMPLES, named, { batchNM: code }, held('batchNM'))
 })
 
-onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id: lot, before: was, after: is }) => {
+onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was.code || !is.loai) return
-  const from = reader(documents)
-  for (const sample of all(documents, LATEX_SAMPLES, { where: [['batchNM', '==', was.code]] })) {
-    const isOwn = sample.grade === tenLoai(was.loai) && tankOf(from, sample)?.id === lot
-    if (isOwn && !latexSettled(sample, from.earlier)?.fields.includes('grade'))
-      documents.update(`${LATEX_SAMPLES}/${sample.id}`, { grade: tenLoai(is.loai) })
-  }
+  const grade = tenLoai(is.loai)
+  const isOwn = (sample: LatexSample) => tankOf(reader(documents), sample)?.id === id
+  const named = { batchNM: was.code, grade: tenLoai(was.loai) }
+  correct(documents, LATEX_SAMPLES, named, (sample) => (isOwn(sample) ? { grade } : undefined), held('grade'))
 })
 
 const nameOf = (bin: BlendingTank) => (bin.binNumber ? binLabel({ ...bin, binYear: undefined }) : '')
-onChange(BLENDING, nameOf, ({ backend: { documents }, id: compartment, before, after }) => {
+onChange(BLENDING, nameOf, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [nameOf(before), nameOf(after)]
   if (!was || !is) return
-  const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', compartment]] })
-  for (const { path, data } of campaigns) {
-    const [name, year] = data.storageBinLabel?.split('/') ?? []
-    if (name !== was) continue
+  correct(documents, LINE_RECORDS, { storageCompartment: id }, ({ storageBinLabel = '', storageInfo }) => {
+    const [name, year] = storageBinLabel.split('/')
+    if (name !== was) return undefined
     const label = year ? `${is}/${year}` : is
-    documents.update(path, {
-      storageBinLabel: label,
-      ...(data.storageInfo && { 'storageInfo.binLabel': label }),
-    })
-  }
+    return { storageBinLabel: label, ...(storageInfo && { storageInfo: { ...storageInfo, binLabel: label } }) }
+  })
 })

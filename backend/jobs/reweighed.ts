@@ -17,6 +17,7 @@ import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
+import { correct } from './correct'
 import { gathered, onChange, onWrite } from './index'
 import { tellBookOfTruck, withFillsNow, withTruckNow } from './tank-gardens'
 
@@ -214,21 +215,19 @@ onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judge
 onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
   const read = (path: string) => documents.get(path)
   if (!before || !after || !movedIn(before, after).length) return
-  const bins = documents.list(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
-  for (const { path, data } of bins) {
-    const fills = fillsAfter(data.fills, { id, before, after, read })
+  correct(documents, BLENDING, { tollPartnerId: after.tollPartnerId }, (bin) => {
+    const fills = fillsAfter(bin.fills, { id, before, after, read })
     const { totalWeight, inputDryKg, drc } = aggregate(fills)
-    if (fills.some((fill, at) => fill !== data.fills![at]))
-      documents.update(path, { fills, totalWeight, inputDryKg, drc })
-  }
+    return fills.some((fill, at) => fill !== bin.fills![at]) ? { fills, totalWeight, inputDryKg, drc } : undefined
+  })
 })
 
 /** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */
 onChange(BLENDING, ['totalWeight', 'inputDryKg'], ({ backend: { documents }, id, after: is }) => {
   const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
   if (is.materialType !== 'coagulum' || !weight || !dry) return
-  const campaigns = documents.list(LINE_RECORDS, { where: [['storageCompartment', '==', id]] })
-  for (const { path, data } of campaigns)
-    if (data.storageInfo)
-      documents.update(path, { storageInfo: { ...data.storageInfo, weight, dry, drc: (dry / weight) * 100 } })
+  const drc = (dry / weight) * 100
+  correct(documents, LINE_RECORDS, { storageCompartment: id }, ({ storageInfo }) =>
+    storageInfo ? { storageInfo: { ...storageInfo, weight, dry, drc } } : undefined,
+  )
 })

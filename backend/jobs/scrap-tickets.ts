@@ -2,17 +2,16 @@
 import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
 import { HARVEST } from '#records/harvest'
 import { SCRAP_ENTRIES } from '#records/scrap-storage'
+import { correct } from './correct'
 import { onChange } from './index'
 import { areaOf } from './replaced-harvest'
 
 /** Scrap compartments know their trucks by ticket: under a new number its rubber would be free once more. */
 onChange(HARVEST, ['soCt'], ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [String(before.soCt || id), String(after.soCt || id)]
-  const stored = documents.list(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
-  const area = areaOf(after)
-  for (const { path, data } of stored) {
-    if (areaConflict(area, areaAt('', data.factory))) continue
-    const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))
-    documents.update(path, { sourceReceipts, sourceReceipt: sourceReceipts.join(', ') })
-  }
+  correct(documents, SCRAP_ENTRIES, ['sourceReceipts', 'array-contains', was], (entry) => {
+    if (areaConflict(areaOf(after), areaAt('', entry.factory))) return undefined
+    const sourceReceipts = entry.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))
+    return { sourceReceipts, sourceReceipt: sourceReceipts.join(', ') }
+  })
 })

@@ -1,6 +1,7 @@
 // The sheets of a shift name its crew. When crews swap, the plan is put right afterwards, and the sheets follow it.
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { SHIFT_SCHEDULES, type ShiftSchedule } from '#records/shift-schedules'
+import { correct } from './correct'
 import { onWrite } from './index'
 
 /** One day may have a shift twice, for the latex of two days. */
@@ -11,11 +12,9 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
 
 onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before: was, after: is }) => {
   if (!is?.date || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
-  for (const { path, data } of documents.list(LINE_RECORDS, {
-    where: [['shiftStartDate', '==', is.date]],
-  })) {
-    const crew = data.factory === is.factory && crewOf(is, data)
-    // A campaign of several days names none.
-    if (crew && data.crew !== undefined && crew !== data.crew) documents.update(path, { crew })
-  }
+  const { date: shiftStartDate, factory } = is
+  correct(documents, LINE_RECORDS, { shiftStartDate, factory }, (sheet) => {
+    const crew = crewOf(is, sheet)
+    return crew && sheet.crew !== undefined ? { crew } : undefined // a campaign of several days names none
+  })
 })

@@ -23,6 +23,7 @@ import {
 } from '#records/toll'
 import { isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
+import { correct } from './correct'
 import { onChange, onWrite } from './index'
 
 type Ref = Partial<Allocation> & VehicleRef
@@ -203,17 +204,16 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
 /** Partners correct the session or the gardens of a receipt after its rubber was stored: the compartment has them, too. */
 onChange(TOLL_TRANSSHIPMENTS, ['plotCodes'], ({ backend: { documents }, id, before, after }) => {
   if (same(before.plotCodes, after.plotCodes)) return
-  const bins = documents.list(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
-  for (const { path, data } of bins) {
-    const fills = (data.fills ?? []).map((fill) => {
+  correct(documents, BLENDING, { tollPartnerId: after.tollPartnerId }, (bin) => {
+    const fills = (bin.fills ?? []).map((fill) => {
       const { shipmentRefs = [], vehicleRefs = [] } = fill
       const isMoved = !vehicleRefs.length && shipmentRefs.some((vehicle) => vehicle.startsWith(`${id}#`))
       const gardens = isMoved ? union(shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle))) : []
       return gardens.length ? withGardens(fill, gardens) : fill
     })
-    if (fills.some((fill, at) => fill !== data.fills![at]))
-      documents.update(path, { fills, plotCodes: union(fills.map((fill) => fill.plotCodes)) })
-  }
+    const isOther = fills.some((fill, at) => fill !== bin.fills![at])
+    return isOther ? { fills, plotCodes: union(fills.map((fill) => fill.plotCodes)) } : undefined
+  })
 })
 
 /**

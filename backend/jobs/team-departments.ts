@@ -6,6 +6,7 @@ import { type Department, DEPARTMENTS } from '#records/departments'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
+import { correct } from './correct'
 import { onChange, onWrite } from './index'
 
 const nameOf = ({ name, tenPhongBan, tenDonVi }: Department) => name || tenPhongBan || tenDonVi
@@ -50,10 +51,9 @@ onChange(DEPARTMENTS, nameOf, ({ backend, id, before, after }) => {
   const [old, name] = [nameOf(before), nameOf(after)]
   if (!name) return
   if (old) keepUnits(backend, old, name)
-  for (const { path, data } of documents.list(PERSONNEL)) {
-    const held = Array.isArray(data.assignments) ? data.assignments : []
-    if (!held.some((one) => one?.departmentId === id && one.departmentName !== name)) continue
-    const assignments = held.map((one) => (one?.departmentId === id ? { ...one, departmentName: name } : one))
-    documents.update(path, { assignments })
-  }
+  correct(documents, PERSONNEL, {}, ({ assignments: held }) => {
+    const isHere = Array.isArray(held) && held.some((one) => one?.departmentId === id)
+    if (!isHere) return undefined
+    return { assignments: held.map((one) => (one?.departmentId === id ? { ...one, departmentName: name } : one)) }
+  })
 })

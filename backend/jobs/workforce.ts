@@ -13,6 +13,7 @@ import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, dayOf, today } from '#utils/dates'
+import { correct } from './correct'
 import { daily, onChange, onWrite } from './index'
 
 onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => {
@@ -36,9 +37,10 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => 
 onChange(COL.workers, ['ten_nhanvien'], ({ backend: { documents }, id, after: worker }) => {
   const ten_congnhan = worker.ten_nhanvien
   if (!ten_congnhan) return
-  const held = documents.list<Panel>(COL.phancao, { where: [['idnhanvien', '==', worker.idnhanvien || id]] })
-  const running = held.filter(({ data }) => isUsedOn(today())(data) && data.ten_congnhan !== ten_congnhan)
-  documents.commit(running.map(({ path }) => ({ update: path, data: { ten_congnhan } })))
+  const isRunning = isUsedOn(today())
+  correct(documents, COL.phancao, { idnhanvien: worker.idnhanvien || id }, (panel) =>
+    isRunning(panel) ? { ten_congnhan } : undefined,
+  )
 })
 
 /** As the page does it for who leaves at once. Whoever was weighed later still works here: then the day is wrong. */

@@ -1,0 +1,34 @@
+// Records repeat what another one says; when that is corrected, so are they: `onChange(…, () => correct(…))`.
+import { isDeepStrictEqual } from 'node:util'
+import type { Admin, Condition } from '#backend/documents/admin'
+import { reader } from '#backend/rules/reader'
+import { all } from '#backend/trace/records'
+import type { Collections } from '#records/collections'
+import type { Find } from '#utils/settled'
+
+type Copy<Name extends keyof Collections> = Collections[Name] & { id: string }
+type Fields<Name extends keyof Collections> = Partial<Collections[Name]>
+
+/**
+ * `where`: what they say, `{ batchId: id, batchNo: was.batchNo }`. The first is looked up, and needs its index in
+ * `questions`; by the others those stay in which somebody has written something else. `unless`: what has left, or was signed.
+ */
+export function correct<Name extends keyof Collections>(
+  documents: Admin,
+  name: Name,
+  where: Fields<Name> | Condition,
+  change: Fields<Name> | ((copy: Copy<Name>) => Fields<Name> | undefined),
+  unless?: (copy: Copy<Name>, find: Find) => unknown,
+) {
+  const conditions = Array.isArray(where)
+    ? [where as Condition]
+    : Object.entries(where).map(([field, value]): Condition => [field, '==', value])
+  const [first, ...others] = conditions
+  const operations = all(documents, name, first && { where: [first] }).flatMap((copy) => {
+    if (others.some(([field, , value]) => copy[field as keyof typeof copy] !== value)) return []
+    const data = typeof change === 'function' ? change(copy) : change
+    const stays = !data || isDeepStrictEqual({ ...copy, ...data }, copy) || unless?.(copy, reader(documents).earlier)
+    return stays ? [] : { update: `${name}/${copy.id}`, data }
+  })
+  if (operations.length) documents.commit(operations)
+}
