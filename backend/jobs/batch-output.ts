@@ -65,14 +65,10 @@ onChange(PRODUCTION_BATCHES, ['batchNo'], ({ backend: { documents }, id, before:
 
 /** The sheet of its troughs shows the limits of what it makes, if that is one thing. */
 onChange(PRODUCTION_BATCHES, ['product'], ({ backend: { documents }, id, before: was, after: is }) => {
-  const { product } = is
-  correct(
-    documents,
-    LINE_RECORDS,
-    { taodongDate: batchDay(is), product: was.product },
-    ({ linkedBatches: links = [] }) =>
-      links.length && links.every(({ batchId }) => batchId === id) ? { product } : undefined,
-  )
+  const isOnly = ({ linkedBatches: links = [] }: LineRecord) =>
+    links.length > 0 && links.every(({ batchId }) => batchId === id)
+  const sheets = { taodongDate: batchDay(is), product: was.product }
+  correct(documents, LINE_RECORDS, sheets, (sheet) => (isOnly(sheet) ? { product: is.product } : undefined))
 })
 
 // A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
@@ -131,11 +127,9 @@ function renamed(backend: Backend, batch: ProductionBatch, was: BlendingTank, is
 onChange(BLENDING, ['code', 'date'], ({ backend, id: tank, before: was, after: is }) =>
   correct(backend.documents, PRODUCTION_BATCHES, { sourceTankId: tank }, (batch) => renamed(backend, batch, was, is)),
 )
-onChange(BLENDING, ['sourceType'], ({ backend: { documents }, id, before: was, after: is }) => {
-  const made = { sourceTankId: id, materialSource: was.sourceType }
-  if (was.sourceType && is.sourceType) correct(documents, PRODUCTION_BATCHES, made, { materialSource: is.sourceType })
-})
-onChange(BLENDING, ['grade'], ({ backend: { documents }, id, before: was, after: is }) => {
-  const made = { sourceTankId: id, product: was.grade }
-  if (was.grade && is.grade) correct(documents, PRODUCTION_BATCHES, made, { product: is.grade })
+onChange(BLENDING, ['sourceType', 'grade'], ({ backend: { documents }, id, before: was, after: is }) => {
+  const change = (old: Partial<ProductionBatch>, now: Partial<ProductionBatch>) =>
+    correct(documents, PRODUCTION_BATCHES, { sourceTankId: id, ...old }, now)
+  if (was.sourceType && is.sourceType) change({ materialSource: was.sourceType }, { materialSource: is.sourceType })
+  if (was.grade && is.grade) change({ product: was.grade }, { product: is.grade })
 })

@@ -10,8 +10,9 @@ type Copy<Name extends keyof Collections> = Collections[Name] & { id: string }
 type Fields<Name extends keyof Collections> = Partial<Collections[Name]>
 
 /**
- * `where`: what they say, `{ batchId: id, batchNo: was.batchNo }`. The first is looked up, and needs its index in
- * `questions`; by the others those stay in which somebody has written something else. `unless`: what has left, or was signed.
+ * Corrects the records that say this: `{ batchId: id, batchNo: was.batchNo }`. They are looked up by the first field, which
+ * needs its index (`questions`); named beside it, what somebody has written otherwise stays. `unless` finds what holds a record:
+ * it has left, or was signed.
  */
 export function correct<Name extends keyof Collections>(
   documents: Admin,

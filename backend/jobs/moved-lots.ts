@@ -9,6 +9,7 @@ import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import type { Unit } from '#records/units'
 import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { today } from '#utils/dates'
+import { correct } from './correct'
 import { catalog, keyOf, yearsOf } from './lot-years'
 import { daily, gathered, onWrite } from './index'
 
@@ -24,13 +25,12 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
 const takeAlerts = gathered((backend) => {
   const { documents } = backend
   const lots = lotsByKey(catalog(backend))
-  const open = documents.list(ALERTS, { where: [['status', 'in', [...OPEN_STATUSES]]] })
-  for (const { path, data } of open) {
-    const { idphongban: doiId, idbophan: toId = '' } = lots.get(_loKeyOf(data.lotId)) ?? {}
-    if (!doiId || (data.doiId === doiId && (data.toId ?? '') === toId)) continue
+  correct(documents, ALERTS, ['status', 'in', [...OPEN_STATUSES]], ({ lotId, ...alert }) => {
+    const { idphongban: doiId, idbophan: toId = '' } = lots.get(_loKeyOf(lotId)) ?? {}
+    if (!doiId || (alert.doiId === doiId && (alert.toId ?? '') === toId)) return undefined
     const { ten_doi: team = doiId } = documents.get<Unit>(`${COL.doi}/${doiId}`) ?? {}
-    documents.update(path, { team, doiId, toId })
-  }
+    return { team, doiId, toId }
+  })
 })
 
 function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolean) {
