@@ -9,7 +9,7 @@ import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { ownTeams } from '#sanluong/core/rights'
 import { today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 /** `led`: those of which he was in charge. */
 function note({ documents }: Backend, uid: string, was: readonly string[], is: readonly string[], led = was) {
@@ -41,8 +41,8 @@ onWrite(COL.config, ({ backend, id, before, after }) => {
     note(backend, uid, was[uid] ?? [], is[uid] ?? [])
 })
 
-onWrite(PERSONNEL, ({ backend, id, before: was, after: is }) => {
-  if (!was || !is || (was.department === is.department && String(ownTeams(was)) === String(ownTeams(is)))) return
+const places = (person: Personnel) => [person.department, ...ownTeams(person)]
+onChange(PERSONNEL, places, ({ backend, id, before: was, after: is }) => {
   const teamsOf = (person: Personnel) => {
     const { department = '' } = person
     const unit = isDocumentId(department) ? backend.documents.get<Department>(`${DEPARTMENTS}/${department}`) : null

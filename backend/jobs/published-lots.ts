@@ -5,12 +5,12 @@ import { lotsNumbered } from '#backend/rules/sampled-lots'
 import type { Backend } from '#backend/services'
 import { publishedOf } from '#backend/trace/journey'
 import { all, one } from '#backend/trace/records'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { lotsOfSample } from '#sanxuat/lots/core/known-by'
-import { onWrite } from './index'
+import { onChange, onWrite } from './index'
 
 function tell(documents: Backend['documents'], id: string | undefined) {
   const lot = one(documents, FINISHED_LOTS, id)
@@ -26,13 +26,12 @@ onWrite(LOT_RESULTS, ({ backend, before, after }) => {
 })
 
 /** Older results name no lot: after a change of its grade nobody would find those of a lot that had failed. */
-onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
-  const isRegraded = !!before && !!after && (['product', 'grade'] as const).some((name) => before[name] !== after[name])
-  for (const { id: result, lotId } of isRegraded ? publishedOf(documents, { ...before, id }) : [])
+onChange(FINISHED_LOTS, ['product', 'grade'], ({ backend: { documents }, id, before }) => {
+  for (const { id: result, lotId } of publishedOf(documents, { ...before, id }))
     if (!lotId) documents.update(`${LOT_RESULTS}/${result}`, { lotId: id })
   // The next lot of that grade would get its number, and with it the results of its sample.
-  const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
-  if (!isRegraded || !before.batchNM || !product || sampledAs.includes(product)) return
+  const { product, sampledAs = [] } = before
+  if (!before.batchNM || !product || sampledAs.includes(product)) return
   const samples = all(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
   const from = reader(documents)
   const others = lotsNumbered(from.earlier, String(before.batchNM)).filter((lot) => lot.id !== id)

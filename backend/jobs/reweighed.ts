@@ -21,7 +21,6 @@ import { correct } from './correct'
 import { gathered, onChange, onWrite } from './index'
 import { tellBookOfTruck, withFillsNow, withTruckNow } from './tank-gardens'
 
-const weighed = ['muNuoc', 'qkMuNuoc', 'drc'] as const
 /** By which people know a truck, and the server its gardens. */
 const named = ['importDate', 'soXe', 'donVi'] as const
 const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecord) => ({
@@ -125,11 +124,14 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
 })
 
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
-  const [was, is] = [before, after].map((one) => one && truckIn(one))
-  if (was && !is && isDay(was.importDate)) markCancelled(documents, id, was.importDate)
-  if (!was || !is?.muNuoc || !isDay(is.importDate)) return
-  const isNamedAnew = named.some((name) => before![name] !== after![name])
-  if (!isNamedAnew && weighed.every((name) => was[name] === is[name])) return
+  if (!after && before && isDay(before.importDate)) markCancelled(documents, id, before.importDate)
+})
+
+const told = (truck: HarvestRecord) => [truckIn(truck), ...named.map((name) => truck[name])]
+onChange(HARVEST, told, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [truckIn(before), truckIn(after)]
+  if (!is.muNuoc || !isDay(is.importDate)) return
+  const isNamedAnew = named.some((name) => before[name] !== after[name])
   tellBookOfDrc(documents, id, was, is.drc)
   if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
   for (const { path, data } of tanksHolding(documents, id, is.importDate)) {
