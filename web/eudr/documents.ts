@@ -10,6 +10,7 @@ import { attachFile, chooseFiles, removeFile } from '#utils/attachments'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
@@ -75,7 +76,7 @@ async function remove(box: Box, { id, name, path }: EudrDocument) {
 function view(box: Box) {
   const { documents, problem } = box
   // Partners read what the company attaches; their accounts store no files.
-  const mayAdd = !modules.__RO_ACTIVE__ && !modules.eudrIsPartner
+  const mayAdd = me.writes && !modules.eudrIsPartner
   return html`<h3 class="h6">📎 Tài liệu đính kèm</h3>
     ${problem ? failure('Không tải được tài liệu.', problem, () => void read(box)) : nothing}
     ${documents?.map(

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { askBeforeLeaving } from '#utils/leaving'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { markField } from '#components/field-marks'
 import { redraw, typed } from '#components/screens'
@@ -44,7 +45,7 @@ const ticked = new Map<string, boolean>()
 askBeforeLeaving(() => ticked.size > 0)
 
 const isRead = () => EudrSettings.isRead() && EudrChannels.isRead()
-const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner || !isRead()
+const readOnly = () => !me.writes || !!modules.eudrIsPartner || !isRead()
 /** What keeps goods from leaving is not for everybody who finds the page. */
 const channelsReadOnly = () => readOnly() || !EudrAccess.isEntrusted()
 /** Who the company is, on every statement. */

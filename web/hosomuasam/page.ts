@@ -8,6 +8,7 @@ import {
   type MainDepartment,
   type Signers,
 } from '#records/procurement'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { VersionedDraft } from '#utils/versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
@@ -80,6 +81,6 @@ export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
 export const laAdmin = () => String(modules.currentUser?.role).toLowerCase() === 'admin'
 /** Sees the packages of everybody. */
 export const xemHet = laAdmin
-export const chiXem = () => !!modules.__RO_ACTIVE__
+export const chiXem = () => !me.writes
 /** Also where the open package has been paid: its goods, prices and contract stay. */
 export const daChot = () => chiXem() || !!S.goi?.thanh_toan?.xong

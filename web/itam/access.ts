@@ -2,6 +2,7 @@
 // look while roles do not decide.
 import { showAlert } from '#components/dialog'
 import type {} from '#utils/current-user'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import type {} from '#utils/permissions'
 import { APP, departmentLimit, LEGACY_VIEW } from './core/rights'
@@ -17,7 +18,7 @@ export const ItamAccess = {
 
   can(permission: string) {
     // Auditors count as administrators, but change nothing.
-    if (modules.__RO_ACTIVE__ && !LEGACY_VIEW.includes(permission)) return false
+    if (!me.writes && !LEGACY_VIEW.includes(permission)) return false
     if (ItamAccess.isAdmin()) return true
     if (!ItamAccess.enabled()) return LEGACY_VIEW.includes(permission)
     return !!model()?.hasPermissionWithOverrides(APP, permission)

@@ -2,7 +2,8 @@
 import type { Auth } from 'firebase/auth'
 import { type Personnel, roleOf } from '#records/personnel'
 import { db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { secondSignIn } from '#utils/new-account'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
@@ -14,7 +15,7 @@ import { APP, EDIT, isInReach, ORGANISE, reachOf, type Scope, scopeOf } from './
 let second: Auth | undefined
 
 const isAdmin = (user: Personnel | null | undefined) => !!user && roleOf(user) === 'admin'
-const mayWrite = () => !modules.__RO_ACTIVE__
+const mayWrite = () => me.writes
 
 export const NhansuPerms = {
   isAdmin,

@@ -2,6 +2,7 @@
 // the controls that would begin one are hidden. A control that writes carries `data-write`, or names its operation in
 // `data-action`.
 import { hook } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { isOwnWord } from '#utils/read-only-guard'
@@ -69,7 +70,7 @@ export function _showMonitorBanner() {
       publish({ __SX_RO__: false, __RO_ACTIVE__: false })
       document.body.classList.remove('sx-monitor')
     }
-    if (modules.__RO_ACTIVE__) hideControls() // an auditor, who has a banner of his own
+    if (!me.writes) hideControls() // an auditor, who has a banner of his own
     return
   }
   _enforceSanxuatReadonly()

@@ -5,6 +5,7 @@ import type { Personnel } from '#records/personnel'
 import type {} from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
@@ -125,7 +126,7 @@ export const SxPerm = {
 
   /** An auditor sees what an administrator sees, without the controls that write. */
   can: (tab: string, action: string, stage?: string | null) =>
-    (!modules.__RO_ACTIVE__ || action === 'view' || action === 'v') &&
+    (me.writes || action === 'view' || action === 'v') &&
     (SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage)),
 
   /** The same, and says so when the answer is no, and who can help. */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -15,7 +16,7 @@ import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, type FirestoreError, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { type Backup, type BackupList, backupLists, hasPlace, readBackup } from './backup-file'
@@ -26,7 +27,7 @@ const listLabels: Record<BackupList, string> = {
   sampTracking: 'dòng theo dõi lấy mẫu',
 }
 
-const mayRestore = () => !modules.__RO_ACTIVE__ && _isAdminUser()
+const mayRestore = () => me.writes && _isAdminUser()
 
 const stores = {
   samples: { name: SAMPLES, list: sampleList, load: loadSamples },

@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/plain-table'
 import type { LabList, LabRow } from '#chatluong/frame/lists'
 import { _isAdminUser } from '#chatluong/frame/rights'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 
 export interface CatalogTable<Row extends LabRow> {
   title: string
@@ -20,11 +20,11 @@ export interface CatalogTable<Row extends LabRow> {
   nameOf: (row: Row) => string | undefined
 }
 
-export const mayKeep = () => _isAdminUser() && !modules.__RO_ACTIVE__
+export const mayKeep = () => _isAdminUser() && me.writes
 
 /** Settings that are edited where they stand: an auditor reads them, without the controls that write. */
 export const inPlace = (view: unknown) =>
-  modules.__RO_ACTIVE__ ? html`<fieldset class="k-look" disabled>${view}</fieldset>` : view
+  me.writes ? view : html`<fieldset class="k-look" disabled>${view}</fieldset>`
 
 async function remove<Row extends LabRow>({ list, removing, nameOf }: CatalogTable<Row>, row: Row) {
   if (!(await showConfirm(removing))) return

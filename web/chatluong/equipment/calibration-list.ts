@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -34,7 +35,7 @@ const controls = [
   ['kiemSoatBT', 'BT', 'Bảo trì'],
 ] as const
 
-const mayWrite = () => !modules.__RO_ACTIVE__
+const mayWrite = () => me.writes
 
 export function view() {
   const years = yearsBack()

@@ -6,6 +6,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { download } from '#utils/download'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
@@ -26,7 +27,6 @@ import { faultsOf } from '#utils/declared'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#chatluong/next-steps/next-steps-devices'
 import { changes } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { type Entry, entryOf, newEntry } from './equipment-entry'
 import { entryForm } from './equipment-entry-form'
@@ -293,13 +293,13 @@ function row(dossier: Dossier, record: DeviceRecord) {
     </td>
     <td class="text-nowrap k-acts">
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : [
+        me.writes
+          ? [
               button('✏️', 'Sửa bản ghi', () => tbSuaBanGhi(record.id)),
               button('↪', 'Chuyển sang thiết bị khác', () => tbDoiThietBi(dossier, record)),
               button('🗑', 'Xoá bản ghi', () => tbXoaBanGhi(dossier, record)),
             ]
+          : nothing
       }
     </td>
   </tr>`
@@ -380,7 +380,7 @@ function body(dossier: Dossier) {
     })
   return html`${head(dossier)} ${kindTabs(dossier)} ${list(dossier)}
     ${
-      modules.__RO_ACTIVE__ || dossier.state !== 'ready'
+      !me.writes || dossier.state !== 'ready'
         ? nothing
         : keyed(
             entry,

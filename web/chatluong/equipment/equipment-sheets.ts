@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_SHEETS, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
@@ -245,7 +246,7 @@ export function sheetsTab(type: SheetType) {
   }
 
   function view() {
-    const may = !modules.__RO_ACTIVE__
+    const may = me.writes
     return html`<div class="k-bar align-items-center mb-2">
         <h3 class="h6 m-0">Phiếu ${label}</h3>
         <div class="d-flex gap-2 k-push">

@@ -19,12 +19,12 @@ import {
   indicatorsOfDevice,
   figure,
 } from '#chatluong/equipment/core/devices'
+import { me } from '#utils/me'
 import { QlclCalibImport } from './certificate-import'
 import { deleteEquipment, devices, forms, loadEquipment } from './equipment'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { compareText, matches } from '#utils/text'
 import { exportEquipment } from './equipment-export'
@@ -88,7 +88,7 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
   const { id, code, name, location, serial, brand, model, range, resolution, status = 'active' } = device
   const { cycleMonths, calibDate, nextCalibDate } = device
   const left = daysLeft(nextCalibDate)
-  const write = !modules.__RO_ACTIVE__
+  const write = me.writes
   return html`<tr>
     <td><b>${code}</b>${soft(serial && `S/N ${serial}`)}</td>
     <td class="k-wrap" style=${con ? 'min-width:11rem;padding-left:1.75rem' : 'min-width:11rem'}>
@@ -207,7 +207,7 @@ function counters() {
 }
 
 export function equipmentView() {
-  const write = !modules.__RO_ACTIVE__
+  const write = me.writes
   const quiet = { look: 'btn btn-outline-secondary' }
   return html`${counters()}
     <section class="card my-3">

@@ -5,6 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw, valueOf } from '#components/screens'
@@ -14,7 +15,6 @@ import { devices } from './equipment'
 import { mergedRows } from '#utils/merged-members'
 import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { changeDevice } from './equipment-records'
 
 const reasons = [
@@ -134,7 +134,7 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
 }
 
 export function returnChecksView(checks: ReturnChecks) {
-  const mayWrite = !modules.__RO_ACTIVE__
+  const mayWrite = me.writes
   const heads = ['Ngày', 'Lý do', 'Nội dung kiểm tra', 'Kết quả', 'Người kiểm tra', 'Người cho phép dùng lại', '']
   return html`${
     checks.rows.length

@@ -5,13 +5,13 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { modules } from '#utils/modules'
 
 const ATTACHMENT_LIMIT = 25 * 1024 * 1024
 const isAccepted = ({ type, name }: File) => /^(application\/pdf|image\/.+)$/.test(type) || /\.pdf$/i.test(name)
@@ -82,7 +82,7 @@ async function removeFrom({ remove, removing = 'Xóa tệp này?' }: AttachmentL
 /** The files of a record, with buttons for those who may change it. */
 export function attachments(list: AttachmentList) {
   const { files = [], add, remove, label = '📎 Đính kèm tệp', icon = '📎', removes = 'Xóa tệp' } = list
-  const mayWrite = !modules.__RO_ACTIVE__
+  const mayWrite = me.writes
   return html`<ul class="list-unstyled m-0">
       ${files.map(
         (file) =>

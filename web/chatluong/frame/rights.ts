@@ -2,6 +2,7 @@
 // administrators have rights.
 import type { LabAssignment, LabPermission } from '#records/laboratory'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { assignmentOn, isAssigned, mayEnter } from './core/assignments'
 import { staffAssignments } from './page'
@@ -28,7 +29,7 @@ export const mayInLab = (right: LabPermission) => _isAdminUser() || ownAssignmen
  */
 export const mayInRegister = (rights: readonly LabPermission[]) =>
   !!modules.currentUser &&
-  !modules.__RO_ACTIVE__ &&
+  me.writes &&
   (modules.currentUser.role === 'admin' || rights.some((right) => ownAssignment()?.permissions?.[right] === true))
 
 /**
@@ -36,7 +37,7 @@ export const mayInRegister = (rights: readonly LabPermission[]) =>
  * others nothing.
  */
 export function _currentUserCan(right: LabPermission) {
-  if (!modules.currentUser || modules.__RO_ACTIVE__) return false
+  if (!modules.currentUser || !me.writes) return false
   const own = ownAssignment()
   return own ? own.permissions?.[right] === true : _isAdminUser()
 }
@@ -63,7 +64,7 @@ export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
 
 /** May the person enter results of the indicator? The server asks the same. */
 export const fillsIndicator = (kind: 'svr' | 'latex', tab: string) =>
-  !modules.__RO_ACTIVE__ && (_isAdminUser() || isNamed(tab) || mayEnter(ownAssignment({ byUserName: true }), kind, tab))
+  me.writes && (_isAdminUser() || isNamed(tab) || mayEnter(ownAssignment({ byUserName: true }), kind, tab))
 
 /** "Phê duyệt kết quả". Here an assignment also decides for administrators. */
 function _userCanApprove() {

@@ -1,5 +1,6 @@
 // Who has no task in the laboratory only reads there: known before the first tab is drawn. `background/watching` says why.
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 
 let watching = false
@@ -8,7 +9,7 @@ let watching = false
 export function watchOnly() {
   // Without an answer of the server nobody knows: then nothing is taken away.
   const now = Permissions.may('staff') && !Permissions.may('laboratory.work')
-  if (now === watching || (now && modules.__RO_ACTIVE__)) return watching
+  if (now === watching || (now && !me.writes)) return watching
   watching = now
   publish({ __RO_ACTIVE__: now })
   return watching

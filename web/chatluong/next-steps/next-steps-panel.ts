@@ -1,6 +1,7 @@
 // The panel that shows the next steps of one record: what the data already prove, and what people confirm by hand.
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
@@ -129,7 +130,7 @@ function button(record: PanelRecord, { buoc, kq }: ListedStep) {
     >
       ${label}
     </button>`
-  if (modules.__RO_ACTIVE__) return nothing // each of them changes something, or opens a form for it
+  if (!me.writes) return nothing // each of them changes something, or opens a form for it
   if (buoc.tay)
     return kq.tt === 'xong'
       ? press('Bỏ xác nhận', () => unconfirm(buoc.ma))

@@ -2,6 +2,7 @@
 // id is known before it exists.
 import type { Choice } from '#components/choices'
 import { type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -75,7 +76,7 @@ async function seedCompetenceRequirements() {
 /** The form begins with what each position usually asks for, once the server says that it is empty. */
 export async function loadCompetenceRequirements(): Promise<boolean> {
   if (!(await requirements.load())) return false
-  if (requirements.rows.length || modules.__RO_ACTIVE__) return true
+  if (requirements.rows.length || !me.writes) return true
   let written = 0
   try {
     written = await seedCompetenceRequirements()

@@ -4,6 +4,7 @@ import { APPROVAL_SETTINGS, type ApprovalSettings } from '#records/quality-repor
 import { currentEndpoint } from '#records/signing'
 import { db, doc, runTransaction } from '#utils/db'
 import { isDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
@@ -69,8 +70,8 @@ const _qcIsKnv = (indicator?: string) =>
 const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
 const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
 
-export const mayCompile = () => !modules.__RO_ACTIVE__ && (_qcIsTkkl() || _isAdminUser())
-export const mayApprove = () => !modules.__RO_ACTIVE__ && (_qcIsTpkn() || _isAdminUser())
+export const mayCompile = () => me.writes && (_qcIsTkkl() || _isAdminUser())
+export const mayApprove = () => me.writes && (_qcIsTpkn() || _isAdminUser())
 
 const names = { qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn }
 publish(names)

@@ -16,13 +16,14 @@ import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chat
 import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { me } from '#utils/me'
 import { dayAlone, dayStands } from './day-first'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { whenOthersRest } from '#utils/idle'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { filter } from './sample-state'
 
@@ -32,7 +33,7 @@ const further = unroll()
 export const sampleActions: ((sample: SvrSample) => MenuItem | false | undefined)[] = []
 export const bookButtons: View[] = []
 
-export const mayWriteBook = () => !modules.__RO_ACTIVE__
+export const mayWriteBook = () => me.writes
 
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 

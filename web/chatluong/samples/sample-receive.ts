@@ -20,6 +20,7 @@ import {
 } from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
+import { me } from '#utils/me'
 import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
 import { whenOthersRest } from '#utils/idle'
@@ -93,9 +94,8 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
     <td data-label=${receiveBy ? 'Nhận' : nothing} title=${note || nothing}>${receiveBy}</td>
     <td class="text-end no-print">
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : html`<button
+        me.writes
+          ? html`<button
               type="button"
               class="btn btn-link"
               title="Cập nhật người giao/nhận"
@@ -104,6 +104,7 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
             >
               ✏️
             </button>`
+          : nothing
       }
     </td>
   </tr>`

@@ -1,6 +1,7 @@
 // Samples leave the sample book and come back: one is hidden where it is, those of a day go into the trash with their
 // results.
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -22,7 +23,7 @@ import { isSampleOf } from '#sanxuat/lots/core/known-by'
 import { instantOf, showDay, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, runTransaction, where } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { isOffline } from '#utils/when-saved'
 import { firstSettled } from '#utils/settled-now'
@@ -31,7 +32,7 @@ import { firstTaken, lotsTaken, runOf } from './core/batch'
 import { filter } from './sample-state'
 
 /** Who may take many samples out at once, or give them other numbers. The server asks the same. */
-export const mayRearrange = () => !modules.__RO_ACTIVE__ && mayInLab('canDelete')
+export const mayRearrange = () => me.writes && mayInLab('canDelete')
 
 // ---- one sample
 

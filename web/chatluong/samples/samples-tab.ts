@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { redraw, type View } from '#components/screens'
+import { me } from '#utils/me'
 import { figuresView, refreshButton } from './sample-figures'
 import { dayStands } from './day-first'
 import { latexReceiveView } from './latex-receive'
@@ -14,7 +15,6 @@ import './sample-upkeep'
 import { loadTab0 } from '#chatluong/first-tab'
 import { maySetSources } from './sources'
 import { whenOthersRest } from '#utils/idle'
-import { modules } from '#utils/modules'
 
 interface Book {
   key: string
@@ -56,9 +56,7 @@ export function view() {
     <div class="d-flex align-items-stretch">
       <div class="flex-fill" style="min-width:0">${tabBar(books, front, turnTo, 'Sổ')}</div>
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>`
+        me.writes ? html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>` : nothing
       }
     </div>
     ${books.find(({ key }) => key === front)!.view()}

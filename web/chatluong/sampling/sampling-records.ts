@@ -17,6 +17,7 @@ import { sheetLists } from '#chatluong/sheets/sheets'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
@@ -122,7 +123,7 @@ async function trackWaiting() {
 
 /** Several sheets are often saved one after the other; nobody waits for this. */
 function trackSoon(keys: Iterable<LotKey>, origin: Origin) {
-  if (modules.__RO_ACTIVE__) return
+  if (!me.writes) return
   for (const key of keys) if (waiting.get(key) !== 'summary') waiting.set(key, origin)
   clearTimeout(planned)
   if (waiting.size)

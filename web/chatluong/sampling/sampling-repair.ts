@@ -16,7 +16,8 @@ import { _isStraightReducedSource } from '#chatluong/samples/sources'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { inTurns, mapInSlices } from '#utils/slices'
 import { planLoaded } from './sampling-loaded'
@@ -196,7 +197,7 @@ export async function autoUpdateReducedSampleQty(factory: string, grade: string,
       one.grade === grade &&
       (!source || !one.materialSource || one.materialSource === source),
   )
-  if (!of.length || modules.__RO_ACTIVE__) return
+  if (!of.length || !me.writes) return
   if (!(await planLoaded())) throw new Error('Chưa đọc được đủ số liệu từ máy chủ.')
   const { corrected, archived } = await reconcile(of)
   const done = said(
@@ -309,7 +310,7 @@ const session = {
 
 /** Once in a browser session, behind the first tab. */
 export async function _autoRepairOnLoad() {
-  if (session.done || !samples.length || modules.__RO_ACTIVE__) return
+  if (session.done || !samples.length || !me.writes) return
   if (!(await planLoaded())) return
   if (!sampTrackingData.length) return console.warn('[Auto-repair] Chưa có dữ liệu theo dõi lấy mẫu, để lần tải sau.')
   try {

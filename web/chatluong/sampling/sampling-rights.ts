@@ -4,13 +4,14 @@ import { INDICATOR_LABELS, indicatorOf } from '#chatluong/terms/core/indicators'
 import { staffAssignments } from '#chatluong/frame/page'
 import { _isAdminUser, ownAssignment } from '#chatluong/frame/rights'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 
 const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
 
 /** Without an indicator: for any. */
 export function _canEditSampleQty(indicator?: SvrFlag): boolean {
-  if (modules.__RO_ACTIVE__) return false
+  if (!me.writes) return false
   if (_isAdminUser()) return true
   const own = _myStaffAssignment()
   return own?.permissions?.canEditSampleQty === true && (!indicator || !!own.svrIndicators?.[indicatorOf(indicator)])

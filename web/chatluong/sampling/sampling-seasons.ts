@@ -16,13 +16,14 @@ import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisati
 import { mayInLab } from '#chatluong/frame/rights'
 import { db, doc, setDoc } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
 import { _cascadeFactorySeasonChange } from './sampling-repair'
 
-export const maySetSeasons = () => mayInLab('canApprove') && !modules.__RO_ACTIVE__
+export const maySetSeasons = () => mayInLab('canApprove') && me.writes
 
 const blank = () => ({ id: '', factory: '', startDate: '', seasonLabel: '', note: '' })
 let form = blank()

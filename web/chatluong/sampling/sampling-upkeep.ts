@@ -1,5 +1,6 @@
 // Upkeep of the sampling plan's history: records that belong to nothing, the table as a file, and why a lot has its phase.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { Tracking } from '#records/laboratory-plan'
@@ -16,7 +17,7 @@ import { inTransactions } from '#utils/batches'
 import { today } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { csvCell } from '#utils/text'
 import {
@@ -31,7 +32,7 @@ import {
 } from './sampling-plan'
 import { getAutoSampleQty } from './sampling-quantities'
 
-export const mayCleanTracking = () => !modules.__RO_ACTIVE__ && mayInLab('canDelete')
+export const mayCleanTracking = () => me.writes && mayInLab('canDelete')
 
 /** Nothing is deleted by lists that could not be read. */
 async function listsRead() {

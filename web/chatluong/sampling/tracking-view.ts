@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table as plainTable } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
@@ -19,7 +20,7 @@ import { lots, samples } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { restoreOperational, softDeleteOperational } from '#chatluong/trash/trash'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import {
   chain,
@@ -174,9 +175,8 @@ const line = (record: Tracking, at: number) => {
     <td class="k-wrap">${note}</td>
     <td class="text-end no-print">
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : html`<button
+        me.writes
+          ? html`<button
               type="button"
               class="btn btn-link"
               title=${hidden ? 'Khôi phục' : 'Ẩn (vẫn tính phase)'}
@@ -185,6 +185,7 @@ const line = (record: Tracking, at: number) => {
             >
               ${hidden ? '↩' : '🗑'}
             </button>`
+          : nothing
       }
     </td>
   </tr>`

@@ -9,6 +9,7 @@ import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { editKey, removedRows } from '#chatluong/sheets/core/edits'
 import { definitionOf } from '#chatluong/terms/core/indicators'
 import type { Numbered } from '#chatluong/terms/core/lot-identity'
+import { me } from '#utils/me'
 import { changeIn, sendSheets } from './sheet-changes'
 import { fillsIndicator, mayInLab } from '#chatluong/frame/rights'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
@@ -19,7 +20,6 @@ import { keepInTrash } from '#chatluong/trash/trash'
 import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
-import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { firstSettled } from '#utils/settled-now'
 import type { SheetDay } from './sheet-day'
@@ -34,7 +34,7 @@ interface Open {
 
 /** Who tests the indicator, and who may delete test values. A closed sheet stays as it is. */
 export const mayDeleteLots = ({ day, indicator }: Pick<Open, 'day' | 'indicator'>) =>
-  !modules.__RO_ACTIVE__ &&
+  me.writes &&
   !day.sheets[indicator]?.submittedBy &&
   (fillsIndicator(day.kind === 'SVR' ? 'svr' : 'latex', indicator) || mayInLab('canDelete'))
 

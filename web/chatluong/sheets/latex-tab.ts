@@ -10,6 +10,7 @@ import { latexIndicators } from '#chatluong/sheets/core/latex'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { renderLatexSummary } from '#chatluong/verdicts/latex-summary'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
+import { me } from '#utils/me'
 import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
 import { bookFollows, followBook, isAwaited, standsEarly } from './early-day'
 import { equipmentLabel, openEquipment } from './sheet-equipment'
@@ -41,7 +42,6 @@ import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 import { goesFirst } from '#utils/idle'
-import { modules } from '#utils/modules'
 
 const figures = () => {
   const year = yearNow()
@@ -151,7 +151,7 @@ function sheet(key: LatexIndicator) {
   const { rows } = day.sheets[key]!
   const lots = samplesOfDay().length
   // Who has no other task there is told below the page.
-  const ended = isLocked() && !modules.__RO_ACTIVE__ && endedText()
+  const ended = isLocked() && me.writes && endedText()
   return html`<div class="k-bar align-items-center">
       ${dates()}
       <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>

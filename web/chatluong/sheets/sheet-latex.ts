@@ -4,6 +4,7 @@ import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isKnown } from '#components/server-list'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
@@ -34,7 +35,7 @@ import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { following, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { sheetDay } from './sheet-day'
@@ -135,7 +136,7 @@ export const grid = sheetGrid({
 
 /** Samples follow what is stored of their results. What the device alone knows does not tell how far they are. */
 export function _syncLatexSampleStatuses() {
-  if (modules.__RO_ACTIVE__ || !day.whole || bookFollows('LATEX')) return
+  if (!me.writes || !day.whole || bookFollows('LATEX')) return
   const changes = latexStatuses(samplesOfDay(), day.storedRows)
   if (!changes.length) return
   for (const { sample, status } of changes) {

@@ -10,6 +10,7 @@ import { logAuditAction } from '#chatluong/trash/action-log'
 import { assignments, endedText } from '#chatluong/people/staff'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
 import { _isAdminUser } from '#chatluong/frame/rights'
+import { me } from '#utils/me'
 import { changeSheet } from './sheet-changes'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
@@ -113,7 +114,7 @@ export function permissionBanner() {
   const state = mayEdit(key) ? 'fill' : !isKnown ? 'unread' : maySee(key) ? 'read' : 'closed'
   const [look, sign, what, more] = states[state]
   // Who has no other task there is told below the page.
-  const ended = (state === 'read' || state === 'closed') && !modules.__RO_ACTIVE__ && endedText()
+  const ended = (state === 'read' || state === 'closed') && me.writes && endedText()
   return html`<div class="${look} py-1 px-2 m-0">
     <span aria-hidden="true">${sign}</span> <b>${what}</b> ${more} ${ended ? `Phân công của bạn ${ended}` : nothing}
     <button type="button" id="btnSubmitSVRIndicator" hidden @click=${submitSVRIndicator}>Hoàn tất CT</button>

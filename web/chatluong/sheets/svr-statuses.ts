@@ -11,14 +11,15 @@ import { samples } from '#chatluong/samples/samples'
 import { _getLotStatus, neededResults } from '#chatluong/verdicts/verdict'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { bookFollows } from './early-day'
 import { day } from './svr'
 
 /** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
 function _syncSVRSampleStatuses() {
-  if (modules.__RO_ACTIVE__ || !day.whole || bookFollows('SVR')) return
+  if (!me.writes || !day.whole || bookFollows('SVR')) return
   const own = samplesOf('SVR', samples, day.by, day.date).filter(({ batchPKN, archived }) => batchPKN && !archived)
   const byNumber = new Map(own.map((sample) => [String(sample.batchPKN), sample]))
   const sampleOf = ({ lot }: TestRow) => byNumber.get(String(lot))

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, askOnce, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, valueOf } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -12,7 +13,6 @@ import type { ShippingOrder } from '#records/quality-shipping'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
 import { nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
@@ -28,7 +28,7 @@ const matches = (one: ShippingOrder) => {
 }
 
 export function ordersView() {
-  const may = !modules.__RO_ACTIVE__
+  const may = me.writes
   const shown = orders.rows.filter(matches)
   return html`<div class="k-bar align-items-center mb-2">
       ${filterSearch('', 'Tìm', 'Số CTGH, khách hàng', undefined, (value) => (filter.text = value))}

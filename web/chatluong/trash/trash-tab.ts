@@ -9,7 +9,7 @@ import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { backupCard } from '#chatluong/backup/backup-restore'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { trashLabel } from './trash-labels'
@@ -28,7 +28,7 @@ import {
   trash,
 } from './trash-list'
 
-const mayWrite = () => !modules.__RO_ACTIVE__
+const mayWrite = () => me.writes
 const mayEnd = () => mayWrite() && _isAdminUser()
 
 const filters = () =>

@@ -10,6 +10,7 @@ import { settingsLoaded } from '#chatluong/settings-loaded'
 import { lots, sampleList, samples } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
 import { placeSheets, sheetLists } from '#chatluong/sheets/sheets'
+import { me } from '#utils/me'
 import { testedLots } from './tested-lots'
 import { _getLotStatus, failures } from './verdict'
 import type { LotResults } from '#chatluong/samples/core/sample-book'
@@ -17,7 +18,7 @@ import { auth } from '#utils/backend'
 import { today } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { whenIdle } from '#utils/idle'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { mapInSlices } from '#utils/slices'
 
@@ -133,7 +134,7 @@ function _publishPendingLots(
   verdicts: ReadonlyMap<LotKey, string>,
   tested: ReadonlyMap<LotKey, SvrLot>,
 ) {
-  if (!auth.currentUser || modules.__RO_ACTIVE__) return
+  if (!auth.currentUser || !me.writes) return
   const { digest, signature } = pendingLots(own, verdicts, (key) => {
     const lot = tested.get(key)
     return lot ? failures(lot).map(({ name, display, limit }) => `${name} = ${display} (giới hạn ${limit})`) : []

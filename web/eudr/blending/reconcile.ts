@@ -10,6 +10,7 @@ import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
@@ -83,7 +84,7 @@ export const reconciliation = {
       body: reconcileView,
       guard: false,
       cancel: 'Đóng',
-      save: modules.__RO_ACTIVE__ ? undefined : { label: '💾 Ghi số tính lại', run: () => reconciliation.ghiTinhLai() },
+      save: me.writes ? { label: '💾 Ghi số tính lại', run: () => reconciliation.ghiTinhLai() } : undefined,
       closed: () => {
         dialog = undefined
       },

@@ -25,7 +25,7 @@ import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/in
 import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
 import { readSources } from './container-compliance'
@@ -52,7 +52,7 @@ async function initContainers() {
     .catch((error: Error) => console.warn('[EUDR] containers nạp nền:', error.message))
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`containers:${action}`)
+const may = (action: string) => me.writes && EudrAccess.canAt(`containers:${action}`)
 
 const isDeclared = ({ id }: Instruction) =>
   filedFor({ diId: id }, (_, field, _is, value) =>

@@ -17,8 +17,8 @@ import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { tellOfBoth } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   book,
@@ -177,7 +177,7 @@ const text = (key: 'reference' | 'verification', label: string) =>
       class="form-control"
       id="dds-${key}"
       autocomplete="off"
-      ?disabled=${modules.__RO_ACTIVE__}
+      ?disabled=${!me.writes}
       .value=${live(form![key])}
       @input=${(event: Event) => (form![key] = (event.target as HTMLInputElement).value)}
     />
@@ -229,7 +229,7 @@ function body() {
         mine.instruction = value
         void examine()
       },
-      { required: true, disabled: locked() || modules.__RO_ACTIVE__ },
+      { required: true, disabled: locked() || !me.writes },
     )}
     <div class="border rounded p-3 my-3" id="ddsPreview" ?hidden=${locked() && !mine.instruction}>
       ${assessment(mine)}
@@ -242,7 +242,7 @@ function body() {
               class="form-control"
               id="dds-mitigation"
               rows="3"
-              ?disabled=${locked() || modules.__RO_ACTIVE__}
+              ?disabled=${locked() || !me.writes}
               .value=${live(mine.mitigation)}
               @input=${(event: Event) => (mine.mitigation = (event.target as HTMLTextAreaElement).value)}
             ></textarea>
@@ -342,7 +342,7 @@ export async function openModal(id?: string) {
     title: stored ? 'Xem DDS' : 'Lập DDS từ Chỉ Thị Giao Hàng',
     size: 'lg',
     body,
-    save: modules.__RO_ACTIVE__ ? undefined : { label: '💾 Lưu DDS', run: save },
+    save: me.writes ? { label: '💾 Lưu DDS', run: save } : undefined,
     closed: () => (form = undefined),
   })
   if (stored) void EudrDocuments.renderWidget('ddsDocs', 'dds', stored.id, stored.tollPartnerId)

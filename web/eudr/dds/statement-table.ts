@@ -15,6 +15,7 @@ import { isFiled } from '#eudr/settled'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { book, riskBadge, statusOf } from './statement-store'
 import { EudrDDS } from './dds'
@@ -29,7 +30,7 @@ export async function initStatements() {
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`dds:${action}`)
+const may = (action: string) => me.writes && EudrAccess.canAt(`dds:${action}`)
 
 /** What was filed is withdrawn by who made it, until it is signed, or by who may sign: the server asks the same. */
 const mayRemove = (statement: Statement) =>

@@ -20,6 +20,7 @@ import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { following, showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
@@ -44,7 +45,7 @@ export async function initDelivery() {
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`delivery:${action}`)
+const may = (action: string) => me.writes && EudrAccess.canAt(`delivery:${action}`)
 
 export async function removeDelivery(id: string) {
   const instruction = book.byId(id)

@@ -18,6 +18,7 @@ import { EudrAccess } from '#eudr/access'
 import { showDay, today } from '#utils/dates'
 import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { settledNow } from '#utils/settled-now'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -292,7 +293,7 @@ export const latexForm = {
     if (id && !stored) return
     const fed = (stored?.dailyFills ?? []).flatMap(({ feedingId }) => feedingId || [])
     if (!(await readSources(fed, 'full', 'processing'))) return
-    const readonly = !!modules.__RO_ACTIVE__ || (!!stored && (isMirrored(stored) || stored.status === 'done'))
+    const readonly = !me.writes || (!!stored && (isMirrored(stored) || stored.status === 'done'))
     form = {
       stored,
       readonly,

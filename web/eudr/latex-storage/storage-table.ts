@@ -13,14 +13,14 @@ import { EudrAccess } from '#eudr/access'
 import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { latexForm } from './storage-form'
 import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
 
 const may = (action: 'create' | 'edit' | 'delete') =>
-  !modules.__RO_ACTIVE__ && EudrAccess.keeps(`lots:${action}`, 'lytam', ...Object.keys(bookLabels))
+  me.writes && EudrAccess.keeps(`lots:${action}`, 'lytam', ...Object.keys(bookLabels))
 const guarded = (action: string) => EudrAccess.guard(`lots:${action}`, factoryNow())
 
 async function changeTank(question: string, run: () => Promise<unknown>, said: string) {

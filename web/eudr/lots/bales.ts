@@ -10,7 +10,8 @@ import { collection, db, deleteField, getDocsFromServer, query, serverTimestamp,
 import { showDay } from '#utils/dates'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { whenLineReturns } from '#utils/line'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { isOffline } from '#utils/when-saved'
 import { splitLot, weightOfBale } from './core/packages'
@@ -140,7 +141,7 @@ const row = (name: string, value: unknown) =>
 
 async function printForLot(lotId: string, { lot, crateAllocations }: PackageOptions & { lot: FinishedLot }) {
   // Who may only look still prints what there is; of a lot that has left, so does everybody.
-  if (!modules.__RO_ACTIVE__)
+  if (me.writes)
     await generateForLot({ ...lot, id: lotId }, { crateAllocations }).catch((error: { code?: string }) => {
       if (error.code !== 'permission-denied') throw error
     })

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateRange, type Preset, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openMenu } from '#components/menu'
 import { table, type PlainColumn } from '#components/plain-table'
@@ -286,8 +287,7 @@ function bar() {
 /** For a lot, or for a new one. */
 export const openForm = async (id?: string) => (await import('./lot-form-view')).openModal(id)
 
-const mayWrite = (action: 'create' | 'edit' | 'delete') =>
-  !modules.__RO_ACTIVE__ && EudrAccess.keeps(`lots:${action}`, 'donggoi')
+const mayWrite = (action: 'create' | 'edit' | 'delete') => me.writes && EudrAccess.keeps(`lots:${action}`, 'donggoi')
 
 // ---- table
 

@@ -7,10 +7,11 @@ import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
 import { EudrAccess } from '#eudr/access'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
-export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && EudrAccess.canAt('orders:edit')
+export const mayKeepBuyers = () => me.writes && EudrAccess.canAt('orders:edit')
 
 const form = ModalForm.create<Buyer>('buyer', {
   titleConfig: { create: 'Thêm khách hàng', edit: 'Sửa khách hàng' },

@@ -20,7 +20,7 @@ import { book as lotBook, lotStore } from '#eudr/lots/lot-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { buyerCatalog, buyersView, mayKeepBuyers } from './buyers'
 import { ddsOf, statementLabel, type StatementOfOrder, statementsOf } from './contract-lock'
 import { book, loadBuyers } from './contract-store'
@@ -42,7 +42,7 @@ export async function initOrders() {
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`orders:${action}`)
+const may = (action: string) => me.writes && EudrAccess.canAt(`orders:${action}`)
 
 interface Origin {
   origin?: string

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -13,7 +14,6 @@ import { unitChoice } from '#giamsatmu/unit-choice'
 import { FINDINGS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/declared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readAmount } from '#utils/numbers'
 import { VIOLATIONS } from './core/kinds'
@@ -186,7 +186,7 @@ const rows = (found: readonly Shown[]) =>
   })
 
 export const violations = () =>
-  html`${modules.__RO_ACTIVE__ ? nothing : entryForm()}
+  html`${me.writes ? entryForm() : nothing}
     <section class="card">
       <h2 class="card-header h5 m-0">Ghi nhận mới nhất</h2>
       <div id="entryList">

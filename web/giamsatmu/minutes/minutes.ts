@@ -1,6 +1,7 @@
 // The minutes in the form: found by day, group, team and reception point, and written block by block.
 // What somebody types lies over the stored record until its block is saved.
 import { ask, askToDrop } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
@@ -69,7 +70,7 @@ export const form = {
 export const _uid = () => modules.currentUser?.uid ?? ''
 /** The record, or what has been arranged for it. */
 export const current = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
-export const readOnly = () => !!modules.__RO_ACTIVE__
+export const readOnly = () => !me.writes
 
 export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
 export const placeChosen = () => !!(form.group && form.team && form.point)

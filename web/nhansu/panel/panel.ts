@@ -1,5 +1,6 @@
 // `NhansuPanel`: what the chosen unit holds, as a list of people or in figures, and the ways into all dialogs.
 import { html, nothing } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -10,7 +11,7 @@ import { isUnread, loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuState } from '#nhansu/state'
 import { NhansuTree } from '#nhansu/tree'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { cards } from './cards'
 import { statistics } from './statistics'
 
@@ -82,7 +83,7 @@ function menu(event: Event) {
   const organises = !!currentUser && NhansuPerms.canManageDepartments(currentUser)
   const department = type === 'team' ? NhansuState.team(id)?.department : type === 'department' ? id : undefined
   const here = !!currentUser && NhansuPerms.canManageDepartments(currentUser, department)
-  const admin = NhansuPerms.isAdmin(currentUser) && !modules.__RO_ACTIVE__
+  const admin = NhansuPerms.isAdmin(currentUser) && me.writes
   const item = (label: string, action: string, of?: string, apart = false): MenuItem => ({
     label,
     run: () => handleAction(action, of),

@@ -1,4 +1,5 @@
 // What all tabs of the role page share: everything that is stored about rights, read together, and its names.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -154,7 +155,7 @@ export const refresh = () =>
     showToast(`Lỗi nạp dữ liệu: ${reasonOf(error)}`, 'error')
   })
 
-export const mayChange = () => !modules.__RO_ACTIVE__
+export const mayChange = () => me.writes
 
 export const failed = (error: unknown) => {
   console.error('[rights]', error)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { askReason, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -13,7 +14,7 @@ import { inVain } from '#records/personnel'
 import { _permUsers, loadPermUsers } from '#sanluong/people'
 import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { openAssign } from './alert-assign'
 import { onAlertChange } from './alert-badges'
 import { _alProgress, _alStatusBadge, photoIn, thumbnail } from './alert-parts'
@@ -192,9 +193,8 @@ function body() {
         )}
       </div>
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : html`<div class="d-grid gap-2 mt-2">
+        me.writes
+          ? html`<div class="d-grid gap-2 mt-2">
               <textarea
                 class="form-control"
                 id="alCmtText"
@@ -207,6 +207,7 @@ function body() {
                 ${busyButton('💬 Gửi', addAlertComment, { look: 'btn btn-outline-secondary text-nowrap' })}
               </div>
             </div>`
+          : nothing
       }
     </section>
   </div>`

@@ -6,6 +6,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { AlertStatus } from '#records/alerts'
+import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'
 import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
 import { onAlertChange } from './alert-badges'
@@ -157,7 +158,7 @@ export function view() {
       >
       <span class="k-push"></span>
       ${
-        _isAdminRole() && !modules.__RO_ACTIVE__
+        _isAdminRole() && me.writes
           ? busyButton('🧭 Phân công theo loại', openAlRoute, {
               id: 'alRouteBtn',
               look: 'btn btn-outline-secondary',
@@ -166,9 +167,9 @@ export function view() {
           : nothing
       }
       ${
-        modules.__RO_ACTIVE__
-          ? nothing
-          : html`<button type="button" class="btn btn-primary" @click=${() => openAlertForm()}>⚠️ Báo cảnh báo</button>`
+        me.writes
+          ? html`<button type="button" class="btn btn-primary" @click=${() => openAlertForm()}>⚠️ Báo cảnh báo</button>`
+          : nothing
       }
     </div>
     ${failed ? failure('Chưa tải được cảnh báo.', 'Kiểm tra mạng rồi thử lại.', renderAlerts) : nothing}

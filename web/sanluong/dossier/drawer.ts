@@ -1,4 +1,5 @@
 // The drawer on the screen: header, figures, strip of tabs, body.
+import { me } from '#utils/me'
 import './drawer.css'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
@@ -9,7 +10,6 @@ import { inSight } from '#components/frame'
 import { placeBeside } from '#components/mount'
 import { drawNow, failure, forget, redraw, show, skeleton } from '#components/screens'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
-import { modules } from '#utils/modules'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { type DossierRecord, visiblePanels } from './record'
@@ -107,7 +107,7 @@ const button = (act: string, icon: string, title: string, tab?: string) =>
   </button>`
 
 const buttons = (lot: DossierRecord) => {
-  const mayWrite = !modules.__RO_ACTIVE__
+  const mayWrite = me.writes
   return [
     button('map', '🗺️', 'Xem trên bản đồ'),
     mayWrite && (lot.loDocId || !lot.lo.idvc_danhmuc_lo) ? button('edit', '✎', 'Sửa danh mục lô') : nothing,

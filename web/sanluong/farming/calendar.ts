@@ -1,5 +1,6 @@
 // `SanluongNongVu`: the farming calendar of a year: its records as they were read, who may report what, and how a task is
 // changed. Screens and outputs add their operations.
+import { me } from '#utils/me'
 import { missingParts } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
@@ -207,10 +208,9 @@ export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 
-export const mayManage = () => !modules.__RO_ACTIVE__ && _isSlAdmin()
+export const mayManage = () => me.writes && _isSlAdmin()
 export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
-  !modules.__RO_ACTIVE__ &&
-  (!!modules.CAN_EDIT || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
+  me.writes && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
 
 export function stamp() {
   const user = modules.currentUser

@@ -29,6 +29,7 @@ import { collection, db, doc, type DocumentReference, getDocsFromServer, query, 
 import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -259,7 +260,7 @@ export function catalog() {
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
-const mayWriteAtAll = () => !modules.__RO_ACTIVE__
+const mayWriteAtAll = () => me.writes
 export const isAdmin = () => _isSlAdmin() && mayWriteAtAll()
 /** All teams. */
 export const allTeams = () => mayWriteAtAll() && (_isSlAdmin() || !!modules.CAN_EDIT)

@@ -1,5 +1,6 @@
 // Lots of the catalog: stored, moved to another code, deleted.
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
@@ -62,7 +63,7 @@ export async function delLo(id: string) {
   const lot = LOS.find((one) => one.id === id)
   if (!lot) return
   const code = lot.idvc_danhmuc_lo
-  if (!_isMasterAdmin() || modules.__RO_ACTIVE__)
+  if (!_isMasterAdmin() || !me.writes)
     return showAlert(
       '⛔ Chỉ ADMIN TỔNG được xóa lô.\n\nLô là danh mục nền — xóa nhầm làm phần cạo và phiếu cân MỒ CÔI. Việc thường ngày không cần xóa lô.',
     )

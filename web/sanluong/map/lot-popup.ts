@@ -1,10 +1,10 @@
 // What the popup of a lot says and offers.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { me } from '#utils/me'
 import { type LotYield, type Markup, popupParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import type { LotStyle } from './lot-colours'
@@ -61,7 +61,7 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
     <div class="sl-popup-act">
       ${action('detail', '📋 Hồ sơ lô', true)} ${action('catalog', '🗂️ Danh mục lô')}
       ${action('cn', '👥 Ai cạo lô này')} ${action('pc', '✂️ Phần cạo')}
-      ${modules.__RO_ACTIVE__ ? nothing : action('alert', '⚠️ Báo cảnh báo')}
+      ${me.writes ? action('alert', '⚠️ Báo cảnh báo') : nothing}
       ${alerted ? action('handle', '🛠️ Xử lý cảnh báo') : nothing}
     </div>
   </div>`

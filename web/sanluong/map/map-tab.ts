@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { narrow } from '#components/narrow'
 import { failure, redraw } from '#components/screens'
+import { me } from '#utils/me'
 import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
 import { inBar, mapParts } from './map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { barButton } from './map-button'
 import { weatherShown } from './map-tools'
 
@@ -91,7 +92,7 @@ export const view = () =>
         <div
           class="k-over"
           id="slMapLegend"
-          style=${modules.__RO_ACTIVE__ ? 'bottom:2.6rem' : nothing}
+          style=${me.writes ? nothing : 'bottom:2.6rem'}
           ?hidden=${clustersOutlined() || weatherShown()}
         ></div>
         <div class="k-over" id="slMapCoords"></div>

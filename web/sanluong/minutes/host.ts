@@ -8,6 +8,7 @@ import { type CurrentUser, userName } from '#utils/current-user'
 import { db, doc, type Firestore, runTransaction } from '#utils/db'
 import type { FirebaseStorage } from '#utils/files'
 import { tellBoth } from '#utils/both-told'
+import { me } from '#utils/me'
 import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
@@ -46,10 +47,10 @@ export const pointName = (id: string | undefined) =>
 export const mayChange = ({ createdBy }: { createdBy?: string }) =>
   host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
 /** The server asks the same: a form that is filled in a garden without a line must not be refused in the evening. */
-export const mayWrite = () => !modules.__RO_ACTIVE__ && (host.isAdmin() || Permissions.may('open.giamsatmu'))
+export const mayWrite = () => me.writes && (host.isAdmin() || Permissions.may('open.giamsatmu'))
 /** In the place of the form. */
 export const whyReadOnly = () =>
-  mayWrite() || modules.__RO_ACTIVE__
+  mayWrite() || !me.writes
     ? nothing
     : html`<p class="alert alert-light border" role="status">
         Bạn chỉ xem được: phòng ban của bạn chưa được mở ứng dụng Giám sát thu hoạch mủ.

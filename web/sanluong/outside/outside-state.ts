@@ -7,6 +7,7 @@ import { inRegisterOrder, type RegisteredGarden } from '#sanluong/outside/core/o
 import { LOS } from '#sanluong/page'
 import { _myDois } from '#sanluong/rights'
 import { collection, db, getDocsFromServer } from '#utils/db'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 
 /** Undefined until it was read. */
@@ -30,8 +31,8 @@ export async function nap(): Promise<RegisteredGarden[]> {
 
 export const gardenOf = (code: string | null) => register.gardens?.find(({ ma }) => ma === code)
 
-export const mayEditTeam = (team: string) => !modules.__RO_ACTIVE__ && (!!modules.CAN_EDIT || _myDois().includes(team))
-export const mayAdd = () => !modules.__RO_ACTIVE__ && (!!modules.CAN_EDIT || _myDois().length > 0)
+export const mayEditTeam = (team: string) => me.writes && (!!modules.CAN_EDIT || _myDois().includes(team))
+export const mayAdd = () => me.writes && (!!modules.CAN_EDIT || _myDois().length > 0)
 
 export const teamName = (team: string) => doiName(team) || team
 export const pointName = (code: string) => toName(code) || code

@@ -12,6 +12,7 @@ import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#
 import { _canEditPc, _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openPcCheck, openPcTrung } from './panel-checks'
@@ -53,7 +54,7 @@ const days = (_: unknown, { panel }: Shown) =>
     : showDay(panel.ngay_hieuluc)
 
 /** An auditor reads as an administrator. */
-const mayDelete = () => _isMasterAdmin() && !modules.__RO_ACTIVE__
+const mayDelete = () => _isMasterAdmin() && me.writes
 
 const history: Action<Shown> = {
   icon: '📜',

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askOnce, showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { keptForm, takenBack } from '#components/field-form'
@@ -20,7 +21,7 @@ import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { safeUrl } from '#utils/html'
 import { askBeforeLeaving } from '#utils/leaving'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 interface State {
   mode: 'view' | 'new'
@@ -244,9 +245,9 @@ function below(mayWrite: boolean) {
     return html`<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open()}>
       ＋ Ghi biên bản đi lô
     </button>`
-  return modules.__RO_ACTIVE__
-    ? nothing
-    : html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
+  return me.writes
+    ? html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
+    : nothing
 }
 
 const thumbnails = (photos: readonly string[]) =>
@@ -260,7 +261,7 @@ const thumbnails = (photos: readonly string[]) =>
 function card(visit: Visit, isAdmin: boolean) {
   const { ngay, topics, noiDung, ketLuan, deXuat, gps, photos, createdByName } = visit
   const result = SanluongMonitoring.resultOf(ketLuan)
-  const mayDelete = !modules.__RO_ACTIVE__ && !isWaiting(visit.id) && SanluongMonitoring.canModify(visit, isAdmin)
+  const mayDelete = me.writes && !isWaiting(visit.id) && SanluongMonitoring.canModify(visit, isAdmin)
   return html`<article class="sld-card" style="border-left-color:${result.c}">
     <div class="k-bar align-items-center">
       <b style="color:${result.c}">${result.i} ${result.n}</b><span>📅 ${showDay(ngay)}</span>

@@ -10,6 +10,7 @@ import { tiles } from '#components/tiles'
 import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from '#sanluong/yield/lot-yield'
 import { _canViewScope, _isAdminRole } from '#sanluong/rights'
+import { me } from '#utils/me'
 import { follow, kiloColumn, LOCKED, person, pointName, sessionSelect, teamName, unitLine } from './worker-parts'
 import {
   _qttraFilter,
@@ -22,7 +23,6 @@ import {
   units,
 } from './returned-latex'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const outline = 'btn btn-outline-secondary'
@@ -143,7 +143,7 @@ const tools = () =>
       ${busyButton('📒 Cả năm đã chốt', loadQttraFromBase, { look: outline, busy: 'Đang đọc…' })}
       ${busyButton('📥 Xuất Excel', qttraExport, { look: outline, busy: 'Đang xuất…' })}
       ${
-        _isAdminRole() && !modules.__RO_ACTIVE__
+        _isAdminRole() && me.writes
           ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'qttraTinhLai' })
           : nothing
       }

@@ -1,5 +1,6 @@
 // The year's yield of every lot, as the server has computed it: for the map, the dossier and the land tabs.
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
@@ -7,7 +8,7 @@ import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#r
 import { instantOf, showDay } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { lastRead, type Reading } from '#utils/last-read'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -149,7 +150,7 @@ export const RECOMPUTING = '⏳ Đang tính…'
 
 /** True when the tables are new; whoever shows them listens to `yield`. */
 export async function recalcServerYield(): Promise<boolean> {
-  if (!_isAdminRole() || modules.__RO_ACTIVE__) {
+  if (!_isAdminRole() || !me.writes) {
     await showAlert('Chỉ admin được tính lại SL/lô trên máy chủ.')
     return false
   }

@@ -11,12 +11,13 @@ import { tiles, type Tile } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
 import { toName, workerName } from '#sanluong/core/names'
+import { me } from '#utils/me'
 import { hiddenDays } from './cycle-start'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
 import { generation, isUnread, PCS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
 import { showDay, showShortDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { analysis } from './yield-analysis'
 import './yield-acceptance'
@@ -272,7 +273,7 @@ const tools = () => {
       </button>
       ${busyButton('📥 Xuất Excel', exportYield, { look: outline, busy: 'Đang xuất…' })}
       ${
-        _isAdminRole() && !modules.__RO_ACTIVE__
+        _isAdminRole() && me.writes
           ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'ylTinhLai' })
           : nothing
       }

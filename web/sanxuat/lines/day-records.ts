@@ -5,6 +5,7 @@ import { lineRecords, lists, mes } from '#sanxuat/processing/processing-state'
 import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-view'
 import { collection, db, query, where } from '#utils/db'
 import { liveList } from '#utils/live-list'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 
@@ -13,8 +14,7 @@ const TYPING_STAGES: readonly string[] = ['canmu', 'taohat', 'say']
 
 /** Line records do not change in the page while somebody types in them. Who only watches sees them as they come. */
 export const busyWithRecords = () =>
-  formOpen() ||
-  (!modules.__RO_ACTIVE__ && TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && mes.dryingTab === 'ho'))
+  formOpen() || (me.writes && TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && mes.dryingTab === 'ho'))
 
 /** Factory and day. */
 let listed = ''

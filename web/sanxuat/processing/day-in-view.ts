@@ -4,6 +4,7 @@ import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { following, timeNow, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { openSheets } from './day-sheets'
 import { mes } from './processing-state'
@@ -29,7 +30,7 @@ export async function followToday() {
  */
 function followOnWall() {
   const isLeft = !!chosenOn && mes.date === chosenOn && chosenOn !== today()
-  if (modules.__RO_ACTIVE__ && isLeft && timeNow() >= NIGHT_ENDS) void onMESDateChange(today())
+  if (!me.writes && isLeft && timeNow() >= NIGHT_ENDS) void onMESDateChange(today())
 }
 setInterval(followOnWall, 60_000)
 

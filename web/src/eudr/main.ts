@@ -1,5 +1,6 @@
 // The traceability page: who is here, whose gardens the page shows, for which factory and sales channel.
 import '#utils/console-gate'
+import { me } from '#utils/me'
 import '#utils/read-only-guard'
 import { filterSelect } from '#components/select-field'
 import type { User } from 'firebase/auth'
@@ -127,9 +128,8 @@ function toolBar() {
                   choosePartner,
                 )}
                 ${
-                  modules.__RO_ACTIVE__
-                    ? nothing
-                    : html`<button
+                  me.writes
+                    ? html`<button
                         type="button"
                         class="btn btn-outline-secondary"
                         title="Tạo đối tác"
@@ -138,6 +138,7 @@ function toolBar() {
                       >
                         ➕
                       </button>`
+                    : nothing
                 }`
               : nothing
           }`

@@ -1,6 +1,7 @@
 // The waste-water page: who is here, what the stations are judged by, then the dashboard, the alerts, and every five
 // minutes both again.
 import '#utils/console-gate'
+import { me } from '#utils/me'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/frame'
@@ -14,7 +15,7 @@ import { page } from '#moitruong/page'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { SCREENS, tabs } from './tabs'
 
 const TITLE = '💧 Môi trường'
@@ -27,7 +28,7 @@ const gate = () =>
 async function open(user: CurrentUser) {
   page.currentUser = Object.assign(user, { name: shownName(user) })
   page.isAdmin = setsLimits(page.currentUser)
-  page.mayWork = !modules.__RO_ACTIVE__
+  page.mayWork = me.writes
 
   startFrame({
     title: TITLE,

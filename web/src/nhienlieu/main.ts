@@ -1,5 +1,6 @@
 // The fuel page: who is here and what he may do, what the page reads at its start, and the tabs.
 import '#utils/console-gate'
+import { me } from '#utils/me'
 import '#utils/read-only-guard'
 import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
@@ -15,7 +16,7 @@ import { startPage } from '#profile/start'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { joined, labelled, tabs, tabsOffered } from './tabs'
@@ -46,7 +47,7 @@ async function tinhQuyen() {
   const settings = await read<WalletSettings>(`${FUEL_CATALOGS}/vi`)
   page.cfgVi = settings ?? {}
   page.cfgViHong = settings === undefined
-  page.quyen = fuelRights(Permissions.may, !modules.__RO_ACTIVE__)
+  page.quyen = fuelRights(Permissions.may, me.writes)
 }
 
 export async function initApp() {

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
 import { narrow } from '#components/narrow'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { levelOf, levels } from '#chatluong/frame/core/levels'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { deleteStaff, mayAssign } from '#chatluong/people/staff'
@@ -25,7 +25,7 @@ export function period({ validFrom, validTo }: LabAssignment) {
   return validFrom ? `${showDay(validFrom)} → ${validTo ? showDay(validTo) : 'Nay'}` : '-'
 }
 
-export const mayChange = () => _canManageStaffAssignments() && !modules.__RO_ACTIVE__
+export const mayChange = () => _canManageStaffAssignments() && me.writes
 
 export const buttons = (one: LabAssignment) =>
   mayAssign(one)

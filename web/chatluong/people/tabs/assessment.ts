@@ -31,6 +31,7 @@ import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/regist
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { merge } from '#utils/merge'
 
@@ -63,7 +64,7 @@ const row = (person: Person) => {
     <td data-label=${one ? 'Kết quả' : nothing}>${one && verdict(one)}</td>
     <td>
       ${
-        one || !modules.__RO_ACTIVE__
+        one || me.writes
           ? html`<button
               type="button"
               class="btn btn-sm btn-outline-secondary"
@@ -179,7 +180,7 @@ function openAssessment(userId: string, of: number | string) {
   const before = contentOf(stored)
   const content = copyOf(before)
   const signed = stored?.status === 'signed'
-  const disabled = signed || !!modules.__RO_ACTIVE__
+  const disabled = signed || !me.writes
   let followed: Stored<Assessment> | undefined
 
   const saveDraft = orTell(async () => {

@@ -4,7 +4,7 @@ import { ALERTS, type GardenAlert } from '#records/alerts'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { showDay } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import type { DossierRecord } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
 
@@ -41,9 +41,9 @@ addTab({
 })
 
 const newAlert = (label: string) =>
-  modules.__RO_ACTIVE__
-    ? nothing
-    : html`<button type="button" class="btn btn-outline-secondary" data-act="alert-new">⚠️ ${label}</button>`
+  me.writes
+    ? html`<button type="button" class="btn btn-outline-secondary" data-act="alert-new">⚠️ ${label}</button>`
+    : nothing
 
 function render({ alerts }: DossierRecord) {
   if (!alerts.length)

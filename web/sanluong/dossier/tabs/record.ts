@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import type { DossierRecord } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
 
-const mayWrite = () => !modules.__RO_ACTIVE__
+const mayWrite = () => me.writes
 
 addTab({
   id: 'lylich',
