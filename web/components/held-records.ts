@@ -3,7 +3,7 @@ import { type DocumentReference, getDocFromCache } from '#utils/db'
 import { fieldAt, put } from '#utils/field-at'
 import { LATE_RECORDS, type LateRecord, lateRecords, textOf } from '#utils/late-records'
 import { showWaiting } from '#utils/live-list'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { waiting } from '#utils/outbox'
 import { typedNow } from './field-form'
@@ -57,7 +57,7 @@ export async function holdRecord(
       words,
       weight,
       form,
-      by: 'by' in who ? who.by : (modules.currentUser?.id ?? null),
+      by: 'by' in who ? who.by : me.id || null,
     },
     how,
   )

@@ -2,6 +2,7 @@
 import { redraw } from '#components/screens'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { db, doc, getDoc, setDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
@@ -46,7 +47,7 @@ export const EudrAccess = {
     controlled = enabled
     redraw()
   },
-  isAdmin: () => !!Permissions.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
+  isAdmin: () => !!Permissions.isGlobalAdmin() || String(me.record?.role ?? '').toLowerCase() === 'admin',
 
   can: (permission: string) => free() || !!Permissions.hasPermissionWithOverrides(APP, permission),
 

@@ -2,13 +2,14 @@
 import { AUDIT_LOG } from '#records/traceability'
 import { addDoc, collection, db } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { type AuditAction, auditEntry, isOnlyStamped } from './audit-entry'
 import type {} from './page'
 
 function whoIsHere() {
-  const user = modules.currentUser
+  const user = me.record
   return {
     userId: FirestoreService.getCurrentUserId() || user?.id || '',
     userName: user?.name || user?.username || user?.hoTen || '',

@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { type ChannelConfig, type ChannelGlobals, type ChannelKey, CHANNELS } from '#records/channels'
 import { today } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { isKey, keys, profilesOf } from './channel-profiles'
 import type {} from './page'
@@ -46,7 +47,7 @@ export const EudrChannels = {
   isRead: () => read,
   /** Writes the profiles and flags and reads them back. */
   async saveConfig(changed: typeof profiles, flags: Partial<ChannelGlobals>) {
-    const { email, id } = modules.currentUser ?? {}
+    const { email, id } = me.record ?? {}
     const record = { profiles: changed, globals: { ...builtInGlobals, ...globals, ...flags } }
     await setDoc(
       doc(db, CHANNELS),

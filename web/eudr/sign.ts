@@ -9,7 +9,8 @@ import {
 } from '#records/signing'
 import { auth } from '#utils/backend'
 import { db, doc, getDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { KySo, type Submitted, waitForSigning } from '#utils/signing'
 
@@ -21,7 +22,7 @@ let lastError = ''
 /** Applications store a person's records under different ids: every one that the person has is tried. */
 async function ofPerson<Found>(collection: string): Promise<Found | null> {
   lastError = ''
-  const { id, uid } = modules.currentUser ?? {}
+  const { id, uid } = me.record ?? {}
   for (const key of new Set([id, uid, auth.currentUser?.uid]))
     if (key)
       try {
@@ -63,8 +64,8 @@ export const EudrSign = {
     const { x, y, width: widthPt, height: heightPt } = SIGNATURE_BOX
     const answer = await KySo.guiKy(config, {
       vaiTro: 'duyet',
-      phone: known?.phone || modules.currentUser?.phone,
-      email: known?.email || modules.currentUser?.email || auth.currentUser?.email || undefined,
+      phone: known?.phone || me.record?.phone,
+      email: known?.email || me.record?.email || auth.currentUser?.email || undefined,
       fileName,
       title: reason,
       signerInfo: { reason, name: signature?.userName },

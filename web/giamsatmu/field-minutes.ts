@@ -2,7 +2,7 @@
 import { drawNow } from '#components/screens'
 import { db } from '#utils/db'
 import { storage } from '#utils/files'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { DOIS, isAdmin, TOS } from './page'
 
 export function hostOf(el: string) {
@@ -11,7 +11,7 @@ export function hostOf(el: string) {
     el,
     db,
     storage,
-    getCurrentUser: () => modules.currentUser ?? null,
+    getCurrentUser: () => me.record ?? null,
     getDois: () => DOIS,
     getTos: () => TOS,
     isAdmin,

@@ -1,5 +1,6 @@
 // What all parts of the supervision page share: the catalogs, who is here, the dates of its forms, and small helpers.
 import { html } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -14,7 +15,6 @@ import type {} from '#utils/current-user'
 import { addDays, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { escapeHtml } from '#utils/html'
-import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
@@ -47,7 +47,7 @@ export type CongNhan = Required<
 // ---- who is here
 
 /** By the person's role, in whatever letters; asked again by the access rules. */
-export const isAdmin = () => /^(super)?admin$/i.test(modules.currentUser?.role ?? '')
+export const isAdmin = () => /^(super)?admin$/i.test(me.record?.role ?? '')
 
 /** Minutes that wait for this person's signature: the count on their tab. */
 export const waiting = { toSign: 0 }

@@ -9,7 +9,6 @@ import {
   type Signers,
 } from '#records/procurement'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { VersionedDraft } from '#utils/versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
 import { gopO } from './core/together'
@@ -78,7 +77,7 @@ export const S = {
 export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
 
 /** Creates for every department, and keeps the settings. An auditor reads as an administrator, and writes nothing. */
-export const laAdmin = () => String(modules.currentUser?.role).toLowerCase() === 'admin'
+export const laAdmin = () => String(me.record?.role).toLowerCase() === 'admin'
 /** Sees the packages of everybody. */
 export const xemHet = laAdmin
 export const chiXem = () => !me.writes

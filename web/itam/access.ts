@@ -14,7 +14,7 @@ export const ItamAccess = {
   APP,
   /** Do roles and departments decide? */
   enabled: () => modules.ITAM_ACCESS_CONTROL === true,
-  isAdmin: () => !!model()?.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
+  isAdmin: () => !!model()?.isGlobalAdmin() || String(me.record?.role ?? '').toLowerCase() === 'admin',
 
   can(permission: string) {
     // Auditors count as administrators, but change nothing.

@@ -1,6 +1,7 @@
 // Who is signed in, in the top bar, with the account menu of the whole suite: with the ids by which others find its parts.
 import { userChip } from '#components/frame'
 import { redraw } from '#components/screens'
+import { me } from '#utils/me'
 import { toggleMenu, UserProfile } from './user-profile'
 import { auth } from '#utils/backend'
 import type {} from '#utils/current-user'
@@ -11,7 +12,7 @@ import { signOutHere } from '#utils/sign-out'
 
 /** `duty`: behind the name, where the page says it. */
 export function accountChip(duty?: string) {
-  const { name, hoTen, username, email, photoUrl } = modules.currentUser ?? {}
+  const { name, hoTen, username, email, photoUrl } = me.record ?? {}
   const shown = name || hoTen || username || email || 'User'
   return userChip({ name: shown, role: duty, photo: photoUrl && safeUrl(photoUrl), onClick: toggleMenu })
 }
@@ -24,6 +25,6 @@ export async function logout() {
 /** Once per page. */
 export function mountProfile() {
   if (modules._userProfileMounted) return
-  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw, onLogout: logout })
+  UserProfile.init({ db, auth, getCurrentUser: () => me.record, onUpdated: redraw, onLogout: logout })
   publish({ _userProfileMounted: true })
 }

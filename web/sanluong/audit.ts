@@ -2,10 +2,11 @@
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { deviceText } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 
 export function auditEntry(action: string, detail: object = {}): Omit<AuditEntry, 'at'> & { at: unknown } {
-  const { id = '', hoTen, name, username, email } = modules.currentUser ?? {}
+  const { id = '', hoTen, name, username, email } = me.record ?? {}
   return {
     action,
     detail: detail as Record<string, unknown>,

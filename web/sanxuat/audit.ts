@@ -3,6 +3,7 @@ import { type AuditAction, auditEntry } from '#eudr/audit-entry'
 import { FACTORY_AUDIT } from '#records/factory-rights'
 import { userName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 
@@ -15,7 +16,7 @@ export async function _audit(
   after?: object | null,
 ) {
   try {
-    const { id: userId = '', email: userEmail = '' } = modules.currentUser ?? {}
+    const { id: userId = '', email: userEmail = '' } = me.record ?? {}
     const who = { userId, userName: userName(), userEmail, mode: '', byPartner: false, partnerId: '' }
     const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, rightNow())
     const note = (after as { note?: unknown } | null | undefined)?.note

@@ -1,5 +1,6 @@
 // Documents of the factory with a short-lived copy on the device, which also helps out when the back end cannot be read.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { collection as documentsOf, db, doc } from '#utils/db'
 import { keepOnDevice } from '#utils/device-store'
@@ -61,7 +62,7 @@ interface Copy {
 function stored(key: string): Copy | undefined {
   try {
     const copy = JSON.parse(localStorage.getItem(key) ?? 'null') as Copy | null
-    return copy && Array.isArray(copy.data) && copy.user === modules.currentUser?.uid ? copy : undefined
+    return copy && Array.isArray(copy.data) && copy.user === me.id ? copy : undefined
   } catch {
     return undefined
   }
@@ -69,7 +70,7 @@ function stored(key: string): Copy | undefined {
 
 /** Where the device's storage is full, the next load asks the back end. */
 function store(key: string, data: Doc[]) {
-  const copy: Copy = { data, timestamp: rightNow(), user: modules.currentUser?.uid }
+  const copy: Copy = { data, timestamp: rightNow(), user: me.id }
   keepOnDevice(key, copy)
 }
 

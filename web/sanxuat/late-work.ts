@@ -17,14 +17,14 @@ import {
   type Transaction,
 } from '#utils/db'
 import { showWaiting, withWaiting } from '#utils/live-list'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
 import { type TypedForm, waiting, whileThere } from '#utils/outbox'
 import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
 import { thisMoment } from '#utils/dates'
 
-export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
+export const nguoi = () => ({ uid: me.id, ten: userName() })
 /** As rows name who wrote them. */
 export const signature = () => nguoi().ten || nguoi().uid
 export const rowStamps = (): Stamps => ({ suaLuc: thisMoment().toISOString(), suaBoi: signature() })

@@ -19,8 +19,8 @@ import {
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { put } from '#utils/field-at'
 import { withWaiting } from '#utils/live-list'
+import { me } from '#utils/me'
 import { tellOfBoth } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileThere } from '#utils/outbox'
 
@@ -60,7 +60,7 @@ export function ownList<Row extends { id: string }>(name: string, most?: number)
 export const whenSettled = (again: () => unknown) =>
   onChanged('outbox', ({ arrived, refused }) => arrived + refused > 0 && again())
 
-export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? null })
+export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id || null })
 
 /** `saved`: false while the device holds the write. */
 export const sayStored = (saved: boolean, message: string) =>

@@ -6,7 +6,7 @@ import type {} from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } from '#utils/db'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
 import { getDataSoon } from '#utils/read-soon'
@@ -48,7 +48,7 @@ function take(data: FactoryRightsDocument | undefined) {
 }
 
 const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
-const uid = () => modules.currentUser?.id ?? ''
+const uid = () => me.id
 
 export const SxPerm = {
   INDEX_TAB,
@@ -142,7 +142,7 @@ export const SxPerm = {
 
   /** Auditors count as administrators on every page: the read-only guard refuses what they would change. */
   isAdmin() {
-    const user = modules.currentUser
+    const user = me.record
     if (!user) return false
     return (
       String(user.role ?? '').toLowerCase() === 'admin' ||
@@ -154,7 +154,7 @@ export const SxPerm = {
   isSuperAdminUser: (person: (Personnel & { id?: string }) | null | undefined) => isListed(superAdmins, person),
 
   /** May look, and has nothing that they may change. */
-  isMonitorOnly: () => !!modules.currentUser && !SxPerm.isAdmin() && !mayChange(SxPerm.getUser(uid())),
+  isMonitorOnly: () => !!me.record && !SxPerm.isAdmin() && !mayChange(SxPerm.getUser(uid())),
 
   getUser: (id: string): FactoryRights | undefined => (Object.hasOwn(users, id) ? users[id] : undefined),
   canTab: (key: string) => SxPerm.can(key, 'view'),

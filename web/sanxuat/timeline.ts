@@ -2,11 +2,12 @@
 import type { CountedBy, TimelineEntry } from '#records/production-stages'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 
 /** To be appended with `arrayUnion`, in the same write as the change. */
 export function timelineEntry(action: string, stage = '', details?: TimelineEntry['details']): TimelineEntry {
-  const user = modules.currentUser
+  const user = me.record
   return {
     action,
     stage,
@@ -22,7 +23,7 @@ export function timelineEntry(action: string, stage = '', details?: TimelineEntr
 /** Who counted bales, and when by the clock of Vietnam: "2026-02-14T07:30:05+07:00". */
 export function countedNow(now = thisMoment()): Required<CountedBy> {
   const local = new Date(now.getTime() + 7 * 3_600_000).toISOString().slice(0, 19)
-  return { luc: `${local}+07:00`, boi: userName(), boiId: modules.currentUser?.id ?? null }
+  return { luc: `${local}+07:00`, boi: userName(), boiId: me.id || null }
 }
 
 publish({ _bcWho: countedNow })

@@ -13,7 +13,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import type { CurrentUser } from '#utils/current-user'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { Permissions } from '#utils/permissions'
 import { reasonOf } from '#utils/reason'
 import { byText } from '#utils/text'
@@ -123,14 +123,14 @@ export async function learnDuties(user: CurrentUser) {
 }
 /** Reads again what could not be read before. False: still not. */
 export async function knowsDuties() {
-  if (unread && modules.currentUser) await learnDuties(modules.currentUser)
+  if (unread && me.record) await learnDuties(me.record)
   return !unread
 }
 whenLineReturns(knowsDuties)
 
 /** Since the page was opened the person may have moved, or his department may have got another name. */
 export async function learnAnew() {
-  const user = modules.currentUser
+  const user = me.record
   const record = user && ((await getDoc(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined)
   if (record) await learnDuties(Object.assign(user, { department: record.department }))
 }

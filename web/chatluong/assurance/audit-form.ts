@@ -24,7 +24,7 @@ import { _carLoai } from '#chatluong/assurance/core/corrections-rules'
 import { personChoices } from '#chatluong/frame/organisation'
 import { registerFields } from '#chatluong/register-frame/register-form'
 import type { Register } from '#chatluong/register-frame/register-frame'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { corrections } from './assurance-books'
 import { stateOf } from './corrections'
 
@@ -118,7 +118,7 @@ function files(
 ) {
   const round = register.row!
   const list = round[field] ?? []
-  const { hoTen, name } = modules.currentUser ?? {}
+  const { hoTen, name } = me.record ?? {}
   async function store(next: Attachment[]) {
     if (register.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
     const before = round[field]

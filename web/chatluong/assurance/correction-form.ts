@@ -23,7 +23,7 @@ import {
 import { presentPeople } from '#chatluong/frame/organisation'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { type Field, registerFields } from '#chatluong/register-frame/register-form'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { leadOf, mayKeep } from './audits'
 import { audits, corrections } from './assurance-books'
 import { printCAR, printFix } from './correction-print'
@@ -311,7 +311,7 @@ function signedCopies(sheet: OpenSheet) {
 
 function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean) {
   const { row } = sheet
-  const { hoTen, name } = modules.currentUser ?? {}
+  const { hoTen, name } = me.record ?? {}
   async function change(next: (list: Attachment[]) => Attachment[]) {
     if (open !== sheet) throw new Error('phiếu đã đóng trước khi tệp được lưu')
     const before = row[field] ?? []

@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField, typedNumber } from '#components/number-field'
 import { withProgress } from '#components/progress'
@@ -37,7 +38,6 @@ import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
-import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { evaluations, validations } from './assurance-books'
@@ -300,7 +300,7 @@ function keep(one: NonNullable<typeof opened>) {
 const store = (change: Partial<Evaluation>) => withProgress('Đang lưu…', () => write(change))
 async function write(change: Partial<Evaluation>) {
   const known = opened?.id
-  const by = modules.currentUser?.id ?? null
+  const by = me.id || null
   const typed = draft!
   const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
   await knowPeople(typed.performerId, typed.evaluatorId)
@@ -392,12 +392,12 @@ async function saveEval() {
 
 async function signEval() {
   if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
-  if (draft?.performerId && draft.performerId === modules.currentUser?.id)
+  if (draft?.performerId && draft.performerId === me.id)
     return showToast('Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký', 'warning')
   const lacks = evaluationLacks(draft as Partial<Evaluation>)
   if (lacks.length) return showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
   if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return
-  const { id = null, hoTen, name } = modules.currentUser ?? {}
+  const { id = null, hoTen, name } = me.record ?? {}
   try {
     const { entry, isNew } = await store({
       status: 'signed',

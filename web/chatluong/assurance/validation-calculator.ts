@@ -16,7 +16,7 @@ import {
   isReckoned,
 } from '#chatluong/assurance/core/validation-experiment'
 import { thisMoment } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { offer } from './assurance-module'
 import { entryOf, openDraft } from './validation-form'
 import { limits, results } from './validation-results'
@@ -173,7 +173,7 @@ function _mvcAp() {
   const { kq, of } = result
   const good = kq.filter(isReckoned)
   for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))
-  const { hoTen, name } = modules.currentUser ?? {}
+  const { hoTen, name } = me.record ?? {}
   const record: ValidationComputation = {
     dan: of.dan,
     hang: [...of.hang],

@@ -4,6 +4,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -27,7 +28,6 @@ import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
-import { modules } from '#utils/modules'
 import { validations } from './assurance-books'
 import { offer } from './assurance-module'
 import { activeTable } from './validation'
@@ -241,7 +241,7 @@ async function _mvTaiTep(code: string) {
     await removeFile(entry.duong)
     return showToast('Bản MV đã đóng trước khi tệp tải xong: tệp chưa được đính kèm', 'warning')
   }
-  const { hoTen, name } = modules.currentUser ?? {}
+  const { hoTen, name } = me.record ?? {}
   version.tepHoSo = {
     ...version.tepHoSo,
     [code]: [...(version.tepHoSo?.[code] ?? []), { ...entry, nguoi: hoTen || name || '' }],
@@ -292,7 +292,7 @@ Các phiên đánh giá tay nghề từ giờ sẽ dùng số mới, nhưng số
 Vẫn lưu vào bản đang hiệu lực?`
     if (!(await ask({ title: 'Sửa bản đang hiệu lực', text, yes: 'Vẫn lưu', danger: true }))) return false
   }
-  const by = modules.currentUser?.id ?? null
+  const by = me.id || null
   Object.assign(version, { updatedBy: by }, !version.id && { createdBy: by })
   const written = copyOf(version)
   let sent: boolean
@@ -332,7 +332,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   if (!(await validations.load())) return showToast('Lỗi: Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.', 'error')
   const id = version.id!
   const others = validations.rows.filter((one) => one.status === 'active' && one.id !== id)
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   const approval = { approvedAt: thisMoment().toISOString(), approvedByUserId: updatedBy }
   const change = { status: 'active' as const, decision: { ...version.decision, ...approval }, updatedBy }
   try {

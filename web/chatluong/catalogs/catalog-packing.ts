@@ -1,4 +1,5 @@
 // The forms and tables of bale, wrap and pallet types.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html } from 'lit-html'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
@@ -6,12 +7,12 @@ import { redraw } from '#components/screens'
 import { BALE_TYPE_HELD, type BaleType, type PackingType } from '#records/packaging'
 import type { LabList } from '#chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { type CatalogTable, statusText } from './catalog-table'
 
-const user = () => modules.currentUser?.id ?? null
+const user = () => me.id || null
 
 const status: FormField = {
   key: 'status',

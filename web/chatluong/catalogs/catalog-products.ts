@@ -1,4 +1,5 @@
 // The table of products and its form: grades are chosen from the standards, never typed.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
@@ -13,7 +14,6 @@ import { INTERNAL_GRADES, isInternalGrade } from '#chatluong/terms/core/constant
 import { shortLabels } from '#chatluong/verdicts/core/standards-rules'
 import { productList } from './product-list'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
-import { modules } from '#utils/modules'
 import { type CatalogTable, statusText } from './catalog-table'
 
 const tests: Record<string, readonly string[]> = {
@@ -188,7 +188,7 @@ async function save(dialog: Dialog) {
     return false
   }
   const record = recordOf(mine)
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   if (!mine.id) await productList.save({ ...record, updatedBy }, undefined, 'Thêm sản phẩm thành công!')
   else {
     const changed = { ...changes(record, mine.shown), updatedBy }

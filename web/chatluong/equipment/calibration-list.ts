@@ -21,7 +21,6 @@ import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
-import { modules } from '#utils/modules'
 
 export function open() {
   followYear()
@@ -161,7 +160,7 @@ async function importFromEquipment() {
   if (!count) return allThere()
   const text = `Nhập ${count} thiết bị vào danh mục?`
   if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
-  const by = modules.currentUser?.email ?? ''
+  const by = me.record?.email ?? ''
   // A colleague may have taken them over while the question stood there.
   const records = (await missing()).map(({ name = '', code = '' }, at) => ({
     year: shownYear(),

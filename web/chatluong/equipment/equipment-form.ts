@@ -18,13 +18,13 @@ import {
   indicatorsOfDevice,
   figure,
 } from '#chatluong/equipment/core/devices'
+import { me } from '#utils/me'
 import { _tbTim, devices, loadEquipment, nameOfDevice } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { mergedChanges } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { byText, codeKey, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
@@ -124,7 +124,7 @@ async function change(device: LabDevice, before: Draft, draft: Draft) {
     } catch (error) {
       if (!isOffline(error)) throw error
     }
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   await devices.save({ ...changesOf(device, before, draft), updatedBy }, device.id, said)
 }
 
@@ -144,7 +144,7 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   const twin = others[0]
   if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
     return false
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   const device = id && _tbTim(id)
   if (device) await change(device, before, draft)
   else {

@@ -25,7 +25,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 
 /** All records of a device, as the server has them. Throws when it does not answer. */
 export async function recordsOf(deviceId: string): Promise<DeviceRecord[]> {
@@ -33,7 +33,7 @@ export async function recordsOf(deviceId: string): Promise<DeviceRecord[]> {
   return found.docs.map((one) => ({ ...one.data(), id: one.id }) as DeviceRecord)
 }
 
-const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? null })
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id || null })
 
 async function deviceIn(transaction: Transaction, id: string) {
   const found = await transaction.get(doc(db, LAB_EQUIPMENT, id))

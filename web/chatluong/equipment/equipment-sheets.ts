@@ -20,7 +20,6 @@ import { factsTable, printRegister } from '#chatluong/register-frame/register-pr
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { changes } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 
 const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
   KT: { label: 'kiểm tra nội bộ', appendix: 4, work: 'kiemtra' },
@@ -143,7 +142,7 @@ export function sheetsTab(type: SheetType) {
             showToast('Vui lòng nhập số phiếu, tên và số hiệu TB', 'error')
             return false
           }
-          const by = modules.currentUser?.email ?? ''
+          const by = me.record?.email ?? ''
           const stamps = { updatedBy: by, ...(!stored && { createdBy: by }) }
           const fields = stored ? changes(record, shown) : record
           const said = stored ? 'Cập nhật thành công!' : 'Thêm thành công!'

@@ -7,7 +7,7 @@ import { modules, publish } from '#utils/modules'
 import { assignmentOn, isAssigned, mayEnter } from './core/assignments'
 import { staffAssignments } from './page'
 
-export const _isAdminUser = () => modules.currentUser?.role === 'admin' || modules.currentUser?.isAdmin === true
+export const _isAdminUser = () => me.record?.role === 'admin' || me.record?.isAdmin === true
 
 /** The assignment that holds today among those that pass the test; several become one. */
 export const _pcTim = (list: readonly LabAssignment[], test: (one: LabAssignment) => boolean) =>
@@ -15,7 +15,7 @@ export const _pcTim = (list: readonly LabAssignment[], test: (one: LabAssignment
 
 /** The person's own. Indicators are also given by the user name; approving and managing people are not. */
 export function ownAssignment({ byUserName = false } = {}) {
-  const { id, email } = modules.currentUser ?? {}
+  const { id, email } = me.record ?? {}
   const names = [id, email, byUserName && email?.split('@')[0]].filter(Boolean)
   return _pcTim(staffAssignments, ({ userId }) => names.includes(userId))
 }
@@ -28,16 +28,16 @@ export const mayInLab = (right: LabPermission) => _isAdminUser() || ownAssignmen
  * auditor's view of an administrator gives none.
  */
 export const mayInRegister = (rights: readonly LabPermission[]) =>
-  !!modules.currentUser &&
+  !!me.record &&
   me.writes &&
-  (modules.currentUser.role === 'admin' || rights.some((right) => ownAssignment()?.permissions?.[right] === true))
+  (me.record.role === 'admin' || rights.some((right) => ownAssignment()?.permissions?.[right] === true))
 
 /**
  * For assurance and personnel records, an assignment decides for administrators too; without one they may everything,
  * others nothing.
  */
 export function _currentUserCan(right: LabPermission) {
-  if (!modules.currentUser || !me.writes) return false
+  if (!me.record || !me.writes) return false
   const own = ownAssignment()
   return own ? own.permissions?.[right] === true : _isAdminUser()
 }
@@ -48,7 +48,7 @@ export const _canManageStaffAssignments = () => mayInLab('canManageHR')
 function isNamed(tab?: string) {
   const { knvByIndicator = {} } = modules.qualityApprovalConfig ?? {}
   const lists = tab === undefined ? Object.values(knvByIndicator) : [knvByIndicator[tab]]
-  return lists.some((people) => people?.includes(modules.currentUser?.id ?? ''))
+  return lists.some((people) => people?.includes(me.id))
 }
 
 /**
@@ -56,7 +56,7 @@ function isNamed(tab?: string) {
  * nothing, see all. The summary is everybody's.
  */
 export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
-  if (tab === 'TONGHOP' || modules.currentUser?.role === 'admin' || isNamed(tab)) return true
+  if (tab === 'TONGHOP' || me.record?.role === 'admin' || isNamed(tab)) return true
   const own = ownAssignment({ byUserName: true })
   const isTester = !!own || (modules.qualityApprovalConfig?.strictIsolation === true && isNamed())
   return !isTester || isAssigned(own, kind, tab)

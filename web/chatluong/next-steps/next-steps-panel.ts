@@ -9,7 +9,6 @@ import { showToast } from '#components/toast'
 import type { StepTick, StoredRecord } from '#records/next-steps'
 import { db, deleteField, doc, FieldPath, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules } from '#utils/modules'
 import type { Evaluation, ListedStep, StepStatus } from '#chatluong/next-steps/core/next-steps-rules'
 import { thisMoment } from '#utils/dates'
 
@@ -175,7 +174,7 @@ export async function unconfirm(code: string) {
 }
 
 function tickNow(ghiChu: string): StepTick {
-  const { id = '', hoTen, name, username, email } = modules.currentUser ?? {}
+  const { id = '', hoTen, name, username, email } = me.record ?? {}
   return { by: id, byName: hoTen || name || username || email || '', at: thisMoment().toISOString(), ghiChu }
 }
 

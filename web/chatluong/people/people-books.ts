@@ -26,7 +26,6 @@ import { _currentUserCan, _pcTim } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { changes, mergedMembers } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 
 const serverTimes = { serverTimes: true }
 export const profiles = recordBook<LabProfile>(LAB_PROFILES, serverTimes)
@@ -43,7 +42,7 @@ export const trainings = recordBook<Training>(LAB_TRAININGS, {
 })
 export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)
 
-export const myId = () => modules.currentUser?.id ?? null
+export const myId = () => me.id || null
 /** Profiles and trainings. */
 export const mayKeepPeople = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
 

@@ -1,10 +1,11 @@
 // Who does what in the laboratory, and until when. The rights of the whole page rest on this list.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { compareText } from '#utils/text'
 import { holdsOn } from '#chatluong/frame/core/assignments'
@@ -33,7 +34,7 @@ export async function staffKnown() {
 
 /** Nobody but an administrator changes his own rights. */
 export function isOwnAssignment({ userId }: Pick<LabAssignment, 'userId'>) {
-  const { id, email } = modules.currentUser ?? {}
+  const { id, email } = me.record ?? {}
   return !!userId && [id, email, email?.split('@')[0]].includes(userId)
 }
 /** Most assignments end with the year: since when the person's has not held, and what to do; '' while one does. */

@@ -1,5 +1,6 @@
 // Sheets that fill up with readings, as those of the environment and of the control samples: who may write them, and how
 // readings from several devices come together in one, also from those that have no network at that moment.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -8,7 +9,6 @@ import { inOrder } from '#chatluong/frame/core/readings'
 import { mayInRegister } from '#chatluong/frame/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, getDocFromServer, runTransaction, updateDoc } from '#utils/db'
-import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import type { RecordBook, Stored } from './register-book'
 
@@ -62,7 +62,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
   { momentOf, refusalOf }: ReadingRules<Reading, Sheet>,
 ) {
   const placeOf = ({ id }: Stored<Sheet>) => doc(db, book.name, id)
-  const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? null })
+  const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id || null })
   const isSame = (one: Reading, other: Reading) => one.ghiLuc === other.ghiLuc && momentOf(one) === momentOf(other)
 
   function show(sheet: Stored<Sheet>, dongDo: Reading[]) {

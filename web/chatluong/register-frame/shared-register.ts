@@ -19,8 +19,8 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { merge } from '#utils/merge'
-import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { allSent, readMany, type Where } from '#utils/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
@@ -86,7 +86,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     order,
     serverTimes,
   } = options
-  const userId = () => modules.currentUser?.id ?? null
+  const userId = () => me.id || null
 
   const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
   const time = () => (serverTimes ? Timestamp.now() : thisMoment().toISOString())

@@ -5,7 +5,7 @@ import { currentEndpoint } from '#records/signing'
 import { db, doc, runTransaction } from '#utils/db'
 import { isDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
 import { _isAdminUser } from '#chatluong/frame/rights'
@@ -61,7 +61,7 @@ export async function changeApproval(edit: (stored: ApprovalSettings) => void) {
 
 // ---- roles of the signed-in person. Administrators have none by themselves: ask for them too where they may.
 
-const isIn = (list: readonly string[] | undefined) => !!list?.includes(modules.currentUser?.id ?? '')
+const isIn = (list: readonly string[] | undefined) => !!list?.includes(me.id)
 /** Of the indicator, else of any. */
 const _qcIsKnv = (indicator?: string) =>
   indicator === undefined

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
 import { download } from '#utils/download'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
@@ -22,7 +23,7 @@ import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { getBlob, ref, storage } from '#utils/files'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { editPdf } from '#utils/pdf'
 import { fileToBase64 } from '#utils/base64'
 import { cardNumber } from '#utils/signer'
@@ -123,7 +124,7 @@ async function _qrLoadApiSignConfig() {
 
 /** The picture of the signed-in person's signature; undefined where there is none. */
 async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
-  const uid = modules.currentUser?.uid
+  const uid = me.id
   if (!uid) throw new Error('Chưa đăng nhập')
   for (const name of ['signature.png', 'signature.jpg'])
     try {
@@ -160,7 +161,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   const stamp = _qrMakeSignStampPng(userName(), text, showDayTime(thisMoment().toISOString()))
   const hand = await _qrLoadUserSignatureBase64()
   const anchor = report.signAnchors?.find((one) => one.role === role)
-  const { uid, phone, email } = modules.currentUser!
+  const { uid, phone, email } = me.record!
   const soCccd = await cardNumber(uid)
   const known = (await getDoc(doc(db, SIGNER_IDENTITY, uid)).catch(() => undefined))?.data() as
     | SignerIdentity

@@ -5,13 +5,13 @@ import type { LatexSample } from '#records/laboratory-samples'
 import { showToast } from '#components/toast'
 import { filedAs, nextLatexNumber } from '#chatluong/sheets/core/latex'
 import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
+import { me } from '#utils/me'
 import { latexSampleList, latexSamples } from './samples'
 import { loadTestsLatex, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
-import { modules } from '#utils/modules'
 import { isOffline } from '#utils/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
@@ -64,7 +64,7 @@ export async function saveLatexSample(typed: Partial<LatexSample>, stored?: Late
   }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   const { sampleDate } = record
   const whole = { ...record, ...(sampleDate && { prepDate: sampleDate }), type: 'Latex' as const, updatedBy }
   if (!stored) {

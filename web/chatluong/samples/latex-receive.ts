@@ -1,4 +1,5 @@
 // The receive book of centrifuged latex: a line for each lot whose sample has reached the laboratory, typed by hand.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { ModalForm } from '#components/modal-form'
@@ -7,7 +8,6 @@ import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
@@ -31,7 +31,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
   missing: 'Vui lòng nhập Ngày, Loại Latex và Số Lô NM',
   onOpen: (record, _id, opened) => opened.setFieldOptions('latexType', latexGrades(record?.latexType)),
   async onSave(typed, id, shown) {
-    const updatedBy = modules.currentUser?.id ?? null
+    const updatedBy = me.id || null
     const record = {
       ...trimmed(typed, 'latexType', 'batchNM', 'sender', 'receiver', 'note'),
       receiveDate: typed.receiveDate as string,

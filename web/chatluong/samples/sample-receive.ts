@@ -25,7 +25,7 @@ import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
 import { whenOthersRest } from '#utils/idle'
 import { changes } from '#utils/merged-members'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { received } from './sample-state'
@@ -206,7 +206,7 @@ function openReceiveMetaModal(key: string) {
       async run() {
         const { deliveredBy, receiveBy, note } = typed
         const fields = { deliveredBy: deliveredBy.trim(), receiveBy: receiveBy.trim(), note: note.trim() }
-        const updatedBy = modules.currentUser?.id ?? null
+        const updatedBy = me.id || null
         const [first, ...more] = stored()
         // Who brought them and who took them are often written by two people.
         const record = { receiveDate, factory, ...(first ? changes(fields, shown) : fields), updatedBy }

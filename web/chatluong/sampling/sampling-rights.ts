@@ -5,7 +5,7 @@ import { staffAssignments } from '#chatluong/frame/page'
 import { _isAdminUser, ownAssignment } from '#chatluong/frame/rights'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
 
@@ -24,7 +24,7 @@ export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
     return own.permissions?.canEditSampleQty === true && indicator
       ? `Bạn không được phân công chỉ tiêu ${INDICATOR_LABELS[indicator]}.`
       : 'Phân công của bạn chưa được tick quyền "📊 Ban hành số mẫu".'
-  const { id, email } = modules.currentUser ?? {}
+  const { id, email } = me.record ?? {}
   const others = staffAssignments.filter(({ userId, deleted }) => !deleted && !!userId && [id, email].includes(userId))
   if (others.some(({ validFrom }) => (validFrom ?? '') > today())) return 'Phân công của bạn chưa tới ngày hiệu lực.'
   if (others.length) return 'Phân công của bạn đã hết hiệu lực.'

@@ -17,7 +17,7 @@ import { mayInLab } from '#chatluong/frame/rights'
 import { db, doc, setDoc } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
@@ -36,7 +36,7 @@ const edit = (id?: string) => {
 }
 
 const random = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
-const by = () => modules.currentUser?.hoTen || modules.currentUser?.email || null
+const by = () => me.record?.hoTen || me.record?.email || null
 
 async function store(season: SamplingSeason) {
   await setDoc(doc(db, SAMPLING_SEASONS, season.id), season)

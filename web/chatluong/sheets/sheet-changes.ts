@@ -22,7 +22,8 @@ import {
 import { showDay, thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { noAnswer } from '#utils/line'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
 import { whenSaved } from '#utils/when-saved'
@@ -163,7 +164,7 @@ alsoWaits.push(() => waiting().filter(({ refused }) => !refused).length)
 const isOf = (a: Waiting, b: Waiting) =>
   a.kind === b.kind && a.id === b.id && a.tester?.id === b.tester?.id && !a.refused && !b.refused
 /** Whoever signs in on the device next does not store it in his name. */
-const isOwn = ({ tester }: Waiting) => typeof tester !== 'object' || tester.id === modules.currentUser?.id
+const isOwn = ({ tester }: Waiting) => typeof tester !== 'object' || tester.id === me.id
 
 /** What this device has typed and the server does not have. The page shows it on top of the sheet. */
 export const waitingChanges = (kind: SheetKind, id?: string) =>

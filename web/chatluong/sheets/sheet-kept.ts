@@ -4,7 +4,7 @@ import { showToast } from '#components/toast'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { showDay } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import type { Typed } from './sheet-typing'
 
 type TypedDay = readonly [key: string, typed: Record<string, Typed>]
@@ -16,7 +16,7 @@ interface KeptTyping {
 /** Answers what brings the typing of an ended page back, once: `give` gets each of its days. */
 export function keepSheets(kind: SheetKind, typedDays: () => TypedDay[], give: (...day: TypedDay) => void) {
   const KEPT = `qualityTests__typed_${kind}`
-  const mine = () => modules.currentUser?.id ?? ''
+  const mine = () => me.id
   const keepTyped = () => {
     const days = typedDays()
     keepOnDevice(KEPT, days.length && mine() ? ({ by: mine(), days } satisfies KeptTyping) : undefined)

@@ -15,7 +15,7 @@ import { changeSheet } from './sheet-changes'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { deleteField } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { day, mayEdit, maySee, openIndicator } from './svr'
 
 /** Nobody closes a sheet on readings that were made up for practice. '' when there are none. */
@@ -47,7 +47,7 @@ export async function submitSVRIndicator() {
 Chắc chắn?`
   if (!(await ask({ title: `Hoàn tất CT ${key} (ngày ${testDate})?`, text, yes: 'Hoàn tất CT' }))) return
   const marks = {
-    submittedBy: modules.currentUser?.id ?? null,
+    submittedBy: me.id || null,
     submittedByName: userName() || 'Unknown',
     submittedAt: thisMoment().toISOString(),
   }

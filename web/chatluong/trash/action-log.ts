@@ -4,7 +4,8 @@ import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, setDoc, type Transaction, type WriteBatch } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 
 export interface ActionDetails {
   reason?: string
@@ -14,7 +15,7 @@ export interface ActionDetails {
 }
 
 /** Who acts, as records name the person. */
-export const actor = () => ({ id: modules.currentUser?.id ?? null, name: userName() || 'Unknown' })
+export const actor = () => ({ id: me.id || null, name: userName() || 'Unknown' })
 
 function entryOf(action: string, name: string, docId: unknown, details: ActionDetails = {}): LabAction {
   const { reason = '', metadata = null, snapshot } = details

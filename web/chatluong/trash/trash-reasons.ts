@@ -12,7 +12,8 @@ import { _isAdminUser } from '#chatluong/frame/rights'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 
 /** By the place of the change in the list. */
@@ -154,7 +155,7 @@ export function _writeAuditLog(
   edits: readonly CellEdit[],
   reasons: CellReasons = {},
 ) {
-  const { id = null, email = '' } = modules.currentUser ?? {}
+  const { id = null, email = '' } = me.record ?? {}
   const timestampLocal = thisMoment().toISOString()
   for (const edit of edits)
     target.set(doc(collection(db, TEST_CHANGES)), {

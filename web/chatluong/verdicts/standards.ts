@@ -10,7 +10,8 @@ import type {
   StandardDocument,
 } from '#records/laboratory-standards'
 import { db, doc, onSnapshot } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import {
   DEFAULT_LATEX_SPECS,
@@ -99,7 +100,7 @@ export async function loadStandardSpecs() {
 }
 
 export async function saveStandardTable(standard: Standard, specs: GradeTable) {
-  const { hoTen, name } = (modules.currentUser ?? {}) as { hoTen?: string; name?: string }
+  const { hoTen, name } = (me.record ?? {}) as { hoTen?: string; name?: string }
   const data = { specs, updatedAt: thisMoment().toISOString(), updatedBy: hoTen || name || 'system' }
   const stored = await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
   tables[standard].take(stored.specs)

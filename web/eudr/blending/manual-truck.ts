@@ -10,6 +10,7 @@ import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
@@ -90,7 +91,7 @@ export const manualTrucks = {
       qkMuDay: 0,
       muDong: 0,
       qkMuDong: 0,
-      createdBy: modules.currentUser?.uid ?? (FirestoreService.getCurrentUserId() || null),
+      createdBy: me.id || FirestoreService.getCurrentUserId() || null,
     }
     const at = doc(collection(db, HARVEST))
     try {

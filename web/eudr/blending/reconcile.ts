@@ -11,7 +11,6 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
 import { keep } from './compartment-form'
@@ -141,7 +140,7 @@ export const reconciliation = {
           vehicleRefs,
           _tinhLai: {
             at: thisMoment().toISOString(),
-            by: userName() || modules.currentUser?.id || '',
+            by: userName() || me.id || '',
             freshTruoc: Number(now.totalWeight) || 0,
             freshSau: fresh,
             khoTruoc: Number(now.inputDryKg) || 0,

@@ -9,6 +9,7 @@ import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -62,7 +63,7 @@ export const notes = {
     const tank = store.getById(id)
     if (!tank || !may('edit', tank)) return false
     const field = document.getElementById('blendingNote') as HTMLTextAreaElement | null
-    const user = modules.currentUser
+    const user = me.record
     const typed = field?.value.trim() ?? ''
     let note = typed
     const stamps = {

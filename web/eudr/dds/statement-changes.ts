@@ -8,13 +8,13 @@ import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { isFiled } from '#eudr/settled'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { refuseUnread } from '#utils/unread'
 import { book, containersNow, declareAnew, statusOf, unreachable } from './statement-store'
 
 /** Who signs or approves. */
 export function signerName() {
-  const { name, hoTen, username } = modules.currentUser ?? {}
+  const { name, hoTen, username } = me.record ?? {}
   return name || hoTen || username || 'unknown'
 }
 

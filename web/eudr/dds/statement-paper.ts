@@ -14,7 +14,7 @@ import { pathPart, uploadFile } from '#utils/attachments'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { saveFile } from '#utils/save-file'
 import { asShown, reckonAnew, refuseOther, signerName, standsUnder } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
@@ -36,7 +36,7 @@ async function loadSignAssets(): Promise<SignAssets> {
   }
   const signature = await EudrSign.loadUserSignature().catch(missing)
   const stamp = await loadStamp().catch(missing)
-  const { name, hoTen } = modules.currentUser ?? {}
+  const { name, hoTen } = me.record ?? {}
   return {
     sigImg: pictureUrl(signatureImage(signature), signature?.mimeType),
     stampImg: pictureUrl(stamp?.imageBase64, stamp?.mimeType),

@@ -10,6 +10,7 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrAccess } from '#eudr/access'
 import { EudrAudit } from '#eudr/audit'
+import { me } from '#utils/me'
 import { applyOverride, classify, overrideKey } from './plot-records'
 import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
@@ -17,7 +18,6 @@ import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/
 import { thisMoment } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { changes } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 
 export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
@@ -109,7 +109,7 @@ async function save() {
   const mine = { ...(tollPartnerId && { tollPartnerId }), code: code || id, ...typedAnew }
   const stamps = {
     updatedAt: thisMoment().toISOString(),
-    updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
+    updatedBy: me.record?.name || me.record?.username || '',
   }
   const fields: PlotOverride = { ...mine, ...stamps }
   await saveForm<PlotOverride>({

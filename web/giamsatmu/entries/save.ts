@@ -8,7 +8,7 @@ import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { collection, db } from '#utils/db'
 import { lastRead, type Reading } from '#utils/last-read'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { rightNow } from '#utils/server-clock'
 import { readWhole } from '#utils/whole-collection'
 import { findingEntry } from './finding-entry'
@@ -29,8 +29,8 @@ export const common = ({ day, team, point, worker }: Place) => ({
   toTen: point ? toName(point) : '',
   congNhanId: worker,
   congNhan: worker ? cnName(worker) : '',
-  nguoiNhap: modules.currentUser?.name ?? '',
-  uid: modules.currentUser?.uid ?? '',
+  nguoiNhap: me.record?.name ?? '',
+  uid: me.id,
 })
 
 const asked = {}

@@ -11,7 +11,6 @@ import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocs, getDocsFromCache, query, type QuerySnapshot, where } from '#utils/db'
 import { lineIsAway } from '#utils/line'
-import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { look, waiting } from '#utils/outbox'
 import { getDocSoon } from '#utils/read-soon'
@@ -67,7 +66,7 @@ export const form = {
   arranged: { phanCong: {} } as Arranged,
 }
 
-export const _uid = () => modules.currentUser?.uid ?? ''
+export const _uid = () => me.id
 /** The record, or what has been arranged for it. */
 export const current = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
 export const readOnly = () => !me.writes

@@ -1,5 +1,6 @@
 // The book of contractors that all packages share. An entry belongs to whoever made it.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
@@ -10,7 +11,6 @@ import { toast } from '#hosomuasam/messages'
 import { laAdmin, S } from '#hosomuasam/page'
 import { C_NT } from '#records/procurement'
 import { answered, collection, db, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 
 export async function taiNhaThau() {
@@ -22,7 +22,7 @@ export async function taiNhaThau() {
 export async function luuNhaThau() {
   const ncc = S.goi?.ncc
   if (!ncc?.ten.trim()) return toast('Chưa có tên nhà thầu', 'loi')
-  const { uid = '' } = modules.currentUser ?? {}
+  const { uid = '' } = me.record ?? {}
   const record = {
     ...ncc,
     ten_thuong: ncc.ten_thuong || tenThuong(ncc.ten),

@@ -7,14 +7,14 @@ import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { daChot, henLuu, S } from '#hosomuasam/page'
 import type { Contractor, Goi } from '#records/procurement'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 
 /** Prices that were negotiated already are replaced only on demand. */
 export function chonNhaThauTuBaoGia(j: number) {
   const pack = S.goi
   const quotation = pack?.bao_gia[j]
   if (!pack || !quotation?.ten?.trim()) return
-  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau, modules.currentUser?.uid)
+  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau, me.id)
   Object.assign(pack, { ncc, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
@@ -50,7 +50,7 @@ function takeFromBook(id: string) {
   if (!S.goi || !entry) return
   const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
   const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
-  const toCheck = taiKhoanCanKiem(entry, S.goi.bao_gia, modules.currentUser?.uid ?? '')
+  const toCheck = taiKhoanCanKiem(entry, S.goi.bao_gia, me.id)
   Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()

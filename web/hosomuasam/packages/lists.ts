@@ -6,7 +6,7 @@ import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings 
 import { collection, db } from '#utils/db'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { mapInSlices } from '#utils/slices'
 import { readInPieces, readMany, readWhole, type Where } from '#utils/whole-collection'
 
@@ -38,7 +38,7 @@ function completed(row: Row): Row {
 }
 const NEWEST = 60
 const PIECE = 500
-const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', modules.currentUser?.uid ?? '']])
+const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', me.id]])
 
 /** Of each package its latest version: one may have been saved here while older answers were on their way. */
 function take(...answers: Row[][]) {

@@ -1,6 +1,7 @@
 // New packages: empty, copied, for practice, or with content that somebody else wrote down. Each takes the signers of the
 // department that draws it up.
 import { html } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -16,7 +17,6 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/field-at'
-import { modules } from '#utils/modules'
 import { saveVersion } from '#utils/versioned-save'
 import { taiCauHinh, taiGoiMoiSua } from './lists'
 import { moGoi, roiGoi } from './open-package'
@@ -164,7 +164,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   await taiCauHinh().catch(console.warn)
   const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
   if (department === 'huy') return
-  const { uid = '' } = modules.currentUser ?? {}
+  const { uid = '' } = me.record ?? {}
   const pack = goiMoi(S.cauHinh, uid)
   if (department) {
     Object.assign(pack, tpMacDinhPhong(department))

@@ -1,6 +1,7 @@
 // Opens, saves and deletes a package. What was typed stays until it is stored, or until the person gives it up.
 import { ask, type Dialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
@@ -12,7 +13,6 @@ import { C_GOI, type Goi } from '#records/procurement'
 import { thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { userName } from '#utils/current-user'
-import { modules } from '#utils/modules'
 import { NewerVersion } from '#utils/versioned-save'
 import { lastChangedFirst, coChiMuc, taiGoiMoiSua } from './lists'
 
@@ -33,7 +33,7 @@ export const saveStatus = () => ({
 const notSaved = ['Không lưu được', 'Còn một phần không lưu được'] as const
 
 openGoi.events = {
-  stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '', sua_boi_ten: userName() }),
+  stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: userName() }),
   state: redraw,
   saved(id, stored) {
     if (id === openGoi.id) for (const text of notSaved) takeBack(`${text}:`)

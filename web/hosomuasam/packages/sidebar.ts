@@ -9,7 +9,7 @@ import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
 import { chiXem, S, xemHet } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { taiDsGoi } from './lists'
 import { tienDo } from './progress'
 
@@ -86,7 +86,7 @@ function card(pack: Goi & { id: string }) {
   const price = giaGoi(pack)
   const progress = tienDo(pack)
   const isOpen = pack.id === S.goiId
-  const others = xemHet() && pack.tao_boi !== modules.currentUser?.uid
+  const others = xemHet() && pack.tao_boi !== me.id
   return html`<button
     type="button"
     class=${isOpen ? 'list-group-item list-group-item-action active' : 'list-group-item list-group-item-action'}

@@ -7,7 +7,7 @@ import { type Department, DEPARTMENTS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { answered, collection, db, getDocs } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { breathe } from '#utils/slices'
 
 let reading: Promise<typeof S.nhanSu> | undefined
@@ -65,7 +65,7 @@ function suggest() {
 
 /** Departments of the signed-in person, the main one first. */
 export function phongCuaToi() {
-  const user = modules.currentUser
+  const user = me.record
   const held = S.nhanSu.find(({ id }) => id === user?.uid)?.cds ?? []
   const ids = [
     user?.department,

@@ -1,5 +1,6 @@
 // The dialog "⚙ Cấu hình": what new packages begin with.
 import { html, nothing } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { behind } from '#components/behind'
 import { withProgress } from '#components/progress'
@@ -15,7 +16,6 @@ import { C_CH, type ProcurementSettings } from '#records/procurement'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt, put } from '#utils/field-at'
 import { changes } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { phongCuaToi, taiNhanSu } from './personnel'
 import { veThanhPhan, working } from './signing'
 
@@ -120,7 +120,7 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
       settings: true,
       shown: before,
       mine: changes(mine, before),
-      stamps: { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' },
+      stamps: { sua_luc: serverTimestamp(), sua_boi: me.id },
       idOf,
       hold: undefined,
       done: 'Đã lưu cấu hình',

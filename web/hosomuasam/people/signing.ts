@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { behind } from '#components/behind'
 import { choices, longChoices } from '#components/choices'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
@@ -32,7 +33,6 @@ import { chiXem, henLuu, laAdmin, S } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
 import { db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
-import { modules } from '#utils/modules'
 import { nhanSuNgam, phongCuaToi } from './personnel'
 
 /** What the settings dialog works on; null while it is closed. */
@@ -266,7 +266,7 @@ async function keepDefaults(button: HTMLElement) {
       const place = doc(db, C_CH, signersId(pb.ma))
       const stored = part((await transaction.get(place)).data())
       saved = (merge<unknown>({ shown, mine, stored }) ?? mine) as typeof mine
-      transaction.set(place, { ...saved, sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' })
+      transaction.set(place, { ...saved, sua_luc: serverTimestamp(), sua_boi: me.id })
     }
     await withProgress('Đang lưu…', () => runTransaction(db, store)) // what is stored takes the place of what is typed
   } catch (error) {

@@ -1,5 +1,6 @@
 // A periodic payment that was started as a package: the editor says so, and makes a statement of it with its files.
 import { html, nothing } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { nutBan } from '#hosomuasam/documents/merge-pdf'
@@ -13,7 +14,6 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, doc, increment, serverTimestamp, updateDoc } from '#utils/db'
 import { getBytes, ref, storage } from '#utils/files'
-import { modules } from '#utils/modules'
 import { dauHieuDinhKy, thangCuaGoi } from './core/periodic'
 import { tenBk } from './core/statement'
 import { docChungTuBk } from './read-vouchers'
@@ -93,7 +93,7 @@ async function xoaGoiNham(id: string) {
       da_xoa: true,
       _ver: increment(1),
       sua_luc: serverTimestamp(),
-      sua_boi: modules.currentUser?.uid ?? '',
+      sua_boi: me.id,
       sua_boi_ten: userName(),
     })
     const { xem } = S

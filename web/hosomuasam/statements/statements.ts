@@ -1,5 +1,6 @@
 // The payment statements: the list, the open one, and how it is opened, made and saved.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
@@ -14,7 +15,6 @@ import { userName } from '#utils/current-user'
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { getMetadata, ref, storage } from '#utils/files'
-import { modules } from '#utils/modules'
 import { saveBeforeLeaving, VersionedDraft } from '#utils/versioned-draft'
 import { NewerVersion, saveVersion } from '#utils/versioned-save'
 import { boDongTrung, boNguoiThua, laTenNguoi, nguoiGoiY, nguoiMoi } from './core/clean-up'
@@ -38,7 +38,7 @@ export const B = {
   },
 }
 
-const uid = () => modules.currentUser?.uid ?? ''
+const uid = () => me.id
 const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: uid(), sua_boi_ten: userName() })
 
 openBk.events = {

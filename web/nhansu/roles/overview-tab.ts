@@ -11,7 +11,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { PERMISSION_REQUESTS, type RightsChange, type RightsRequest } from '#records/rights'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { actionLabel, readChanges } from './change-log'
 import { assignRoles } from './grant'
 import {
@@ -47,7 +47,7 @@ const decide = (id: string, status: 'approved' | 'rejected', answer = '') =>
     const request = doc(db, PERMISSION_REQUESTS, id)
     const stored = (await transaction.get(request)).data() as RightsRequest | undefined
     if (stored?.status !== 'pending') throw new Error('Yêu cầu này đã được người khác xử lý.')
-    const decidedBy = modules.currentUser?.id ?? ''
+    const decidedBy = me.id
     transaction.update(request, { status, decidedBy, decidedAt: serverTimestamp(), ...(answer && { answer }) })
   })
 

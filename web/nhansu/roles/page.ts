@@ -34,7 +34,6 @@ import {
 import type { Unit } from '#records/units'
 import { userName as myName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { toldApart } from '#utils/namesakes'
 import { readMany } from '#utils/whole-collection'
 import { buildRightsMap, mayUse, positionsOf, type RightsMap } from './core/rights-map'
@@ -217,7 +216,7 @@ export async function logAudit(
   target: RightsChange['target'],
   changes: RightsChange['changes'] = {},
 ) {
-  const { id = '', email = '' } = modules.currentUser ?? {}
+  const { id = '', email = '' } = me.record ?? {}
   const entry = { action, actor: { userId: id, email, name: myName() }, appId, target, changes, ip: 'admin-v2' }
   try {
     await addDoc.later(collection(db, PERMISSION_LOG), { ...entry, timestamp: serverTimestamp() } satisfies object)

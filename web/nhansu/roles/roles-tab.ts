@@ -13,7 +13,7 @@ import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import { db, deleteDoc, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { knownRoles } from './constants'
 import {
   applications,
@@ -110,7 +110,7 @@ async function savePosRole(position: PositionRow) {
     const store = async (transaction: Transaction) => {
       const now = (await transaction.get(place)).data() as PositionRole | undefined
       const roles = [...rolesWith(now?.roles, sent)].filter((role) => known.has(role))
-      const stamps = { updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? '' }
+      const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
       if (roles.length) transaction.set(place, { ...fields, roles, ...stamps }, { merge: true })
       else if (now) transaction.delete(place)
     }

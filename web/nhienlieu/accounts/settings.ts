@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { withProgress } from '#components/progress'
@@ -12,7 +13,6 @@ import { bounds } from '#components/stands'
 import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/leaving'
 import { tellOfOthers } from '#utils/met-fields'
-import { modules } from '#utils/modules'
 import { toldApart } from '#utils/namesakes'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
@@ -93,7 +93,7 @@ export async function luuThietLap() {
   if (litres === null || litres < 0) return toast('Hạn mức ứng trước phải ≥ 0.', true)
   if (!(await startAgreed(start, was.ngayBatDau))) return
   const hanMuc = round(litres, 1)
-  const { name, hoTen, username } = modules.currentUser!
+  const { name, hoTen, username } = me.record!
   try {
     const store = async (transaction: Transaction) => {
       const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}

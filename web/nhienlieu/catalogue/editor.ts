@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type CatalogAdditions, type CustomerGroup, FUEL_CATALOGS } from '#records/fuel'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { byText, compareText } from '#utils/text'
 import { page } from '#nhienlieu/page'
 import { dsTheDayDu, khoaBS } from './cards'
@@ -49,7 +49,7 @@ export async function moSuaDanhMuc() {
 
   async function luuDanhMuc() {
     const form = { nhom: rows.map(groupIn).filter(({ ten }) => ten), xe: vehicles }
-    const { name, username } = modules.currentUser!
+    const { name, username } = me.record!
     const nguoiSua = name || username || ''
     const check = (groups: readonly CustomerGroup[], was: CatalogAdditions) => {
       const shared = customerOfTwo(groups)

@@ -4,11 +4,11 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { FUEL_CATALOGS, type SourceSettings } from '#records/fuel'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, setDoc } from '#utils/db'
-import { modules } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { napIPS } from './load'
@@ -66,7 +66,7 @@ async function doiNguonIPS() {
         }
       : { title: 'Quay về lấy số từ SmartGas?' }
   if (!(await ask(question))) return
-  const { name, username } = modules.currentUser!
+  const { name, username } = me.record!
   try {
     await setDoc(
       place(),

@@ -5,7 +5,7 @@ import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill, WALLET_H
 import { complete } from '#utils/complete'
 import { collection, db, doc, type DocumentSnapshot, getDoc, getDocsFromServer, limit, query } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { byText } from '#utils/text'
 import { page } from '#nhienlieu/page'
 
@@ -38,7 +38,7 @@ const napDsVi = async () => {
 
 const napViToi = () =>
   attempt('viToi', 'ví của tôi', async () => {
-    const own = await getDoc(doc(db, FUEL_WALLETS, modules.currentUser!.id))
+    const own = await getDoc(doc(db, FUEL_WALLETS, me.id))
     page.viToi = own.exists() ? walletIn(own) : null
   })
 
@@ -54,7 +54,7 @@ const napChoGan = async () => {
 export async function docVi(uid: string) {
   const stored = await getDoc(doc(db, FUEL_WALLETS, uid))
   const wallet = stored.exists() ? walletIn(stored) : null
-  if (uid === modules.currentUser!.id) page.viToi = wallet
+  if (uid === me.id) page.viToi = wallet
   if (wallet && page.quyen.xemTatCa)
     page.dsVi = [...page.dsVi.filter(({ id }) => id !== uid), wallet].sort(byText(({ hoTen }) => hoTen))
 }

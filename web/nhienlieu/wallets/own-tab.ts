@@ -1,7 +1,7 @@
 // The wallet of whoever is signed in.
 import { empty } from '#components/screens'
 import { whenBack } from '#utils/coming-back'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { page } from '#nhienlieu/page'
 import { hong, walletTrouble } from './load'
 import { saoKe, veViChiTiet } from './statement'
@@ -9,7 +9,7 @@ import { saoKe, veViChiTiet } from './statement'
 let statement: ReturnType<typeof saoKe> | undefined
 
 export async function open() {
-  statement ??= saoKe(modules.currentUser!.id)
+  statement ??= saoKe(me.id)
   await statement.read()
 }
 whenBack(() => statement?.read())

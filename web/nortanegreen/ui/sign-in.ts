@@ -7,7 +7,8 @@ import { api } from '#nortanegreen/api/api'
 import type { SignInState } from '#nortanegreen/api/contract'
 import { auth } from '#utils/backend'
 import { db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { BM } from './form-kit'
 
 const taoQuanTriDauTien = (session: SignInState, done: () => unknown) =>
@@ -67,6 +68,6 @@ export const DN = {
     }),
 
   /** The password of the suite. True when it was changed. */
-  moDoiMatKhau: () => openPassword({ auth, db, getCurrentUser: () => modules.currentUser ?? null }),
+  moDoiMatKhau: () => openPassword({ auth, db, getCurrentUser: () => me.record ?? null }),
 }
 publish({ DN })

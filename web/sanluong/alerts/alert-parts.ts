@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
 import { isAssignee, STEPS } from '#sanluong/alerts/core/alert-rules'
+import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const tag = (colour: string, text: unknown) =>
   html`<span class="badge" style="color:${colour};border:1px solid ${colour};background:#fff">${text}</span>`
@@ -32,7 +33,7 @@ export function _alProgress({ status }: Alert) {
   </span>`
 }
 
-export const _alAssignedToMe = (alert: Alert) => isAssignee(alert, modules.currentUser?.id ?? '')
+export const _alAssignedToMe = (alert: Alert) => isAssignee(alert, me.id)
 
 export const thumbnail = (url: string | undefined) =>
   url

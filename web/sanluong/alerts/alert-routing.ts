@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
@@ -11,7 +12,7 @@ import { chosenName, _permName, _permPos, _permUsers, canHandle, loadPermMeta, l
 import { _isAdminRole } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { byText, fold } from '#utils/text'
 
 type Routes = NonNullable<AlertRouting['map']>
@@ -52,7 +53,7 @@ export async function openAlRoute() {
 
   async function saveAlRoute() {
     if (!_isAdminRole()) throw new Error('Chỉ admin.')
-    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     try {
       // Another administrator may have routed other kinds since the table was opened.
       await runTransaction(db, async (transaction) => {

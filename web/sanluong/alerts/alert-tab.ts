@@ -15,7 +15,7 @@ import { _alAssignedToMe, _alProgress, _alStatusBadge, thumbnail } from './alert
 import { openAlertForm } from './alert-report'
 import { openAlRoute } from './alert-routing'
 import { showDay, showDayTime } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 
 const RESOLVED = 150
@@ -39,7 +39,7 @@ const statuses = [
 /** Mine to handle, reported by me, or in the gardens in my charge. */
 const isMine = (alert: Alert) =>
   _alAssignedToMe(alert) ||
-  alert.createdBy === modules.currentUser?.id ||
+  alert.createdBy === me.id ||
   (_hasTeamScope() && inScope({ idphongban: alert.doiId, idbophan: alert.toId }))
 
 const wantsResolved = () => filter.status === '' || filter.status === 'resolved'

@@ -7,7 +7,7 @@ import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { callFunction } from '#utils/functions'
 import type { Point } from '#utils/geo'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
@@ -75,7 +75,7 @@ export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
 }
 
 export function stamps() {
-  const user = modules.currentUser
+  const user = me.record
   return {
     updatedAt: thisMoment().toISOString(),
     updatedBy: user?.id || user?.uid || '',

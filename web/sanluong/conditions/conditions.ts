@@ -5,7 +5,8 @@ import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { readGardenMap } from '#utils/garden-map'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import {
   changes,
@@ -86,7 +87,7 @@ export const SanluongCondition = {
 
     const id = idOf(loCode, asOf)
     const at = doc(db, CONDITIONS, id)
-    const [now, user, name] = [thisMoment().toISOString(), modules.currentUser?.id ?? '', userName()]
+    const [now, user, name] = [thisMoment().toISOString(), me.id, userName()]
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(at)).data() as LotCondition | undefined
       if (stored && onlyNew)

@@ -25,7 +25,7 @@ function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
 
 let people: Promise<unknown> | undefined
 function userName(uid?: string) {
-  const user = modules.currentUser
+  const user = me.record
   if (!uid) return ''
   if (uid === user?.id) return user.name || user.hoTen || user.username || ''
   if (!_permUsers.length) people ??= loadPermUsers().then(askAgain, () => (people = undefined))

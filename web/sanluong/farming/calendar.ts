@@ -213,7 +213,7 @@ export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
   me.writes && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
 
 export function stamp() {
-  const user = modules.currentUser
+  const user = me.record
   return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 

@@ -303,7 +303,7 @@ export function _chanGhi(): boolean {
 }
 
 export const stamp = () => {
-  const user = modules.currentUser
+  const user = me.record
   return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 

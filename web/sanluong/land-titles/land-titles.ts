@@ -6,8 +6,9 @@ import { collection, db, doc, runTransaction } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/declared'
 import { thisMoment, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -64,7 +65,7 @@ function drop() {
 }
 
 function stamps() {
-  const user = modules.currentUser
+  const user = me.record
   return { at: thisMoment().toISOString(), by: user?.id ?? '', byName: userName(user) }
 }
 

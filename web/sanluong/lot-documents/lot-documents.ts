@@ -2,7 +2,8 @@
 import { LOT_DOCUMENTS, type LotDocument } from '#records/lot-documents'
 import { attachFile, pathPart, removeFile } from '#utils/attachments'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
@@ -32,7 +33,7 @@ export const SanluongLoDocs = {
   loaded: (code: string) => kept.loaded(_loKeyOf(code)),
   async upload(code: string, file: File, { loai = 'khac' } = {}) {
     if (!code) throw new Error('Thiếu mã lô')
-    const { id = '', name, hoTen, username } = modules.currentUser ?? {}
+    const { id = '', name, hoTen, username } = me.record ?? {}
     const attachment = await attachFile(`sanluong/tailieu/${pathPart(code)}`, file)
     const record: LotDocument = {
       ...attachment,

@@ -6,7 +6,8 @@ import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { type InventoryFile, isSame, readInventory } from './core/lot-inventory'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
@@ -113,7 +114,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
   if (replace && asOf && !held) throw new Error('chưa đọc được kỳ kiểm kê này nên không thay thế được. Thử lại sau.')
 
   const updatedAt = thisMoment().toISOString()
-  const updatedBy = modules.currentUser?.id ?? ''
+  const updatedBy = me.id
   const lots = rows
     .filter((row) => force || !row.lotId || Object.keys(row.changes).length)
     .map(({ ma, lotId: id, lot, changes }) => ({

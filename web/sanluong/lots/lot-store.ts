@@ -14,11 +14,10 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { thisMoment } from '#utils/dates'
 import { collection, db, deleteDoc, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
-import { modules } from '#utils/modules'
 
 export const lotAt = (id: string) => doc(db, COL.lo, id)
 
-export const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+export const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
 
 /** After a write: the catalog, and the pieces of the map, which are matched to it. */
 export async function reloadLots() {

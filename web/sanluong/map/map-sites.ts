@@ -3,7 +3,8 @@ import { html } from 'lit-html'
 import { type SiteLayer, TruSo } from '#components/sites'
 import { keepsPlaces } from '#sanluong/rights'
 import { db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { SanluongMap } from './lot-map'
 import { mapParts, mapReady } from './map-layers'
 
@@ -17,7 +18,7 @@ export function openSites() {
     arrives: mapReady,
     btnId: 'mlTruSo',
     canEdit: keepsPlaces,
-    me: () => modules.currentUser,
+    me: () => me.record,
     key: 'sl',
   })
   publish({ __slTruSo: layer })

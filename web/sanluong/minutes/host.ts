@@ -10,7 +10,6 @@ import type { FirebaseStorage } from '#utils/files'
 import { tellBoth } from '#utils/both-told'
 import { me } from '#utils/me'
 import { merge } from '#utils/merge'
-import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
 
@@ -27,7 +26,7 @@ export interface MinutesHost {
 
 export const host: Omit<MinutesHost, 'el'> = {
   db,
-  getCurrentUser: () => modules.currentUser ?? null,
+  getCurrentUser: () => me.record ?? null,
   getDois: () => [],
   getTos: () => [],
   isAdmin: () => false,

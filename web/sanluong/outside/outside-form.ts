@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showConfirm, type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -26,7 +27,6 @@ import { DOIS, LOS, TOS } from '#sanluong/page'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
-import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, fold } from '#utils/text'
@@ -277,7 +277,7 @@ function body() {
 // ---- saving
 
 function stamps() {
-  const user = modules.currentUser
+  const user = me.record
   return {
     updatedAt: thisMoment().toISOString(),
     updatedBy: user?.uid ?? user?.id ?? '',

@@ -4,7 +4,7 @@ import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where, type WriteBatch } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { parseStored } from '#utils/stored-json'
 import { whenSaved } from '#utils/when-saved'
 import { readWhole } from '#utils/whole-collection'
@@ -87,7 +87,7 @@ export function prepareImport({ plan, catalog, fileName, toNames }: ImportOf) {
   const mark: Mark = {
     importId: newCode('pc').slice(0, 12),
     importAt: thisMoment().toISOString(),
-    by: modules.currentUser?.id ?? '',
+    by: me.id,
   }
   const { importId, importAt } = mark
   const summary = Object.fromEntries(Object.entries(plan.by).map(([kind, items]) => [kind, items.length]))

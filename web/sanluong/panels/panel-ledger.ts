@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SanluongAssign } from './assign'
@@ -39,7 +40,7 @@ async function seedPhancong() {
     if (!(await ask({ title: 'Khởi tạo sổ phân công', text, yes: 'Khởi tạo sổ' }))) return
     say(clean ? 'Đang làm sạch…' : 'Đang khởi tạo…')
     if (clean) await SanluongAssign.clearAll()
-    const written = await SanluongAssign.seedCurrent({ by: modules.currentUser?.id ?? '' })
+    const written = await SanluongAssign.seedCurrent({ by: me.id })
     const after = await SanluongAssign.countAll()
     say(
       `✅ Đã ${clean ? 'làm sạch & ' : ''}khởi tạo ${showNumber(written)} dòng (gộp trùng) · Sổ phân công: ${showNumber(after.phancong)} · Luân chuyển: ${showNumber(after.luanchuyen)}`,

@@ -20,7 +20,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { lineIsAway } from '#utils/line'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
@@ -48,7 +48,7 @@ type Period = Row<Panel>
 const refuse = (reason: string): never => {
   throw new Error(reason)
 }
-const by = () => modules.currentUser?.id ?? ''
+const by = () => me.id
 const now = () => thisMoment().toISOString()
 const stamps = () => ({ updatedAt: now(), updatedBy: by() })
 const refOf = (id: string) => doc(db, COL.phancao, id)

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { logged } from '#components/at-work'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { handOverFault } from './core/hand-over-day'
 import { table } from '#components/plain-table'
@@ -19,7 +20,7 @@ import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
 import { _canManageDoi } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import { _pcCurrentByMa } from './vacant-panels'
@@ -259,7 +260,7 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
       tuTo: from,
       denTo: to,
       ngayHieuLuc: day,
-      by: modules.currentUser?.id ?? '',
+      by: me.id,
       srcs: sources.map((panel) => ({ phanCaoId: panel.idvc_phancao, phien: sessionOf(panel), docId: panel.id })),
       pairs: [
         ...sources.flatMap((source) => {

@@ -1,5 +1,6 @@
 // "Tiền lương" of the workforce mode: prices, the pay of a period by tapper, and the funds of other latex sources.
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -26,7 +27,7 @@ import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
 import { tellOfBoth } from '#utils/merged-members'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
@@ -141,7 +142,7 @@ export async function saveDongia(typed: TypedPrices) {
   if (!(await mayStand(typed, known))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
-    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     let prices: UnitPrices = {}
     await save(async (transaction) => {
       const stored = (await transaction.get(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined

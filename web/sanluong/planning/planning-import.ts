@@ -6,7 +6,8 @@ import { LOS } from '#sanluong/page'
 import { inTransactions } from '#utils/batches'
 import { collection, db, doc } from '#utils/db'
 import { readSheets, saveSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { readMany } from '#utils/whole-collection'
 import {
@@ -67,7 +68,7 @@ export const SanluongQhImport = {
     if (!parsed) throw new Error('Chưa đọc file.')
     const { duAn, links } = parsed
     const before = replace ? await Promise.all(both.map((name) => storedOf(name, nguon))) : []
-    const stamp = { nguon, updatedAt: timeAfter(before.flat()), updatedBy: modules.currentUser?.id ?? '' }
+    const stamp = { nguon, updatedAt: timeAfter(before.flat()), updatedBy: me.id }
     const own = before.map((rows) => new Set(rows.map(({ id }) => id)))
 
     const entries: { id: string; data: object }[][] = [

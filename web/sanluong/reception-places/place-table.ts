@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { placeField } from '#components/place-field'
 import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
@@ -234,7 +235,7 @@ async function save({ blocks }: Table) {
   const question = `Gỡ hết toạ độ của ${gone.length} điểm tiếp nhận khỏi bản đồ (${some(gone, 5)})?`
   if (gone.length && !(await ask({ title: question, yes: 'Gỡ toạ độ', no: 'Giữ lại', danger: true }))) return false
 
-  const user = modules.currentUser
+  const user = me.record
   const stamps = {
     updatedAt: thisMoment().toISOString(),
     updatedBy: user?.id || user?.uid || '',

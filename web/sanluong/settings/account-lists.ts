@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -10,7 +11,6 @@ import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
 import { tellOfBoth } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 
@@ -179,7 +179,7 @@ export async function saveAccount(
   { isNew, password, fields, shown }: { isNew: boolean; password: string; fields: object; shown?: object },
 ): Promise<string> {
   const hash = password && (await (await import('bcryptjs')).default.hash(password, 10))
-  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
   return runTransaction(db, async (transaction) => {
     const ref = doc(db, collection, docId)
     const stored = (await transaction.get(ref)).data() as Account | undefined

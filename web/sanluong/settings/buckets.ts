@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { withProgress } from '#components/progress'
@@ -14,7 +15,7 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { mergedRows } from '#utils/merged-members'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 
@@ -65,7 +66,7 @@ async function saveThung() {
   if (!_isHsAdmin()) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
   const problem = bucketProblem(list.rows)
   if (problem) return notify(problem, 'warning')
-  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
   const { rows: mine, shown } = list
   let rows = mine
   try {

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { saveForm } from '#components/save-form'
@@ -34,7 +35,7 @@ import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -61,7 +62,7 @@ const page = {
 
 askBeforeLeaving(() => page.drcTyped || page.tscTyped)
 
-const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
 const tscRef = () => doc(db, COL.config, 'heso_tsc_drc')
 const teams = () => [...DOIS].sort(byText((team) => team.ten_doi))
 

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choiceGroup, choices } from '#components/choices'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -324,7 +325,7 @@ const deleteAll = (gone: DocumentReference[], team?: Unit) =>
     for (const one of gone) transaction.delete(one)
     if (!team) return
     const { idphongban, ten_doi = '', prefix = '', tenCu = [] } = team
-    const stamps = { deletedAt: thisMoment().toISOString(), deletedBy: modules.currentUser?.id ?? '' }
+    const stamps = { deletedAt: thisMoment().toISOString(), deletedBy: me.id }
     const map = { [idphongban]: { ten_doi, prefix, tenCu, ...stamps } }
     transaction.set(doc(db, COL.config, FORMER_UNITS), { map }, { merge: true })
   })

@@ -6,7 +6,8 @@ import { LOS } from '#sanluong/page'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { readSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { DOI } from './core/series'
 import { type ParsedTracking, readTracking } from './core/tracking-sheet'
 
@@ -46,7 +47,7 @@ export const SanluongTdImport = {
       soNgay: ngay.length,
       soLo: lo.length,
       updatedAt: thisMoment().toISOString(),
-      updatedBy: modules.currentUser?.id ?? '',
+      updatedBy: me.id,
       nguon: 'theodoi-sl',
     }
     if (JSON.stringify(record).length > LARGEST) throw new Error('File có quá nhiều lô để lưu trong một năm.')

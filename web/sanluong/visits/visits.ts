@@ -8,7 +8,8 @@ import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { faultOf } from '#utils/declared'
 import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evidence'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import type { Picture } from '#utils/outbox'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -50,7 +51,7 @@ export async function storeVisit(
   // Without a line the server would say so hours later, when nobody has the form any more.
   const wrongDay = faultOf(LOT_VISITS, 'ngay', ngay)
   if (wrongDay && !wrongDay.unlikely) throw new Error(wrongDay.text)
-  const user = modules.currentUser
+  const user = me.record
   const createdAt = thisMoment().toISOString()
   const visit: Visit = {
     id: newCode(),
@@ -120,7 +121,7 @@ export const SanluongMonitoring = {
     changed('lotRecords')
   },
   canModify: ({ createdBy }: Pick<LotVisit, 'createdBy'>, isAdmin: boolean) =>
-    isAdmin || (!!createdBy && createdBy === modules.currentUser?.id),
+    isAdmin || (!!createdBy && createdBy === me.id),
   clearCache: (code?: string) => kept.forget(code && _loKeyOf(code)),
 }
 

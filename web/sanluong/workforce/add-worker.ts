@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choiceGroup, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { bounds, stands } from '#components/stands'
@@ -221,7 +222,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     la_daidien: _CN_DAIDIEN.has(form.kind),
     ...days,
     createdAt: at,
-    createdBy: modules.currentUser?.id ?? '',
+    createdBy: me.id,
     updatedAt: at,
     source: 'them-tay',
     ...(ofFile && { phongBanHS: form.unit.slice(OF_FILE.length) }),

@@ -1,5 +1,6 @@
 // Imports of the personnel office's workbooks: its two catalogs, and people, who go into the register of workers too.
 import { ask, askOnce, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { TransferRecord } from '#records/assignments'
@@ -16,7 +17,7 @@ import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
 import { dayOf, isDay, thisMoment, today } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { codeKey, fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -256,7 +257,7 @@ function logMove(
   const { idnhanvien, ten_nhanvien: tenNhanVien, idphongban: tuDoi, idbophan: tuTo } = worker
   if (!tuDoi || denDoi === undefined || (denDoi === tuDoi && (denTo ?? '') === (tuTo ?? ''))) return
   const loai = denDoi === tuDoi ? 'to' : 'doi'
-  const by = modules.currentUser?.id ?? ''
+  const by = me.id
   const places = { loai, tuDoi, tuTo, denDoi, denTo } as const
   SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by }, known)
 }

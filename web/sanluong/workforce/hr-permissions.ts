@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG } from '#records/audit-log'
@@ -13,7 +14,7 @@ import { DOIS } from '#sanluong/page'
 import { chosenName, type PermUser } from '#sanluong/people'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { grantsOf } from './core/hr-grants'
 import { _canGrantHr, _hrGrants, accessRef, rereadHrAccess } from './hr-access'
@@ -57,7 +58,7 @@ async function _persistHrGrant(uid: string, action: string, change: Change) {
 
 export const toggleHrGrant = (uid: string, on: boolean) =>
   _persistHrGrant(uid, on ? 'hr_grant' : 'hr_revoke', () =>
-    on ? { scope: '*', pii: false, by: modules.currentUser?.id ?? '', at: thisMoment().toISOString() } : undefined,
+    on ? { scope: '*', pii: false, by: me.id, at: thisMoment().toISOString() } : undefined,
   )
 
 const granted =

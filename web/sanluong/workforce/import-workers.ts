@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, askOnce, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -17,7 +18,7 @@ import { TOGETHER } from '#utils/batches'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
@@ -232,7 +233,7 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
       ngay_vao_lam: ngayVao,
       ngay_nghi_viec: '',
       createdAt: at,
-      createdBy: modules.currentUser?.id ?? '',
+      createdBy: me.id,
       updatedAt: at,
       source: 'import-excel',
     }))

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -15,7 +16,7 @@ import { leftAt, SanluongAssign } from '#sanluong/panels/assign'
 import { handOverFault } from '#sanluong/panels/core/hand-over-day'
 import { dayOf, showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { unitOptions } from './add-worker'
 import { _canManageWorkerDoi } from './hr-access'
 import { _doiOptGroups, pointChoices } from './register'
@@ -103,7 +104,7 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
     return refuse(`Công nhân này vừa được chuyển sang ${place || '—'} ở máy khác. Xem lại rồi bấm Lưu.`)
   }
   const isToOtherUnit = form.unit !== oldUnit
-  const by = modules.currentUser?.id ?? ''
+  const by = me.id
   const place = { idphongban: form.unit, idbophan: form.point }
   try {
     if (!isToOtherUnit && form.point === oldPoint) {

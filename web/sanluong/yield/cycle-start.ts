@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { saveForm } from '#components/save-form'
 import { redraw, show, typed } from '#components/screens'
@@ -11,7 +12,7 @@ import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { whenLineReturns } from '#utils/line'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
@@ -73,7 +74,7 @@ KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
     : 'Bỏ ngày bắt đầu chu kỳ → tính lại TẤT CẢ dữ liệu từ trước đến nay?'
   if (!(await showConfirm(question))) return
   try {
-    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     await saveForm<CycleStart>({
       at: ref(),
       settings: true,

@@ -4,6 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { table } from '#components/plain-table'
@@ -12,7 +13,7 @@ import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { RETURNED, RETURNED_RUBBER, type ReturnedRubber } from '#records/plans'
 import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, where } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
@@ -65,7 +66,7 @@ export async function addQuiTra() {
     amount,
     note: note.trim(),
     createdAt: thisMoment().toISOString(),
-    createdBy: modules.currentUser?.id ?? '',
+    createdBy: me.id,
   }
   try {
     await addDoc(collection(db, RETURNED), entry)

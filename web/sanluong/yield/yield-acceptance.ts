@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog, showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -22,7 +23,7 @@ import { importHarvest as importFromWex } from './yield-server'
 import { isDay, showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
 import { hiddenRows, readSheets, sheetWith } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import { loadYield, tab, ylDefaultDates } from './yield-state'
 
@@ -163,7 +164,7 @@ export async function importHarvest(file: Blob) {
     const { add, remove } = decision
     const batch = writeBatch(db)
     for (const { id } of remove) batch.delete(doc(db, HARVEST, id))
-    const stamps = { importedAt: serverTimestamp(), importedBy: modules.currentUser?.id ?? '' }
+    const stamps = { importedAt: serverTimestamp(), importedBy: me.id }
     if (add) for (const row of rows) batch.set(doc(collection(db, HARVEST)), { ...row, ...stamps })
     await batch.commit()
     const gone = `${remove.length} dòng đã nhập trước`

@@ -1,6 +1,7 @@
 // The yearly plans of yield and of latex purchases: the card `khSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { askOnce } from '#components/dialog'
@@ -10,7 +11,7 @@ import { bounds } from '#components/stands'
 import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
@@ -23,7 +24,7 @@ import { merge, type Versions } from '#utils/merge'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
-const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
 
 const planOf = async (year: number) =>
   ((await getDocFromServer(doc(db, PLANS, String(year)))).data() ?? {}) as Partial<YearPlan>

@@ -28,6 +28,7 @@ import {
   where,
 } from '#utils/db'
 import { instantOf, showDayTime } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
@@ -116,7 +117,7 @@ const unbin = (col: string, docId: string) =>
     const batch = col === PRODUCTION_BATCHES ? (stored as ProductionBatch) : undefined
     const frothLeft = Number(batch?.stageData?.taodong?.params?.paramKLBotDayHo) > 0
     const kg = batch ? intoChannel(batch, { ...batch, deletedAt: null, frothLeft }) : 0
-    const writeFroth = await accumulate(transaction, batch?.factory, batch?.lineGroup, kg, modules.currentUser)
+    const writeFroth = await accumulate(transaction, batch?.factory, batch?.lineGroup, kg, me.record)
     transaction.update(ref, { deletedAt: deleteField(), deletedBy: deleteField(), ...(frothLeft && { frothLeft }) })
     writeFroth()
   })

@@ -2,6 +2,7 @@
 import { put } from '#utils/field-at'
 import { askOnce, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -22,7 +23,7 @@ import { lateSheet } from '#sanxuat/processing/table-saving'
 import { tellOfBoth } from '#utils/merged-members'
 import { whileThere } from '#utils/outbox'
 import { collection, db, deleteField, doc, FieldPath, getDocs, query, serverTimestamp, where } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showShortDay, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
@@ -172,7 +173,7 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
   const fields: Fields = {
     [`soBanhByCa.${key}`]: bales ?? undefined,
     [`soBanhByCaGhi.${key}`]: bales === null ? undefined : countedNow(),
-    updatedBy: modules.currentUser?.id ?? null,
+    updatedBy: me.id || null,
     // The same shift in an older count without a day.
     ...(day && code && { [`soBanhByCa.${code}`]: undefined, [`soBanhByCaGhi.${code}`]: undefined }),
   }
@@ -213,7 +214,7 @@ ${after}
 
 Tiếp tục?`
   if (!(await showConfirm(question))) return
-  const cleared = { at: thisMoment().toISOString(), by: modules.currentUser?.id ?? null, value: total }
+  const cleared = { at: thisMoment().toISOString(), by: me.id || null, value: total }
   const saved = await write(id, { soBanhThucTe: undefined, soBanhManualCleared: cleared }, 'Lỗi xoá số bành nhập tay: ')
   if (saved) notify(`Đã xoá số bành nhập tay (${total}) của hồ ${tankName(batch)}`, 'success')
 }
@@ -375,7 +376,7 @@ export async function saveHoChot(id: string, close: boolean) {
   const fields = {
     hoChot: true,
     hoChotAt: thisMoment(),
-    hoChotBy: modules.currentUser?.email ?? '',
+    hoChotBy: me.record?.email ?? '',
     ...(type && { baleTypeId: type.id }),
   }
   if (!(await write(id, fields, 'Lỗi chốt hồ: '))) return

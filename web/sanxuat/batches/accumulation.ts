@@ -11,6 +11,7 @@ import { positive } from '#sanxuat/processing/form-state'
 import { mes, workspace } from '#sanxuat/processing/processing-state'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, thisMoment, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -98,7 +99,7 @@ export async function createSVR5FromAccum() {
   const { id, factory, totalKl } = shown
   if (!(await showConfirm(`Tạo hồ SVR 5 từ mương tích lũy (${showNumber(totalKl)} kg)?`))) return
   const day = today()
-  const by = modules.currentUser?.id ?? null
+  const by = me.id || null
   try {
     await runTransaction(db, async (transaction) => {
       const ref = doc(db, COAGULUM_STORAGE, id)

@@ -28,6 +28,7 @@ import {
 } from '#utils/db'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { mean, round, sum } from '#utils/numbers'
 import { parameterLabel } from '#sanxuat/core/parameters'
@@ -92,7 +93,7 @@ export interface TankView {
 type Person = { id?: string | null } | null | undefined
 
 /** Who acts, where a caller does not say it. */
-const actor = () => modules.currentUser?.id ?? null
+const actor = () => me.id || null
 
 // ---- tanks
 

@@ -1,6 +1,7 @@
 // Saves the campaign sheet: every open campaign gets its trolleys and the figures of the common oven, closed ones the exits of
 // trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
 // taken in first and all is reckoned again.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { askOnce } from '#components/dialog'
 import { withProgress } from '#components/progress'
@@ -26,7 +27,6 @@ import { userName } from '#utils/current-user'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { whileLine, whenSent } from '#utils/line'
-import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isOffline } from '#utils/when-saved'
@@ -152,10 +152,10 @@ async function plan(line: ProcessingLine): Promise<Job[]> {
 
 type Writer = NonNullable<Parameters<typeof LineRecordProcessor.saveRecord>[3]>['transaction']
 const save = (data: object, id: string, transaction: Writer) =>
-  LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id })
+  LineRecordProcessor.saveRecord(data, id, me.record, { transaction, id })
 
 function dataOf({ stage, params }: Job, updatedAt: string, trolleyDrying?: unknown) {
-  const stamps = { updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
+  const stamps = { updatedAt, updatedBy: me.id || null, updatedByName: userName() }
   const fields = (path: string, values: object) =>
     Object.fromEntries(Object.entries(values).map(([name, value]) => [`stageData.${path}.${name}`, value]))
   return {

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/select-field'
 import { BLENDING, type BlendingTank } from '#records/blending'
@@ -150,10 +151,10 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
         status: 'processing',
         recordCode: LineRecordProcessor.generateRecordCode(line, shift, day),
         stageData: {},
-        timeline: [{ action: 'record_created', stage: 'say', at, by: modules.currentUser?.id ?? null }],
+        timeline: [{ action: 'record_created', stage: 'say', at, by: me.id || null }],
       }
       transaction.update(ref, { status: 'processing', updatedAt: at })
-      await LineRecordProcessor.saveRecord(record, null, modules.currentUser, { transaction, id })
+      await LineRecordProcessor.saveRecord(record, null, me.record, { transaction, id })
       return undefined
     })
     changed('tanks')

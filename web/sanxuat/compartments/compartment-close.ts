@@ -1,5 +1,6 @@
 // A compartment that is used up is closed with all its campaigns, and opened again for corrections. Lots stay as they are.
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
@@ -52,8 +53,7 @@ async function move({ compartment, next, change }: Change): Promise<number> {
     }
     const status = next(stored.status ?? 'filling')
     if (status !== stored.status) transaction.update(ref, { status, updatedAt })
-    for (const [id, fields] of changes)
-      await LineRecordProcessor.saveRecord(fields, id, modules.currentUser, { transaction, id })
+    for (const [id, fields] of changes) await LineRecordProcessor.saveRecord(fields, id, me.record, { transaction, id })
     return { count: changes.length, status, before: stored.status }
   })
   const held = modules.EudrBlending?.getById(compartment) as Tank | undefined

@@ -1,6 +1,7 @@
 // The bales that the shifts pressed from a storage compartment. They stand on its main campaign: each write takes what other
 // campaigns still hold along, so that no bale is counted twice.
 import { askOnce } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
@@ -121,7 +122,7 @@ async function changeBales(
         transaction.update(doc(db, LINE_RECORDS, main.id), {
           ...fields,
           updatedAt: serverTimestamp(),
-          updatedBy: modules.currentUser?.id ?? null,
+          updatedBy: me.id || null,
         })
         for (const other of stored)
           if (other !== main && HELD.some((name) => other[name] !== undefined))

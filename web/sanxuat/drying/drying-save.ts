@@ -11,6 +11,7 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
+import { me } from '#utils/me'
 import { stampExits } from './trolley-days'
 import { giveUpGone, holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-saving'
@@ -23,7 +24,6 @@ import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes, thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import {
@@ -241,7 +241,7 @@ function dataOf(
     const all = [...theirs, ...log.before.filter((row) => !known.has(startOf(row)))]
     stage.tempLog = mergeRows(log.before, log.now, all, startOf)
   }
-  Object.assign(stage, { updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() })
+  Object.assign(stage, { updatedAt, updatedBy: me.id || null, updatedByName: userName() })
   const dries = trolleys?.some(({ timeIn }) => timeIn)
   const reached = LineRecordProcessor.getLineStageIndex(stored.currentStage) >= LINE_STAGES.indexOf('say')
   return {
@@ -269,7 +269,7 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
         ...Object.fromEntries(Object.entries(times).map(([field, value]) => [field, value || null])),
         ...(log && { tempLog: mergeRows(log.before, log.now, stored?.tempLog ?? [], startOf) }),
         updatedAt: serverTimestamp(),
-        updatedBy: modules.currentUser?.id ?? null,
+        updatedBy: me.id || null,
         updatedByName: userName(),
       }
       return () => {
@@ -292,7 +292,7 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
       const now = stored[at]!.data() as LineRecord | undefined
       if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
       const data = dataOf(job, now, updatedAt, (words) => said.push(words))
-      await LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id })
+      await LineRecordProcessor.saveRecord(data, id, me.record, { transaction, id })
     }
     for (const follow of days) follow()
   })

@@ -1,5 +1,6 @@
 // Trolleys on a drying sheet whose entry lies far from its day: they came from another one, and are taken out for good.
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
@@ -9,7 +10,6 @@ import { SxPerm } from '#sanxuat/perm'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { dryingBlocks } from './drying-block'
 
@@ -41,7 +41,7 @@ export async function purgeStrays(line: string) {
   const question = `XÓA THÙNG LẠC NGÀY khỏi phiếu (lệch > ${STRAY_DAYS} ngày so với ngày phiếu):\n\n${paragraphs.join('\n')}\n\nKHÔNG khôi phục được. Tiếp tục?`
   if (!(await showConfirm(question))) return
 
-  const user = modules.currentUser
+  const user = me.record
   const at = thisMoment().toISOString()
   try {
     // Others may have entered trolleys meanwhile: only those that were shown go.

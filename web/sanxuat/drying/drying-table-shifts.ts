@@ -18,6 +18,7 @@ import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shifts/shift
 import { shiftChip } from '#sanxuat/processing/entry-table'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { absoluteMinutes, minutesOf } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { isCoagulumLine } from '#sanxuat/stages'
 import { worksCoagulum } from '#sanxuat/page'
@@ -83,7 +84,7 @@ let unread = false
 export const shiftUnread = () => unread
 
 export async function loadMyShift(): Promise<string | null | undefined> {
-  const user = modules.currentUser?.id ?? ''
+  const user = me.id
   if (mine?.user === user) return mine.code
   try {
     mine = { user, code: SxPerm.isAdmin() ? null : await userShift() }

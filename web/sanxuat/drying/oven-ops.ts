@@ -12,6 +12,7 @@ import { lineRecords } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
 import { addDays, instantOf, minutesOf } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { isOffline } from '#utils/when-saved'
@@ -126,7 +127,7 @@ export async function _saveOvenDailyOps(transaction: Transaction, now: OvenData)
   const head = { factoryId: modules.currentFactory ?? '', ovenId: oven, date: day, coagDate: coagulation }
   const stamps = {
     updatedAt: serverTimestamp(),
-    updatedBy: modules.currentUser?.id ?? null,
+    updatedBy: me.id || null,
     updatedByName: userName(),
   }
   return () => void transaction.set(ref, { ...head, ...changes, ...stamps }, { merge: true })

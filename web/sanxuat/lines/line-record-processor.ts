@@ -19,7 +19,8 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { batchesOfDay } from '#sanxuat/batches/batch-processor'
 import { batchLinks } from '#sanxuat/rolling/core/troughs'
 
@@ -130,7 +131,7 @@ export const LineRecordProcessor = {
   /** Into the bin. Whether the record may go there is the caller's question. */
   async deleteRecord(recordId: string | null | undefined): Promise<void> {
     if (!recordId) return
-    const deletedBy = modules.currentUser?.id ?? null
+    const deletedBy = me.id || null
     await updateDoc(doc(db, LINE_RECORDS, recordId), { deletedAt: serverTimestamp(), deletedBy })
   },
 

@@ -5,6 +5,7 @@ import { LINE_RECORDS, type LineRecord, type RolledTrough } from '#records/line-
 import type { StageParams } from '#records/production-stages'
 import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { SxPerm } from '#sanxuat/perm'
+import { me } from '#utils/me'
 import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
@@ -12,7 +13,6 @@ import { mineStays } from '#utils/both-told'
 import { userName } from '#utils/current-user'
 import { arrayUnion, collection, db, doc } from '#utils/db'
 import { merge } from '#utils/merge'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
@@ -183,7 +183,7 @@ export async function storeLineRecord(
   together: readonly NonNullable<StageRows['together']>[] = [],
   compartment = '',
 ): Promise<boolean> {
-  const user = modules.currentUser
+  const user = me.record
   const ref = doc(db, LINE_RECORDS, id)
   const updatedAt = thisMoment().toISOString()
   const entryOf = (record: LineRecord | undefined, stage: string) =>

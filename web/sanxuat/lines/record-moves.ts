@@ -1,12 +1,12 @@
 // Line records on their way through the stages.
 import type { LineRecord } from '#records/line-records'
+import { me } from '#utils/me'
 import { LineRecordProcessor } from './line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
 import { daySheets } from '#sanxuat/processing/day-sheets'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadLineRecords } from './day-records'
@@ -44,7 +44,7 @@ export async function advanceLineRecord(id: string): Promise<void> {
     `Chuyển phiếu sang: ${next ? labelOf(record, next) : 'Hoàn thành'}?`,
     'Chuyển bước thành công!',
     'Lỗi chuyển bước',
-    () => LineRecordProcessor.advanceRecord(id, record, modules.currentUser, entry),
+    () => LineRecordProcessor.advanceRecord(id, record, me.record, entry),
   )
 }
 
@@ -56,7 +56,7 @@ export async function revertLineRecord(id: string): Promise<void> {
   if (!previous) return notify('Đã ở bước đầu tiên', 'warning')
   const entry = timelineEntry('record_reverted', fromStage, { fromStage, toStage: previous })
   await move(`Quay lại bước: ${labelOf(record, previous)}?`, 'Quay lại bước thành công!', 'Lỗi quay lại', () =>
-    LineRecordProcessor.revertRecord(id, record, modules.currentUser, entry),
+    LineRecordProcessor.revertRecord(id, record, me.record, entry),
   )
 }
 
@@ -65,6 +65,6 @@ export async function completeLineRecord(id: string): Promise<void> {
   if (!record) return
   const entry = timelineEntry('record_completed', 'baogoi')
   await move('Xác nhận hoàn thành phiếu này?', 'Phiếu đã hoàn thành!', 'Lỗi hoàn thành', () =>
-    LineRecordProcessor.completeRecord(id, record, modules.currentUser, entry),
+    LineRecordProcessor.completeRecord(id, record, me.record, entry),
   )
 }

@@ -9,6 +9,7 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { isTakenFor, sharesNumbers, takenText } from '#sanxuat/lots/core/known-by'
 import { boughtIn } from '#sanxuat/lots/core/lot-ranges'
+import { me } from '#utils/me'
 import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -152,7 +153,7 @@ async function write(data: Record<string, any>) {
   ].filter((doubt) => !!doubt) as string[]
   if (!(await askOnce(doubts, asked))) return false
   const place = doc(collection(db, FINISHED_LOTS))
-  const [at, by] = [serverTimestamp(), modules.currentUser?.id ?? '']
+  const [at, by] = [serverTimestamp(), me.id]
   const arrived = await whenSaved(
     setDoc.later(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by }),
   )

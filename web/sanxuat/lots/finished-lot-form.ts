@@ -21,6 +21,7 @@ import {
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
+import { me } from '#utils/me'
 import { productInLab, sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
@@ -61,7 +62,7 @@ export const setSourceRecords = (lineRecords: readonly string[]) => void (pendin
 /** The code is part of the form, which draws what it holds. */
 export const updateLotCodePreview = redraw
 
-const by = () => modules.currentUser?.id ?? ''
+const by = () => me.id
 
 interface Typed {
   day: string

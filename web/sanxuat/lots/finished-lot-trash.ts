@@ -1,6 +1,7 @@
 // Lots into the bin and back, and the last top-up undone. What stands in a container is not touched, and no bale comes back
 // that was packed again meanwhile.
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { readContainers, XuatKho } from '#eudr/containers/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -17,7 +18,7 @@ import { deletedLots, hasShipped, liveLot, loadFinishedLots } from './factory-lo
 import { EudrBales } from '#eudr/lots/bales'
 
 const place = (id: string) => doc(db, FINISHED_LOTS, id)
-const by = () => modules.currentUser?.id ?? null
+const by = () => me.id || null
 
 /** What keeps a lot as it is, by the containers of this moment; '' for none. Fails when they cannot be read. */
 async function shippedBy(lot: FinishedLot): Promise<string> {

@@ -2,14 +2,14 @@
 // `await TabFinishedLots.migrateOldLots(true)` only counts. What they list are warnings: the page's console is quiet otherwise.
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
+import { me } from '#utils/me'
 import { missingOrigin } from './rubber-source'
 import { SxPerm } from '#sanxuat/perm'
 import { addDoc, collection, db, doc, getDocsFromServer, serverTimestamp, updateDoc } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { loadFinishedLots } from './factory-lots'
 
-const by = () => modules.currentUser?.id ?? ''
+const by = () => me.id
 const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: by() })
 
 function mayMaintain() {

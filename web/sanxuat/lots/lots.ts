@@ -17,6 +17,7 @@ import {
 } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -409,7 +410,7 @@ const recordsBy = (slot: Slot, options: CreateOptions) =>
     ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
     : options.sourceLineRecordIds
 
-const by = () => modules.currentUser?.id ?? ''
+const by = () => me.id
 
 async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, { product }: CreateOptions) {
   const year = Number(day.slice(0, 4))

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { empty, failure, redraw } from '#components/screens'
@@ -102,7 +103,7 @@ export async function saveOpeningLot() {
     const saved = await takeNumbers(series, { count: 1, start: Number(number), entered: lot }, async (transaction) => {
       if (await doubleOf({ code, year, factory, product })) return ''
       const at = serverTimestamp()
-      const by = modules.currentUser?.id ?? ''
+      const by = me.id
       transaction.set(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by })
       return place.id
     })

@@ -15,6 +15,7 @@ import { recordsBefore } from '#sanxuat/drying/earlier-records'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
+import { me } from '#utils/me'
 import { daySheets } from './day-sheets'
 import { batches, mes } from './processing-state'
 import { addDays, isDay, showShortDay, thisMoment } from '#utils/dates'
@@ -260,7 +261,7 @@ export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
         from: stored.date ?? null,
         to: day,
         at: thisMoment().toISOString(),
-        by: modules.currentUser?.id ?? null,
+        by: me.id || null,
         note: 'khôi phục phiếu bị dời do bug carry-save',
       }),
     }))

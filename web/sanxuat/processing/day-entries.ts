@@ -15,6 +15,7 @@ import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { showWaiting } from '#utils/live-list'
 import { lineIsAway } from '#utils/line'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/outbox'
@@ -147,7 +148,7 @@ export function holdSheets(
   const [factory, day = ''] = typed.day().split('|')
   const beside = typed.beside?.(typed())
   return lateSheets.save(
-    { table: typed.key, day: typed.day(), cells, beside, by: modules.currentUser?.id ?? null, sheets },
+    { table: typed.key, day: typed.day(), cells, beside, by: me.id || null, sheets },
     {
       title: `${typed.title} ngày ${showDay(day)}, nhà máy ${factory}`,
       says: cells.flatMap(([, row]) => row.map(([, { label, text }]) => `${String(label)}: ${String(text)}`)),

@@ -9,10 +9,10 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { accumulate } from '#sanxuat/batches/froth'
 import { intoChannel } from '#sanxuat/batches/core/batch-params'
+import { me } from '#utils/me'
 import { batches, mes } from './processing-state'
 import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
 import { allRecords, codeOf, links, lotsOfRecord } from './record-uses'
@@ -54,7 +54,7 @@ export async function deleteBatch(id: string): Promise<void> {
   if (!(await showConfirm('Bạn có chắc muốn xóa lô sản xuất này?'))) return
   try {
     await BatchProcessor.deleteBatch(id, (transaction, stored) =>
-      accumulate(transaction, stored.factory, stored.lineGroup, intoChannel(stored, null), modules.currentUser),
+      accumulate(transaction, stored.factory, stored.lineGroup, intoChannel(stored, null), me.record),
     )
     void _audit('delete', PRODUCTION_BATCHES, id, batch)
     notify('Đã xóa!', 'success')

@@ -11,7 +11,7 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, listChanges } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { type MessageType, notify } from '#utils/notify'
 import { whileThere } from '#utils/outbox'
 import { type DayEntries, type EntrySheet, holdSheets } from './day-entries'
@@ -23,7 +23,7 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
   const params: StageParams = { ...stored?.params, ...changes }
   for (const [key, value] of Object.entries(changes)) if (value === null) delete params[key]
   const updatedAt = thisMoment().toISOString()
-  return { ...stored, params, updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
+  return { ...stored, params, updatedAt, updatedBy: me.id || null, updatedByName: userName() }
 }
 
 /** What the last save of a day left undone stands beside its button; the message only points there. */
@@ -111,7 +111,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
     const idOf = ({ newId }: SheetWrite) => (newId && twins.has(newId) && !twins.get(newId) ? newId : freshId())
     const ids = now.writes.map((one) => one.id ?? idOf(one))
     for (const [at, { data, id }] of now.writes.entries())
-      await LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id: ids[at]! })
+      await LineRecordProcessor.saveRecord(data, id, me.record, { transaction, id: ids[at]! })
     return ids
   })
   if (written) {

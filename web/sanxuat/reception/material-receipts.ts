@@ -1,6 +1,7 @@
 // Receipts of raw latex that the factory took in from gardens: the newest ones, also without a network, and all once somebody
 // looks for one. New ones that the server could not take lie on the device and are sent when it can be reached.
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-receipts'
@@ -111,7 +112,7 @@ async function load() {
   reading.done = true
   redraw()
   if (reading.failed || !receipts.some(({ id }) => isLocal(id))) return
-  const isMine = ({ createdBy }: Partial<Kept>) => !createdBy || createdBy === modules.currentUser?.id
+  const isMine = ({ createdBy }: Partial<Kept>) => !createdBy || createdBy === me.id
   if ((await sendList(MATERIAL_RECEIPTS, undefined, device, isMine)).sent) await loadReceipts()
 }
 
@@ -128,7 +129,7 @@ export async function receiptsHere() {
 
 /** Writes what differs from the record as the form first showed it. A refusal is thrown. */
 export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
-  const by = { updatedBy: modules.currentUser?.id ?? null }
+  const by = { updatedBy: me.id || null }
   let offline: boolean
   if (shown && !isLocal(shown.id)) {
     const same = (name: string) => {

@@ -3,6 +3,7 @@ import { tellBoth } from '#utils/both-told'
 import { fieldAt, put } from '#utils/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -27,7 +28,7 @@ import { faultOf } from '#utils/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, where } from '#utils/db'
 import { withWaiting } from '#utils/live-list'
 import { mergedMembers } from '#utils/merged-members'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, waiting, whileThere } from '#utils/outbox'
 import { round } from '#utils/numbers'
@@ -184,7 +185,7 @@ export function choose(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' 
 
 export const stamps = () => ({
   suaLuc: thisMoment().toISOString(),
-  suaBoi: userName() || (modules.currentUser?.id ?? ''),
+  suaBoi: userName() || me.id,
 })
 
 /** One after the other: the last of two values typed into one cell stays. */

@@ -2,6 +2,7 @@
 import type { CellValue, Style, Worksheet } from 'exceljs'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
@@ -10,7 +11,6 @@ import { userName } from '#utils/current-user'
 import { thisMonth } from '#utils/dates'
 import { db, getDocFromServer, runTransaction } from '#utils/db'
 import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/excel'
-import { modules } from '#utils/modules'
 import { refuseUnread } from '#utils/unread'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
@@ -160,7 +160,7 @@ export async function ghiNhap() {
           nguon: 'excel',
           tepNguon: ten,
           napLuc: written.suaLuc,
-          napBoi: userName() || (modules.currentUser?.id ?? ''),
+          napBoi: userName() || me.id,
           ...written,
         }
         transaction.set(monthRef(thang, nam), month, { mergeFields: Object.keys(month) })

@@ -10,6 +10,7 @@ import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line
 import type { ShiftEntry } from '#records/shift-schedules'
 import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { me } from '#utils/me'
 import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
 import { addDays, showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp } from '#utils/db'
@@ -82,7 +83,7 @@ const isOut = (row: SheetRow) => !!row.timeOut?.trim() && !dryingSheet.isToCome(
 const numbersOf = (rows: readonly SheetRow[]) => rows.map(({ trolleyNo }) => Number.parseInt(String(trolleyNo), 10))
 
 const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHandover => {
-  const user = modules.currentUser
+  const user = me.record
   return {
     action,
     shiftCode,
@@ -214,7 +215,7 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)
   const next = carriedOver(record, trolleys, { date, shift, ...(crew && { crew }), recordCode })
-  const by = modules.currentUser?.id ?? null
+  const by = me.id || null
   const withMore = ({ stageData }: LineRecord) => {
     const known = stageData?.say?.trolleyDrying ?? []
     const added = next.stageData!.say!.trolleyDrying!.filter(

@@ -26,6 +26,7 @@ import {
   where,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { me } from '#utils/me'
 import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
@@ -120,7 +121,7 @@ export async function saveShiftPlan(
     const merged = mergedRows(opened, rows, now, ({ group, code: shift }) => `${group} ${shift}`)
     const next = withRows(kind, day, merged, { own, other }, groupIds(code))
     const stamps = {
-      updatedBy: modules.currentUser?.id ?? null,
+      updatedBy: me.id || null,
       updatedByName: userName(),
       updatedAt: serverTimestamp(),
     }
@@ -352,7 +353,7 @@ let person: { id: string; code: string | null } | undefined
 
 /** The production shift of the signed-in person; null for everybody else, who may act for any. Rejects when it is unread. */
 export async function userShift(): Promise<string | null> {
-  const user = modules.currentUser
+  const user = me.record
   if (!user) return null
   if (person?.id === user.id) return person.code
   const department = user.department
@@ -364,7 +365,7 @@ export async function userShift(): Promise<string | null> {
 }
 
 /** At once; undefined until it was read. */
-export const userShiftNow = () => (person && person.id === modules.currentUser?.id ? person.code : undefined)
+export const userShiftNow = () => (person && person.id === me.id ? person.code : undefined)
 
 const names = {
   _getSchedDoc: (id: string) => shiftPlan(id).catch(() => null),

@@ -14,7 +14,7 @@ import type { Plot } from '#records/plots'
 import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
 import { loadLoYield, readYieldTable } from '#sanluong/yield/lot-yield'
 import { db } from '#utils/db'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
 import { codeOf } from '#sanluong/map/map-plots'
@@ -58,7 +58,7 @@ export function openMap() {
 export async function readFirst() {
   readYieldTable().catch(() => {}) // map and yield tab begin with it, and tell of a failure
   SanluongAssign.init({ db })
-  SanluongAlerts.init({ getCurrentUser: () => modules.currentUser, onChange: onAlertChange })
+  SanluongAlerts.init({ getCurrentUser: () => me.record, onChange: onAlertChange })
   await SanluongAlerts.load()
   onAlertChange()
 }

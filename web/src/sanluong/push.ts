@@ -1,7 +1,7 @@
 // Messages to this browser while the page is not in front, and as short messages while it is.
 import { showToast } from '#components/toast'
 import { userName } from '#utils/current-user'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { openPush, saveLastToken, takePushToken } from '#utils/push'
 
 /** Every failure is only logged: the page works without messages. */
@@ -26,7 +26,7 @@ export async function setupMessaging() {
 }
 
 async function saveToken(token: string) {
-  const user = modules.currentUser
+  const user = me.record
   if (!user?.id) return
   const { id, username } = user
   try {

@@ -25,6 +25,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { afterFrame } from '#utils/idle'
 import { lineIsAway } from '#utils/line'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { type FactoryTab, tabs } from './tabs'
@@ -61,7 +62,7 @@ onChanged('heldSaves', (left) => {
 
 function factoriesOfUser() {
   if (SxPerm.isAdmin() || SxPerm.isMonitorOnly()) return codes
-  const id = modules.currentUser?.id ?? ''
+  const id = me.id
   return factoriesAtWork(
     SxPerm.getUser(id)?.factories,
     modules.TabAdmin?.getUserFactories(id),

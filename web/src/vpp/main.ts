@@ -1,5 +1,6 @@
 // The office-supplies page: who is here, what they may do, and the tabs that follow from it.
 import '#utils/console-gate'
+import { me } from '#utils/me'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
@@ -14,7 +15,7 @@ import type { CurrentUser } from '#utils/current-user'
 import { dayOf, showDay, showDayTime } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { whenIdle } from '#utils/idle'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { slots, type SupplyUser, userPermissions } from '#vpp/page'
 import { learnDuties, loadPersonnelData } from '#vpp/people'
 import { partsOffered, tabOfParts } from './parts'
@@ -49,7 +50,7 @@ const distinct = (all: string[]) => [...new Set(all.filter(Boolean))].join(' | '
 
 /** Positions and departments of the person, under the title. */
 function duties() {
-  const user = modules.currentUser as SupplyUser | undefined
+  const user = me.record as SupplyUser | undefined
   if (!user) return nothing
   const positions = user.allPositions.map((one) => `${one.positionName}${one.isPrimary ? '' : ' (KN)'}`).join(' | ')
   const departments = distinct(user.allPositions.map((one) => one.departmentName)) || user.departmentName

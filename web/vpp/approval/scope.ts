@@ -1,9 +1,9 @@
 // For which departments the person at this device approves. Needs the departments: `await loadPersonnelData()` first.
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { executiveScope, unitScope } from '#vpp/core/department-scope'
 import { allDepartments, type SupplyUser, userPermissions } from '#vpp/page'
 
-const user = () => modules.currentUser as SupplyUser | null | undefined
+const user = () => me.record as SupplyUser | null | undefined
 const rights = () => user()?.appRolesCache?.vpp
 
 /** The executive's; undefined: all. */

@@ -18,8 +18,8 @@ import { printRegister, printTable } from '#chatluong/register-frame/register-pr
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { mergedMembers } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 
 /** Checks in a year where the plan says nothing else. */
 const USUAL = 4
@@ -108,7 +108,7 @@ function row({ key, method }: AssuredIndicator) {
 async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
   const known = planOf(of)
   const place = doc(collection(db, ASSURANCE_PLANS), known?.id ?? `plan_${of}`)
-  const by = modules.currentUser?.id ?? null
+  const by = me.id || null
   const stored = await runTransaction(db, async (transaction) => {
     const before = (await transaction.get(place)).data() as AssurancePlan | undefined
     const planItems = [...(before?.planItems ?? [])]

@@ -1,6 +1,7 @@
 // An instrument of the calibration list.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -11,7 +12,6 @@ import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/i
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { changes } from '#utils/merged-members'
-import { modules } from '#utils/modules'
 
 const indicators = [
   'CB',
@@ -181,7 +181,7 @@ export function openCalibItemModal(id?: string) {
           showToast('Vui lòng nhập tên và số hiệu thiết bị', 'error')
           return false
         }
-        const by = modules.currentUser?.email ?? ''
+        const by = me.record?.email ?? ''
         const entered = {
           ...row,
           ...fields,

@@ -1,5 +1,6 @@
 // A list of devices from a workbook into the shown year of the calibration list.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { devicesIn } from '#chatluong/equipment/core/device-list'
@@ -8,7 +9,6 @@ import { calibList, calibration, shownYear } from '#chatluong/equipment/instrume
 import { asStoredNow } from '#chatluong/frame/lists'
 import { chooseFiles } from '#utils/attachments'
 import { hiddenRows, readSheets } from '#utils/excel'
-import { modules } from '#utils/modules'
 
 /** The tests that a device serves, and its parts: no workbook has them, but the last list in which it stands. */
 function fromLastList(soHieu: string) {
@@ -54,7 +54,7 @@ export async function importDeviceList() {
       .filter(Boolean)
       .join('\n\n')
     if (!(await ask({ title: file.name, text, yes: 'Nhập' }))) return
-    const by = modules.currentUser?.email ?? ''
+    const by = me.record?.email ?? ''
     // A colleague may have imported the same workbook while the question stood there.
     const added = await missing()
     if (!added.length) return showToast('Danh mục đã có mọi thiết bị trong tệp', 'info')

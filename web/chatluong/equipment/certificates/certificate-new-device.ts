@@ -1,5 +1,6 @@
 // A device that the register lacks, made from its certificate.
 import { openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
@@ -7,7 +8,6 @@ import { codeForm, type ReadCertificate } from '#chatluong/equipment/core/scanne
 import { _tbTim, devices, loadEquipment } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
-import { modules } from '#utils/modules'
 import { html } from 'lit-html'
 
 export function openNewDevice(cert: ReadCertificate, source: string, made: (device: LabDevice) => void) {
@@ -64,7 +64,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
           plan: {},
           indicators: {},
           note: note.filter(Boolean).join(' · '),
-          createdBy: modules.currentUser?.id ?? '',
+          createdBy: me.id,
         } as const
         let id: string
         try {

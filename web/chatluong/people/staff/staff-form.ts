@@ -1,4 +1,5 @@
 // The form of an assignment: the person, what he does at which level, his rights in the software, and for how long.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
@@ -12,7 +13,6 @@ import { showToast } from '#components/toast'
 import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { modules } from '#utils/modules'
 import {
   latexTests,
   type Level,
@@ -210,7 +210,7 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
   const pause = stored ? pausedUntil(stored, draft) : ''
   if (pause && !(await askOnce([pause], draft))) return false
   const record = { ...draft, name, note: draft.note.trim(), validTo: draft.validTo || null }
-  const updatedBy = modules.currentUser?.id ?? null
+  const updatedBy = me.id || null
   if (!stored) await assignments.save({ ...record, updatedBy }, undefined, 'Phân công thành công!')
   else {
     await loadStaff() // a right that somebody else took away meanwhile stays away

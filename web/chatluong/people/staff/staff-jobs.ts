@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -27,7 +28,7 @@ import {
 } from '#utils/db'
 import { faultOf } from '#utils/declared'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import {
   byDay,
@@ -319,7 +320,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
     return false
   if (!isRead()) return stop(unread)
 
-  const { id: createdBy = null, hoTen, name, email } = modules.currentUser ?? {}
+  const { id: createdBy = null, hoTen, name, email } = me.record ?? {}
   const version = {
     loai: 'pccv' as const,
     mauBieu: FORM,

@@ -32,7 +32,6 @@ import { _currentUserCan } from '#chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { merge } from '#utils/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
@@ -213,7 +212,7 @@ function openAssessment(userId: string, of: number | string) {
     }
     const text = 'Sau khi ký sẽ không sửa được trực tiếp.'
     if (!(await ask({ title: 'Ký phê duyệt phiếu đánh giá?', text, yes: 'Ký phê duyệt' }))) return false
-    const { hoTen, name } = modules.currentUser ?? {}
+    const { hoTen, name } = me.record ?? {}
     const approved = (now: Assessment | undefined): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
       // A signature stands under what the signer has seen.

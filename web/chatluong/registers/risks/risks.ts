@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -11,7 +12,7 @@ import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_HELD } from '#records/laborato
 import { db, doc, runTransaction } from '#utils/db'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
@@ -167,7 +168,7 @@ async function pheDuyet(id: string) {
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
   if (row.trangThai === 'daduyet') return showToast(`Đợt ${row.maDot} đã được phê duyệt`, 'info')
-  const { hoTen, name } = modules.currentUser ?? {}
+  const { hoTen, name } = me.record ?? {}
   const approval = {
     trangThai: 'daduyet' as const,
     ngayPheDuyet: row.ngayPheDuyet || today(),
