@@ -13,6 +13,7 @@ import { collection, db, query, where, type FirestoreError, type Query } from '#
 import { keptCollection } from '#utils/kept-collection'
 import { whenLineReturns } from '#utils/line'
 import { liveList } from '#utils/live-list'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { wholeList } from '#utils/whole-list'
@@ -32,7 +33,6 @@ import {
   failed as lost,
   hasIsoRole,
   loaded,
-  me,
   readAcks,
   seesAllRecords,
 } from './page'
@@ -153,13 +153,13 @@ export function subscribeReadAcks() {
   if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt', { kept: true })
   else {
     void keptCollection(ISO_READ_ACKS).forget() // the person may have had the right before
-    void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me())), allReadAcks)
+    void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me.id)), allReadAcks)
   }
 }
 
 /** All records for administrators and auditors; for others those that are not confidential, and their own. */
 export function subscribeRecords() {
-  const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me()]], [['filledBy', '==', me()]]]
+  const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me.id]], [['filledBy', '==', me.id]]]
   const follows = (options: Whole) => void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', options)
   if (seesAllRecords()) follows({ refused: () => follows({ parts: open }) })
   else follows({ parts: open })

@@ -5,12 +5,13 @@ import { redraw } from '#components/screens'
 import { openMenu } from '#components/menu'
 import { openDocDetail } from '#iso/operations'
 import { showDay, daysBetween, dayOf, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
 import { keptUntil } from './records/core/retention'
-import { allDocs, allReadAcks, allRecords, loaded, me, readOnly } from './page'
+import { allDocs, allReadAcks, allRecords, loaded, readOnly } from './page'
 
 export interface Notification {
   icon: string
@@ -32,7 +33,7 @@ export const AFTER = 90
 function _gatherNotifications(): Notification[] {
   const open = (id: string) => () => openDocDetail(id)
   const name = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
-  const steps = waitingFor(allDocs, me()).map((doc): Notification => {
+  const steps = waitingFor(allDocs, me.id).map((doc): Notification => {
     const [icon, title] = waiting[doc.status!]!
     return { icon, title, text: name(doc), run: open(doc.id) }
   })
@@ -42,7 +43,7 @@ function _gatherNotifications(): Notification[] {
     text: name(doc),
     run: open(doc.id),
   }))
-  const uid = me()
+  const uid = me.id
   const records = allRecords.flatMap((record): Notification[] => {
     const { status, filledBy, createdBy, recordCode = '', title = '' } = record
     const run = () => goTo('records')
@@ -77,7 +78,7 @@ function openList(event: Event) {
 
 const waitingNow = reckoned(
   [allDocs, allReadAcks, allRecords],
-  () => [today(), modules.userData, modules.isAdmin, readOnly(), loaded.size],
+  () => [today(), me.record, modules.isAdmin, readOnly(), loaded.size],
   () => _gatherNotifications().length,
 )
 

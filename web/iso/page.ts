@@ -5,6 +5,7 @@ import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
 import { ISO_RECORDS, type IsoRecord, type IsoRecordTemplate } from '#records/iso-records'
 import { lostRows } from '#utils/lost-numbers'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import type { IsoPerson } from './core/roles'
@@ -50,8 +51,6 @@ publish({
 
 declare module '#utils/modules' {
   interface Modules {
-    /** The signed-in person's record; its id is the account. */
-    userData: IsoPerson
     /** An administrator of the management system. */
     isAdmin: boolean
     /** After every change of documents, records or acknowledgements. */
@@ -88,13 +87,12 @@ export async function whenAllListed(name: typeof loaded extends Set<infer One> ?
     await new Promise((done) => setTimeout(done, 100))
   return loaded.has(name)
 }
-export const me = () => modules.userData?.id ?? ''
 /** The secretary and the administrators. */
 export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')
 /** Lists that a report needs: false while one of them is not known, or no longer followed. */
 export const isKnown = (...names: (typeof loaded extends Set<infer One> ? One : never)[]) =>
   names.every((name) => loaded.has(name) && !failed.has(name))
 /** Auditors see the page, and change nothing. */
-export const readOnly = () => !!modules.__RO_ACTIVE__
+export const readOnly = () => !me.writes
 /** Also the confidential ones of others. */
 export const seesAllRecords = () => !!modules.isAdmin || readOnly()

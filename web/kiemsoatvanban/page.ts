@@ -2,7 +2,7 @@
 import type { Analysis } from '#records/assessments'
 import type { InternalDocument } from '#records/internal-documents'
 import type { LegalDocument } from '#records/legal-documents'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 
 /** A legal document cited in the text; positions in UTF-16 units, the end excluded. */
 export interface LegalReference {
@@ -57,7 +57,6 @@ export const page = {
   endOverlay: null as (() => void) | null,
 }
 
-export const me = () => modules.currentUser?.uid ?? ''
 /** Auditors see the page as administrators do, and change nothing. */
-export const readOnly = () => !!modules.__RO_ACTIVE__
-export const isAdmin = () => modules.currentUser?.role === 'admin' && !readOnly()
+export const readOnly = () => !me.writes
+export const isAdmin = () => me.record?.role === 'admin' && !readOnly()

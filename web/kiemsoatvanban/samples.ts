@@ -1,10 +1,11 @@
 // Sample records for a register that is still empty: those whose numbers it lacks are added.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { inBatches } from '#utils/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { readWhole } from '#utils/whole-collection'
-import { me, readOnly } from './page'
+import { readOnly } from './page'
 import { showToast } from './ui'
 
 /** Answers whether some were added. */
@@ -18,7 +19,12 @@ export async function addSamples(name: string, read: () => Promise<readonly { nu
       const numbers = new Set(stored.map(({ data }) => (data as { number?: string }).number))
       const missing = samples.filter(({ number }) => !numbers.has(number))
       await inBatches(db, missing, (batch, sample) =>
-        batch.set(doc(all), { ...sample, createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me() }),
+        batch.set(doc(all), {
+          ...sample,
+          createdAt: serverTimestamp(),
+          updatedAt: serverTimestamp(),
+          createdBy: me.id,
+        }),
       )
       return [missing.length, samples.length - missing.length]
     })

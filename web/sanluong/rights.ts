@@ -2,6 +2,7 @@
 import type { ManagerMap } from '#records/garden'
 import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import {
@@ -23,27 +24,26 @@ export const _toManagers: NonNullable<ManagerMap['map']> = {}
 /** Those of the two that have not been read. */
 export const unreadManagers = new Set(['doi_managers', 'to_managers'])
 
-const me = () => modules.currentUser
-const inCharge = (map: typeof _doiManagers) => map[me()?.id ?? ''] ?? []
+const inCharge = (map: typeof _doiManagers) => map[me.record?.id ?? ''] ?? []
 const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
 
-export const _isAdminRole = () => isAdminRole(me())
-export const _isMasterAdmin = () => isMasterAdmin(me())
-export const _isSlAdmin = () => isGardenAdmin(me())
+export const _isAdminRole = () => isAdminRole(me.record)
+export const _isMasterAdmin = () => isMasterAdmin(me.record)
+export const _isSlAdmin = () => isGardenAdmin(me.record)
 /** False for auditors, who read as administrators. */
-export const mayWrite = () => !modules.__RO_ACTIVE__
+export const mayWrite = () => me.writes
 /** Keeps the places of cameras and sites; an auditor only sees them. */
 export const keepsPlaces = () => _isAdminRole() && mayWrite()
 /** May edit the coefficients. */
 export const _isHsAdmin = () => _isSlAdmin() && mayWrite()
-export const _canGrantTeams = () => mayGrantTeams(me()) && mayWrite()
+export const _canGrantTeams = () => mayGrantTeams(me.record) && mayWrite()
 
 /** An auditor sees everything and gets no buttons that write. */
-export const computeCanEdit = () => mayEditCatalogs(me()) && !modules.__RO_ACTIVE__
-export const computeCanViewAll = () => maySeeAllTeams(me())
+export const computeCanEdit = () => mayEditCatalogs(me.record) && me.writes
+export const computeCanViewAll = () => maySeeAllTeams(me.record)
 
 /** Teams in the person's charge. */
-export const _myDois = () => unique([...ownTeams(me()), ...inCharge(_doiManagers)])
+export const _myDois = () => unique([...ownTeams(me.record), ...inCharge(_doiManagers)])
 
 /** Reception points that the person may see: all for an administrator of the page. */
 export function _myTos(): string[] {
@@ -103,7 +103,7 @@ export const _canEditPc = ({ idphongban = '', idbophan = '' }: Pick<Panel, 'idph
 
 /** May reports leave the page as Excel files? Says so when not. */
 export function _canBaoCaoExcel(): boolean {
-  if (ownPermission(me(), 'report:export') !== false) return true
+  if (ownPermission(me.record, 'report:export') !== false) return true
   notify('Bạn không có quyền xuất báo cáo Excel.', 'warning')
   return false
 }
@@ -121,6 +121,6 @@ export function guardEdit(): boolean {
 }
 
 /** Who may see the routes of the latex vehicles; asked whenever their layer needs it. */
-export const _coQuyenLoTrinhXe = () => maySeeRoutes(me(), !!modules.CAN_VIEW_ALL)
+export const _coQuyenLoTrinhXe = () => maySeeRoutes(me.record, !!modules.CAN_VIEW_ALL)
 
 publish({ guardEdit, _canBaoCaoExcel, _coQuyenLoTrinhXe, _myDois, _myTos })

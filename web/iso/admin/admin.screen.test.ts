@@ -10,7 +10,7 @@ import { applyBulkDept, renderAdminDataTools } from './bulk-tools'
 import { chosenSteps } from './core/audit-log'
 import { editIsoRole, renderIsoRoleManager, saveIsoRoleAssignment } from './roles'
 
-const admin = { userData: { id: 'tester', role: 'admin' }, isAdmin: true }
+const admin = { currentUser: { id: 'tester', role: 'admin' }, isAdmin: true }
 const toasts = () =>
   [...document.querySelectorAll('.toast')].map((toast) => toast.textContent!.replace(/\s+/g, ' ')).join('|')
 /** Answers the questions that come, one after another. */

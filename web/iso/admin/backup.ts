@@ -1,5 +1,6 @@
 // A copy of all data of the management system in one file, and the way back. Stored files are not in it, only their places.
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { STATUS_LABELS } from '#iso/constants'
@@ -8,7 +9,6 @@ import { ROUND_FIELDS } from '#iso/documents/core/signatures'
 import { VERSION_FILES } from '#iso/documents/core/workflow'
 import { noteStep } from '#iso/documents/history'
 import { fileNumber, keepFile } from '#iso/records/versions/replace'
-import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
 import {
@@ -158,7 +158,7 @@ export async function backupIsoData() {
     const _meta = {
       version: 2,
       createdAt: now.toISOString(),
-      createdBy: me(),
+      createdBy: me.id,
       appVersion: 'iso-hoso-v2',
       collections: [...ISO_BACKUP_COLLECTIONS],
       ...(unread.length && { errors }),

@@ -12,12 +12,13 @@ import { showToast } from '#components/toast'
 import { _enrichAuditEntry } from '#iso/documents/history'
 import { _canReassignDoc } from '#iso/documents/reassign'
 import { getDeptName, getPersonName, hasOwner } from '#iso/names'
-import { allDocs, allRecords, isKnown, me } from '#iso/page'
+import { allDocs, allRecords, isKnown } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument } from '#records/iso-documents'
 import { ISO_RECORDS } from '#records/iso-records'
 import { inTransactionsThatGo } from '#utils/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 import { _canManageIsoRoles } from './roles'
@@ -78,7 +79,7 @@ async function assign(matches: readonly IsoDocument[], field: 'department' | 'ow
     items,
     (batch, { one, place }) => {
       const comment = `Gán ${what} hàng loạt: ${nameOf(one[field]) || '—'} → ${nameOf(to)}`
-      batch.update(doc(db, ISO_DOCUMENTS, one.id), { [field]: to, updatedAt: serverTimestamp(), updatedBy: me() })
+      batch.update(doc(db, ISO_DOCUMENTS, one.id), { [field]: to, updatedAt: serverTimestamp(), updatedBy: me.id })
       batch.set(place, _enrichAuditEntry({ documentId: one.id, step, toUid: field === 'owner' ? to : null, comment }))
     },
     { size: PART },

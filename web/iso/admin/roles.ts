@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { withProgress } from '#components/progress'
@@ -16,7 +17,7 @@ import { personItemsOf } from '#iso/pickers/people'
 import { PERSONNEL } from '#records/personnel'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const ISO_APP_ID = ISO_APP
 const ROLES: readonly { id: string; label: string; about: string }[] = [
@@ -28,7 +29,7 @@ const ROLES: readonly { id: string; label: string; about: string }[] = [
   { id: 'iso_admin', label: 'Quản trị ISO', about: 'quản trị toàn bộ hệ thống ISO, xem nhật ký toàn hệ thống' },
 ]
 
-export const _canManageIsoRoles = () => modules.userData?.role === 'admin'
+export const _canManageIsoRoles = () => me.record?.role === 'admin'
 const personOf = (uid: string) => allPersonnel.find(({ id }) => id === uid)
 const _isoRolesOf = (person: Pick<IsoPerson, 'appRolesCache'> | undefined) =>
   person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []

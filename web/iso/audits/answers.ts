@@ -1,9 +1,10 @@
 // The answers of an audit on their way to the store. They are kept on the device until they have arrived, and change
 // nothing but their own questions: several people may answer at once.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { isOwner, me, planOf } from '#iso/page'
+import { isOwner, planOf } from '#iso/page'
 import { type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { timeNow } from '#utils/dates'
@@ -24,7 +25,7 @@ export interface Answers {
 }
 
 export function answersOf(planId: string): Answers {
-  const key = unsentKey(me(), planId)
+  const key = unsentKey(me.id, planId)
   const waiting = deviceValue<Answer[]>(key) ?? []
   let sending: Promise<void> | undefined
   const keep = () => keepOnDevice(key, waiting.length ? waiting : undefined)
@@ -35,7 +36,7 @@ export function answersOf(planId: string): Answers {
       const plan = (await transaction.get(place)).data() as AuditPlan | undefined
       if (!plan) throw new Error('Kế hoạch đánh giá này đã bị xoá.')
       if (plan.status === 'completed') throw new Error(COMPLETED)
-      if (!mayRun(plan, me(), isOwner())) throw new Error('Chỉ người đánh giá được giao mới ghi kết quả.')
+      if (!mayRun(plan, me.id, isOwner())) throw new Error('Chỉ người đánh giá được giao mới ghi kết quả.')
       const next = withAnswers(plan.checklist ?? [], sent)
       const written = { checklist: next.items, status: 'in_progress', updatedAt: serverTimestamp(), ...more }
       transaction.update(place, written)
@@ -85,7 +86,7 @@ export function answersOf(planId: string): Answers {
     },
     async complete(conclusion) {
       while (sending) await sending
-      const done = { status: 'completed', completedAt: serverTimestamp(), completedBy: me() }
+      const done = { status: 'completed', completedAt: serverTimestamp(), completedBy: me.id }
       await store([...waiting], { conclusion, ...done })
     },
   }

@@ -5,11 +5,12 @@ import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll, type Unrolled } from '#components/unroll'
 import { getDeptName, getDoerName, getPersonName } from '#iso/names'
-import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, me, readOnly } from '#iso/page'
+import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
 import { renderCAList, renderNCRsList } from '#iso/nonconformities/lists'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { countsOf, mayRun } from './core/audits'
 import { deleteAuditPlan, openAuditPlanModal } from './plan-dialog'
@@ -92,7 +93,7 @@ export function renderAuditPlansList() {
       <td class="text-nowrap">${badge(plan)}</td>
       <td data-label="" class="text-nowrap">
         ${
-          mayRun(plan, me(), isOwner()) && !readOnly()
+          mayRun(plan, me.id, isOwner()) && !readOnly()
             ? html`<button
                 type="button"
                 class="btn btn-outline-secondary btn-sm"

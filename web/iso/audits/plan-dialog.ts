@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
@@ -11,7 +12,7 @@ import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allNCRs, allPersonnel, me, planOf } from '#iso/page'
+import { allNCRs, allPersonnel, planOf } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -42,7 +43,7 @@ const valuesOf = (plan: Partial<AuditPlan>): PlanValues => ({
 export async function storePlan(id: string, typed: PlanValues, shown?: PlanValues) {
   const place = doc(db, ISO_AUDIT_PLANS, id)
   const values = { ...typed, name: typed.name.trim(), scope: typed.scope.trim() }
-  const traces = { updatedAt: serverTimestamp(), updatedBy: me() }
+  const traces = { updatedAt: serverTimestamp(), updatedBy: me.id }
   const own = shown ? undefined : await loadAuditChecklistConfig()
   await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place)).data() as AuditPlan | undefined
@@ -57,7 +58,7 @@ export async function storePlan(id: string, typed: PlanValues, shown?: PlanValue
     }
     if (now) return // the first answer was lost on its way
     const checklist = questionsOf(own, values.standard).map((one) => ({ ...one, status: '', evidence: '', note: '' }))
-    const created = { createdAt: serverTimestamp(), createdBy: me() }
+    const created = { createdAt: serverTimestamp(), createdBy: me.id }
     transaction.set(place, { ...values, status: 'planned', checklist, ...created, ...traces })
   })
 }
@@ -80,7 +81,11 @@ export function openAuditPlanModal(id?: string | null, start: Partial<PlanValues
   const plan = planOf(id)
   if (id && !plan) return
   const place = id || doc(collection(db, ISO_AUDIT_PLANS)).id
-  const fresh = { plannedDate: today(), auditorUid: allPersonnel.some((one) => one.id === me()) ? me() : '', ...start }
+  const fresh = {
+    plannedDate: today(),
+    auditorUid: allPersonnel.some((one) => one.id === me.id) ? me.id : '',
+    ...start,
+  }
   const shown = valuesOf(plan ?? fresh)
   const values = { ...shown }
   const set = (name: keyof PlanValues) => (value: string) => {

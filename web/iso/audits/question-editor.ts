@@ -3,11 +3,11 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
-import { me } from '#iso/page'
 import { type Question, QUESTION_SETS } from '#records/iso-audits'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -48,7 +48,7 @@ async function saveAuditChecklists(typed: QuestionSets, shown: QuestionSets) {
       throw new Error(
         `Người khác vừa sửa bộ câu hỏi ${clashes.map(labelOf).join(', ')}. Lưu lần nữa để thay bằng bộ của bạn.`,
       )
-    transaction.set(place, { lists: sets, updatedAt: serverTimestamp(), updatedBy: me() })
+    transaction.set(place, { lists: sets, updatedAt: serverTimestamp(), updatedBy: me.id })
   })
 }
 

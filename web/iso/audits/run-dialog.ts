@@ -4,13 +4,14 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { STANDARD_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allNCRs, isOwner, me, planOf, readOnly } from '#iso/page'
+import { allNCRs, isOwner, planOf, readOnly } from '#iso/page'
 import { openNCRModal } from '#iso/nonconformities/ncr-dialog'
 import type { AuditItem, AuditPlan } from '#records/iso-audits'
 import { showDay } from '#utils/dates'
@@ -27,7 +28,7 @@ interface Run {
   conclusion?: string
 }
 
-const isEditable = (plan: AuditPlan) => !readOnly() && mayRun(plan, me(), isOwner())
+const isEditable = (plan: AuditPlan) => !readOnly() && mayRun(plan, me.id, isOwner())
 
 /** Of the audits opened on this page: what waits leaves when the network is back, also after the dialog has closed. */
 const opened = new Map<string, Answers>()

@@ -25,10 +25,11 @@ import {
 } from '#iso/documents/revisions'
 import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
 import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
-import { allVersions, docOf, loaded, me, readOnly } from '#iso/page'
+import { allVersions, docOf, loaded, readOnly } from '#iso/page'
 import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { openVersionCompare } from './compare'
 import { downloadDocFile, downloadDocPdfWithWatermark, isOpenStatus } from './downloads'
@@ -121,7 +122,7 @@ function content(doc: IsoDocument, group: string) {
   const button = (label: string, click: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${click}>${label}</button>`
   if (group === 'dtFiles') {
-    const edit = mayEdit(doc, { uid: me(), isAdmin: modules.isAdmin }) && !readOnly()
+    const edit = mayEdit(doc, { uid: me.id, isAdmin: modules.isAdmin }) && !readOnly()
     return [
       annexFrame(doc, edit ? button('✏️ Sửa phụ lục', () => openAttachmentsEditor(doc.id)) : nothing),
       recordFrame(doc),
@@ -152,7 +153,7 @@ const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !
 /** What is done seldom. */
 function further(doc: IsoDocument, dialog: Dialog) {
   const writes = !readOnly()
-  const actor = { uid: me(), isAdmin: modules.isAdmin }
+  const actor = { uid: me.id, isAdmin: modules.isAdmin }
   const leave = (work: (id: string) => Promise<boolean>) => async () => {
     if (await work(doc.id)) dialog.close()
   }
@@ -170,7 +171,7 @@ function further(doc: IsoDocument, dialog: Dialog) {
 
 /** The viewer follows by itself: whoever has read the earlier file would decide on one that he has not. */
 const replaced = (doc: IsoDocument, read: string) =>
-  doc.pendingFor === me() && fileOf(doc) !== read
+  doc.pendingFor === me.id && fileOf(doc) !== read
     ? html`<p class="alert alert-warning py-2" role="status">
         ⚠️ Tệp PDF vừa được thay từ lúc bạn mở tài liệu này. Đọc lại bản mới trước khi quyết định.
       </p>`
@@ -205,7 +206,7 @@ export function openDocDetail(id: string) {
     buttons: (one) => {
       const now = doc()
       if (!now) return nothing
-      const edit = !readOnly() && mayEdit(now, { uid: me(), isAdmin: modules.isAdmin })
+      const edit = !readOnly() && mayEdit(now, { uid: me.id, isAdmin: modules.isAdmin })
       const items = further(now, one)
       return html`${
         items.length

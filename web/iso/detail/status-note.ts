@@ -4,10 +4,11 @@ import { STATUS_LABELS } from '#iso/constants'
 import { reviewDaysLeft } from '#iso/documents/core/review-day'
 import { _pendingRevisionOf } from '#iso/documents/revisions'
 import { getPersonName } from '#iso/names'
-import { allPersonnel, me } from '#iso/page'
+import { allPersonnel } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 
 type Tone = 'me' | 'warn' | 'bad' | ''
 const looks: Record<Tone, string> = {
@@ -38,7 +39,7 @@ function inForce(doc: IsoDocument): [Tone, string, unknown] {
 }
 
 function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown] {
-  const mine = !!doc.pendingFor && doc.pendingFor === me()
+  const mine = !!doc.pendingFor && doc.pendingFor === me.id
   const name = html`<b>${getPersonName(doc.pendingFor)}</b
     >${inVain(allPersonnel.find(({ id }) => id === doc.pendingFor))}`
   switch (doc.status) {

@@ -2,8 +2,8 @@
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { me } from '#iso/page'
 import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/files'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { fileName } from '#utils/text'
 
@@ -68,7 +68,7 @@ export async function storeFile(
   name = `${Date.now().toString(36)}_${sanitizeFileName(file.name)}`,
 ): Promise<{ url: string; path: string }> {
   const place = ref(storage, `${folder}/${name}`)
-  const { task, sent } = uploadBytesResumable(place, file, { contentType: file.type, customMetadata: { by: me() } })
+  const { task, sent } = uploadBytesResumable(place, file, { contentType: file.type, customMetadata: { by: me.id } })
   running.set(task, 0)
   task.on('state_changed', ({ bytesTransferred, totalBytes }) => {
     running.set(task, totalBytes ? bytesTransferred / totalBytes : 0)

@@ -2,9 +2,8 @@
 import { ISO_STEPS, ISO_VERSIONS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
 import { addDoc, collection, db, doc, serverTimestamp, type DocumentReference } from '#utils/db'
 import { dayOf, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { _cleanPersonName, getDeptName, getDocAttachments, getDocStandards } from '#iso/names'
-import { me } from '#iso/page'
 
 interface ArchiveOptions {
   isSignatureBackup?: boolean
@@ -37,7 +36,7 @@ export const archivedVersion = (
   isSignatureBackup,
   signRole,
   createdAt: serverTimestamp(),
-  createdBy: me(),
+  createdBy: me.id,
 })
 
 export async function archiveCurrentVersion(document?: IsoDocument, changeNote = '', options: ArchiveOptions = {}) {
@@ -46,12 +45,12 @@ export async function archiveCurrentVersion(document?: IsoDocument, changeNote =
 
 /** Completes an entry of the history with who acts, and when. */
 export function _enrichAuditEntry(entry: Omit<IsoStep, 'timestamp'> & { timestamp?: unknown }) {
-  const { hoTen, name, department, email } = modules.userData ?? {}
+  const { hoTen, name, department, email } = me.record ?? {}
   const fromDept = entry.fromDept ?? getDeptName(department)
   const fromEmail = entry.fromEmail ?? email
   return {
     ...entry,
-    fromUid: entry.fromUid ?? me(),
+    fromUid: entry.fromUid ?? me.id,
     fromName: entry.fromName ?? _cleanPersonName(hoTen || name),
     ...(fromDept && { fromDept }),
     ...(fromEmail && { fromEmail }),

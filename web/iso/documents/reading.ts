@@ -1,15 +1,16 @@
 // People confirm that they have read and understood the documents in force.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, readOnly, whenAllListed } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, readOnly, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { lineIsAway } from '#utils/line'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
@@ -23,17 +24,17 @@ const knowsOwn = () => loaded.has('acks') || (!readAcks.full && lineIsAway())
 export const isUnread = (document: IsoDocument) =>
   !readOnly() &&
   knowsOwn() &&
-  mustRead(document, modules.userData?.department) &&
-  !_hasUserRead(document.id, me(), revisionRead(document))
+  mustRead(document, me.record?.department) &&
+  !_hasUserRead(document.id, me.id, revisionRead(document))
 /** Over all documents and everybody's confirmations: once for the bell, the tabs and what they show. */
 export const unreadDocs = reckoned(
   [allDocs, allReadAcks],
-  () => [me(), modules.userData?.department, readOnly(), knowsOwn()],
+  () => [me.id, me.record?.department, readOnly(), knowsOwn()],
   () => {
     if (readOnly() || !knowsOwn()) return []
-    const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
-    const department = modules.userData?.department
-    return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))
+    const read = new Set(allReadAcks.filter(({ userId }) => userId === me.id).map(({ id }) => id))
+    const department = me.record?.department
+    return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me.id)))
   },
 )
 
@@ -59,13 +60,13 @@ const _docReadPct = (document: IsoDocument) => {
 
 const store = (documents: readonly IsoDocument[]) =>
   inBatches(db, documents, (batch, document) =>
-    batch.set(doc(db, ISO_READ_ACKS, ackId(document, me())), {
+    batch.set(doc(db, ISO_READ_ACKS, ackId(document, me.id)), {
       documentId: document.id,
       docCode: document.docCode ?? '',
       version: revisionRead(document),
-      userId: me(),
-      userName: getPersonName(me()),
-      department: modules.userData?.department ?? '',
+      userId: me.id,
+      userName: getPersonName(me.id),
+      department: me.record?.department ?? '',
       readAt: serverTimestamp(),
     }),
   )
@@ -87,12 +88,12 @@ export async function ackReadDocument(id: string) {
 }
 
 export async function ackReadAll() {
-  const shown = new Set(unreadDocs().map((document) => ackId(document, me())))
+  const shown = new Set(unreadDocs().map((document) => ackId(document, me.id)))
   await whenAllListed()
   const unread = unreadDocs()
   if (!unread.length) return showToast('Không còn tài liệu nào cần xác nhận', 'info')
   // What was issued or revised since the list was drawn nobody has read yet.
-  const documents = unread.filter((document) => shown.has(ackId(document, me())))
+  const documents = unread.filter((document) => shown.has(ackId(document, me.id)))
   const news = unread.length - documents.length
   if (news) showToast(`${news} tài liệu vừa ban hành hoặc soát xét: đọc rồi xác nhận sau.`, 'warning')
   if (!documents.length) return

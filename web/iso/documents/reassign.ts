@@ -5,10 +5,11 @@ import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDeptName, getPersonName } from '#iso/names'
-import { docOf, me } from '#iso/page'
+import { docOf } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { ISO_DOCUMENTS } from '#records/iso-documents'
 import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { noteStep } from './history'
 
@@ -59,7 +60,7 @@ export function openReassignDoc(id: string) {
           ...(next.department !== before.department && { department: next.department }),
           ...(next.owner !== before.owner && { owner: next.owner }),
         }
-        batch.update(doc(db, ISO_DOCUMENTS, id), { ...changes, updatedAt: serverTimestamp(), updatedBy: me() })
+        batch.update(doc(db, ISO_DOCUMENTS, id), { ...changes, updatedAt: serverTimestamp(), updatedBy: me.id })
         const name = (text: string) => text || '—'
         const departments = `${name(getDeptName(before.department))} → ${name(getDeptName(next.department))}`
         const owners = `${name(getPersonName(before.owner))} → ${name(getPersonName(next.owner))}`

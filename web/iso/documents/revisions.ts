@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -10,7 +11,7 @@ import { uploadZone } from '#components/upload-zone'
 import { STATUS_LABELS } from '#iso/constants'
 import { getDocStandards } from '#iso/names'
 import { openDocDetail } from '#iso/operations'
-import { allDocs, docOf, hasIsoRole, me, whenListed } from '#iso/page'
+import { allDocs, docOf, hasIsoRole, whenListed } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
 import {
   collection,
@@ -35,10 +36,10 @@ import { mayAddHistory, mayDelete, mayRevise } from './core/workflow'
 import { _validateSoftFile, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
 import { archivedVersion, noteStep } from './history'
 
-const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
+const actor = () => ({ uid: me.id, isAdmin: modules.isAdmin })
 export const _canStartRevision = (document: IsoDocument) => mayRevise(document, actor(), hasIsoRole('iso_owner'))
 export const canAddHistory = (document: IsoDocument) =>
-  mayAddHistory(document, actor(), hasIsoRole('iso_owner'), modules.userData?.department)
+  mayAddHistory(document, actor(), hasIsoRole('iso_owner'), me.record?.department)
 export const _pendingRevisionOf = (id: string) => revisionInProgress(allDocs, id)
 
 interface VersionForm {
@@ -175,10 +176,10 @@ export async function startRevision(document: IsoDocument, form: VersionForm) {
       effectiveDate: form.from,
       status: 'draft',
       createdAt: serverTimestamp(),
-      createdBy: me(),
-      drafterUid: me(),
+      createdBy: me.id,
+      drafterUid: me.id,
       updatedAt: serverTimestamp(),
-      updatedBy: me(),
+      updatedBy: me.id,
     })
     const comment = `Soát xét lần ${version}${form.note.trim() && `: ${form.note.trim()}`}`
     noteStep(transaction, { documentId: document.id, step: 'revision_started', toUid: null, comment })
@@ -242,7 +243,7 @@ export async function markExpired(id: string) {
       const now = (await transaction.get(place)).data() as IsoDocument | undefined
       if (now?.status !== 'active') throw new Error('Tài liệu không còn hiệu lực')
       transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion({ ...now, id }, note))
-      transaction.update(place, { status: 'expired', updatedAt: serverTimestamp(), updatedBy: me() })
+      transaction.update(place, { status: 'expired', updatedAt: serverTimestamp(), updatedBy: me.id })
       noteStep(transaction, { documentId: id, step: 'mark_expired', toUid: null, comment: note })
     })
   } catch (error) {

@@ -7,10 +7,11 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, me, personOf, readOnly } from '#iso/page'
+import { docOf, personOf, readOnly } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step, turnOf } from './core/workflow'
@@ -137,7 +138,7 @@ export function renderWorkflowActions(
   none: unknown = html`<span class="text-secondary">—</span>`,
 ) {
   if (readOnly()) return none
-  const actor = { uid: me(), isAdmin: modules.isAdmin }
+  const actor = { uid: me.id, isAdmin: modules.isAdmin }
   const steps = buttons.filter(([step]) => mayTake(step, document, actor))
   const roles = _canRevokeRoles(document, actor)
   if (!steps.length && !roles.length) return none

@@ -20,8 +20,9 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { docOf, me } from '#iso/page'
+import { docOf } from '#iso/page'
 import {
   type Signer,
   isAsShown,
@@ -44,8 +45,8 @@ export const signerOf = (document: Partial<IsoDocument>, step: Step) =>
 const at = (id: string) => doc(db, ISO_DOCUMENTS, id)
 /** Everything that earlier rounds of review and approval have left. */
 export const forgetRound = () => Object.fromEntries(ROUND_FIELDS.map((name) => [name, deleteField()]))
-const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
-const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
+const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
+const actor = () => ({ uid: me.id, isAdmin: modules.isAdmin })
 
 async function stored(transaction: Transaction, id: string, missing = 'Không tìm thấy tài liệu') {
   const snapshot = await transaction.get(at(id))
@@ -149,7 +150,7 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '', 
     check(step, now, to)
     if (shown && !isAsShown(shown, now))
       throw new Error('Tài liệu vừa thay đổi. Đóng hộp này và xem lại bản mới nhất trước khi quyết định.')
-    const approval = { approvedBy: me(), approvedAt: serverTimestamp() } as unknown as Partial<IsoDocument>
+    const approval = { approvedBy: me.id, approvedAt: serverTimestamp() } as unknown as Partial<IsoDocument>
     if (step === 'approve' && now.revisionOfDocId) await merge(transaction, now, approval)
     else {
       const places: Record<Step, object> = {
@@ -221,7 +222,7 @@ export async function takeSignedStep(shown: IsoDocument, role: Signer, file: Sig
       throw new Error('Tài liệu đã thay đổi trong lúc chờ ký. Đóng và mở lại để ký bản mới nhất.')
     check(step, now, to)
     const pdf = { pdfUrl, pdfPath, pdfSize, pdfFileName: `${now.docCode || 'document'}_signed.pdf` }
-    const [who, when] = [me(), serverTimestamp()]
+    const [who, when] = [me.id, serverTimestamp()]
     if (role === 'approver') {
       const approval = { ...pdf, approvedBy: who, approvedAt: when, digitalSignature: sigMeta }
       if (now.revisionOfDocId) await merge(transaction, now, approval as unknown as Partial<IsoDocument>)

@@ -7,7 +7,7 @@ import { annexList } from './annex-list'
 import { newForm } from './form'
 
 test('who deletes an annex to put a new one in its place reads what becomes of its records', async () => {
-  publish({ userData: { id: 'an' } })
+  publish({ currentUser: { id: 'an' } })
   const form = newForm()
   form.annexes.push({ id: 'a', code: 'BM-05', name: 'Sổ nhiệt độ', recordCycle: 'monthly' })
   allRecords.push({ id: 'r', documentId: 'd', attachmentId: 'a' }, { id: 's', documentId: 'd', attachmentId: 'b' })

@@ -5,7 +5,7 @@ import { getDocStandards } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import { collection, db, doc } from '#utils/db'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { ISO_DOCUMENTS } from '#records/iso-documents'
 
 export type Mode = 'draft' | 'submit' | 'direct'
@@ -46,7 +46,7 @@ export interface DocForm {
 }
 
 export function newForm(): DocForm {
-  const { id, department = '' } = modules.userData!
+  const { id, department = '' } = me.record!
   return {
     id: doc(collection(db, ISO_DOCUMENTS)).id,
     docCode: '',

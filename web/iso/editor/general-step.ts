@@ -17,7 +17,7 @@ import { allDocs, allPersonnel, whenAllListed } from '#iso/page'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
 import { DOCUMENT_HELD } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import type { DocForm } from './form'
 import { field, radio, setText, text, ticks } from './fields'
 import { presetReviewer } from './sending-step'
@@ -59,7 +59,7 @@ function departmentField(form: DocForm) {
       placeholder: '— Chọn phòng ban —',
     })
   const own = form.department
-    ? `${getDeptName(form.department)}${form.department === modules.userData?.department ? ' [phòng ban của bạn]' : ''}`
+    ? `${getDeptName(form.department)}${form.department === me.record?.department ? ' [phòng ban của bạn]' : ''}`
     : '⚠️ Bạn chưa được gán phòng ban — liên hệ admin'
   return html`<select class="form-select" id="docDept" disabled>
     <option>${own}</option>

@@ -11,7 +11,7 @@ import { saveDocument } from './save'
 const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
 const start = async (documents: Record<string, object> = {}) => {
   const backend = await withBackend({ 'categoryPersonnel/binh': { username: 'binh' }, ...documents }, { as: low })
-  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
   allDocs.length = 0
   const doc = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const steps = (id: string) =>

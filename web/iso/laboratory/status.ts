@@ -1,7 +1,7 @@
 // The state of the laboratory's system, read from its registers when it is asked for and kept for some minutes.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { me } from '#iso/page'
 import { AUDIT_ROUNDS, EVALUATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CHEMICALS, COMPLAINTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
@@ -93,7 +93,7 @@ export function loadLab17025Status(force = false): Promise<LabStatus | undefined
 
 /** For views: the first reading, and one that failed again after a pause. */
 export function loadOnce() {
-  if (!status && !_labLoading && me() && Date.now() - failedAt > PAUSE) void loadLab17025Status()
+  if (!status && !_labLoading && me.id && Date.now() - failedAt > PAUSE) void loadLab17025Status()
 }
 
 publish({ loadLab17025Status })

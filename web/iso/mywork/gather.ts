@@ -21,7 +21,6 @@ import {
   allRecords,
   isOwner,
   loaded,
-  me,
   personOf,
   readOnly,
 } from '#iso/page'
@@ -31,6 +30,7 @@ import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
@@ -96,27 +96,27 @@ function ofDocument(
   })
   const revision = revisionOfDocId ? `Bản soát xét lần ${currentVersion}` : ''
   const { act, admin } = work
-  if (status === 'review' && pendingFor === me()) {
+  if (status === 'review' && pendingFor === me.id) {
     const drafter = `Người soạn: ${getPersonName(document.drafterUid || document.createdBy)}`
     act.push(
       item({ icon: '👀', color: INFO, label: 'Chờ bạn xem xét', meta: [drafter, revision], sort: 0, btn: 'Xem xét' }),
     )
-  } else if (status === 'approved' && pendingFor === me()) {
+  } else if (status === 'approved' && pendingFor === me.id) {
     const meta = [`Đã xem xét: ${getPersonName(document.reviewerUid)}`, revision]
     act.push(item({ icon: '✅', color: OK, label: 'Chờ bạn phê duyệt', meta, sort: 0, btn: 'Phê duyệt' }))
-  } else if (status === 'rejected' && isDrafter(document, me()))
+  } else if (status === 'rejected' && isDrafter(document, me.id))
     act.push(
       item({ icon: '↩️', color: BAD, label: 'Bị trả về — sửa rồi gửi lại', meta: [revision], sort: 1, btn: 'Sửa' }),
     )
-  else if (status === 'draft' && isDrafter(document, me()))
+  else if (status === 'draft' && isDrafter(document, me.id))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
   if (waitsInVain(turnOf(document))) admin.push(item({ ...IN_VAIN, meta: [getPersonName(turnOf(document)), revision] }))
-  if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
+  if (status !== 'active' || !(document.owner === me.id || modules.isAdmin)) return
   const review = reviewOf(document)
   if (review > soon) return // most of thousands: as texts, which need no reckoning
   const days = daysTo(review, day)
   if (days === undefined) return
-  if (document.owner === me() && !revised.has(id))
+  if (document.owner === me.id && !revised.has(id))
     act.push(
       item({
         icon: '🔁',
@@ -168,7 +168,7 @@ function* ofRecords({ rec, admin }: Work, day: string) {
         })
       continue
     }
-    if (filledBy !== me() && createdBy !== me()) continue
+    if (filledBy !== me.id && createdBy !== me.id) continue
     const days = daysTo(keptUntil(record), day)
     if (days === undefined || days > BEFORE || days < -AFTER) continue
     rec.push({
@@ -199,7 +199,7 @@ function ofNonconformities({ ncr, admin }: Work, day: string) {
     }
     if (!isLaboratory(one) && waitsInVain(one.assigneeUid))
       admin.push({ ...item, ...IN_VAIN, meta: [getPersonName(one.assigneeUid)] })
-    if (!me() || one.assigneeUid !== me()) continue
+    if (!me.id || one.assigneeUid !== me.id) continue
     ncr.push({
       ...item,
       icon: '⚠️',
@@ -212,8 +212,8 @@ function ofNonconformities({ ncr, admin }: Work, day: string) {
 }
 
 const myAudits = () =>
-  allAuditPlans.filter(({ status, auditorUid }) => status !== 'completed' && !!me() && auditorUid === me())
-const holdsAnswers = ({ id }: { id: string }) => !!deviceText(unsentKey(me(), id))
+  allAuditPlans.filter(({ status, auditorUid }) => status !== 'completed' && !!me.id && auditorUid === me.id)
+const holdsAnswers = ({ id }: { id: string }) => !!deviceText(unsentKey(me.id, id))
 
 function ofAudits({ audit, admin }: Work, day: string) {
   for (const { name, status, auditorUid, plannedDate } of allAuditPlans)
@@ -305,7 +305,7 @@ export function gatherMyWork(day = today()): Work {
 export const myWork = reckonedInTurns(
   [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
   () => {
-    const who = [modules.userData, modules.isAdmin, isOwner(), readOnly()]
+    const who = [me.record, modules.isAdmin, isOwner(), readOnly()]
     return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
   },
   () => gather(today()),

@@ -10,6 +10,7 @@ import { _cleanPersonName } from '#iso/names'
 import { GATHERED, lostLists } from '#iso/lost-lists'
 import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
 import { allDocs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { countOf, myWork, type Work, type WorkItem } from './gather'
 
@@ -130,7 +131,7 @@ export function view() {
   const work = myWork()
   const total = countOf(work)
   const known = !!work && isKnown(...GATHERED)
-  const { hoTen, name } = modules.userData ?? {}
+  const { hoTen, name } = me.record ?? {}
   const person = _cleanPersonName(hoTen || name)
   const offered = sections.filter((one) => !one.for || one.for())
   return html`<div id="myWorkContainer" class="d-grid gap-3">

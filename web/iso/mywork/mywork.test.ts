@@ -9,7 +9,7 @@ import { dueTag } from './core/due'
 import { gatherMyWork } from './gather'
 
 const day = '2026-12-31'
-const as = (isAdmin: boolean) => publish({ userData: { id: 'an', department: 'kt' }, isAdmin })
+const as = (isAdmin: boolean) => publish({ currentUser: { id: 'an', department: 'kt' }, isAdmin })
 
 test.each([
   [-3, 'Quá hạn 3 ngày'],

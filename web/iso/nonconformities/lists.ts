@@ -5,10 +5,11 @@ import { choices } from '#components/choices'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { getDoerName, getPersonName } from '#iso/names'
-import { allNCRs, failed, loaded, me, readOnly } from '#iso/page'
+import { allNCRs, failed, loaded, readOnly } from '#iso/page'
 import { subscribeNCRs } from '#iso/mirrors'
 import type { Nonconformity } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { _ncrOverdue, chosenNcrs, deadlineOf, isLaboratory, type NcrFilter, openNcrs, statusOf } from './core/register'
 import { labChip, NCR_STATUS_LABELS, severityChip, stageText } from './labels'
 import { openNCRModal } from './ncr-dialog'
@@ -70,7 +71,7 @@ function _renderNcrRows() {
   const wait = unknown()
   if (wait) return html`<div class="card">${wait}</div>`
   const day = today()
-  const shown = chosenNcrs(allNCRs, _ncrFilter, { day, uid: me(), nameOf: getPersonName })
+  const shown = chosenNcrs(allNCRs, _ncrFilter, { day, uid: me.id, nameOf: getPersonName })
   return html`<p class="text-secondary mb-0">
       Hiển thị ${shown.length} · đang mở ${openNcrs(allNCRs).length} / tổng ${allNCRs.length}
     </p>

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
@@ -11,7 +12,7 @@ import { searchSelect } from '#components/select'
 import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { isOwner, me, ncrOf, readOnly } from '#iso/page'
+import { isOwner, ncrOf, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { NCR_HELD, type Nonconformity } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
@@ -95,7 +96,7 @@ const rows: Partial<Record<Field, number>> = {
 
 function field(form: Form, name: Field, look = 'col-12') {
   const { values, ncr } = form
-  const edits = form.edits && (!ncr || mayChangeField(ncr, name, me(), isOwner()))
+  const edits = form.edits && (!ncr || mayChangeField(ncr, name, me.id, isOwner()))
   const set = (value: string) => {
     values[name] = value
     redraw()
@@ -247,7 +248,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     source: found?.source,
     values: { ...shown },
     shown,
-    edits: !readOnly() && (!ncr || mayChange(ncr, me(), isOwner())),
+    edits: !readOnly() && (!ncr || mayChange(ncr, me.id, isOwner())),
   }
   const typed = {
     name: `iso-ncr/${id || form.source?.sourcePlanId || ''}/${form.source?.sourceItemIdx ?? ''}`,

@@ -1,5 +1,5 @@
 // Stores nonconformities of the management system: new ones with their number, changes, and steps with their history.
-import { me, isOwner } from '#iso/page'
+import { isOwner } from '#iso/page'
 import type { AuditPlan, NcrStep, Nonconformity } from '#records/iso-audits'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
@@ -16,6 +16,7 @@ import {
 } from '#utils/db'
 import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
+import { me } from '#utils/me'
 import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
 export type Field = keyof typeof FIELD_LABELS
@@ -32,7 +33,7 @@ export interface Source {
   sourceItemIdx: number
 }
 
-const entry = (action: string, note = ''): NcrStep => ({ at: thisMoment().toISOString(), action, by: me(), note })
+const entry = (action: string, note = ''): NcrStep => ({ at: thisMoment().toISOString(), action, by: me.id, note })
 
 const lost = lostRows<Nonconformity>(ISO_NCRS)
 
@@ -76,7 +77,7 @@ async function storeNew(id: string, ncrCode: string, values: Values, source?: So
       effectiveness: '',
       history: [entry('create')],
       createdAt: serverTimestamp(),
-      createdBy: me(),
+      createdBy: me.id,
       updatedAt: serverTimestamp(),
     })
     return ncrCode
@@ -90,7 +91,7 @@ const conclusions: Partial<Record<Step['action'], () => object>> = {
 }
 const concluded = (effectiveness: string) => ({
   effectiveness,
-  verifiedBy: me(),
+  verifiedBy: me.id,
   verifiedAtStr: today(),
   verifiedAt: serverTimestamp(),
 })
@@ -104,7 +105,7 @@ export async function changeNcr(id: string, values: Values, shown: Values, step?
   await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place)).data() as Nonconformity | undefined
     if (!now) throw new Error('Phiếu này vừa bị xoá ở nơi khác.')
-    if (!mayChange(now, me(), isOwner())) throw new Error('Phiếu đã đóng, hoặc bạn không phụ trách phiếu này.')
+    if (!mayChange(now, me.id, isOwner())) throw new Error('Phiếu đã đóng, hoặc bạn không phụ trách phiếu này.')
     if (step && statusOf(now) !== step.from) throw new Error('Phiếu vừa được chuyển bước ở nơi khác.')
     const stored = valuesOf(now)
     const changed = fields.filter((name) => values[name] !== shown[name])

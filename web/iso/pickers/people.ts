@@ -1,9 +1,10 @@
 // People and departments as the forms of the management system offer them.
 import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
-import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
+import { allDepartments, allPersonnel, hasIsoRole } from '#iso/page'
 import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { toldApart } from '#utils/namesakes'
 import { byText } from '#utils/text'
@@ -39,7 +40,7 @@ function makePeople(department: string, keep: string): Item[] {
   const shown = toldApart(allPersonnel, (one) => ({ name: personLabel(one), code: one.employeeCode || one.code }))
   const item = (person: (typeof allPersonnel)[number]): Item => ({
     value: person.id,
-    text: `${shown(person)}${person.id === me() ? ' [chính tôi]' : ''}${inVain(person)}`,
+    text: `${shown(person)}${person.id === me.id ? ' [chính tôi]' : ''}${inVain(person)}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
   const offered = allPersonnel.filter((one) => canAct(one) && (!department || one.department === department))

@@ -1,9 +1,10 @@
 // What is done with folders: made, named, moved, deleted, filled. A refusal is an error with words for the person.
 import { noteStep } from '#iso/documents/history'
 import { getDeptName, getDocLevel } from '#iso/names'
-import { allDocs, allFolders, hasIsoRole, loaded, me, readOnly } from '#iso/page'
+import { allDocs, allFolders, hasIsoRole, loaded, readOnly } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_FOLDERS, type IsoDocument, type IsoFolder } from '#records/iso-documents'
 import { collection, db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import {
   type Branch,
@@ -24,7 +25,7 @@ import {
 
 const person = () => ({
   everywhere: !!modules.isAdmin || hasIsoRole('iso_owner'),
-  department: modules.userData?.department,
+  department: me.record?.department,
 })
 export const mayArrangeBranch = (deptKey: string) => !readOnly() && mayArrange(deptKey, person())
 export const mayFile = ({ department }: IsoDocument) => !readOnly() && mayArrange(department, person())
@@ -50,13 +51,13 @@ function refuse(why: string): never {
 function known() {
   if (!loaded.has('folders') || !loaded.has('docs')) refuse('Danh sách thư mục chưa tải xong, thử lại sau')
 }
-const stamp = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+const stamp = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 const newFolder = ({ level, deptKey }: Branch, parentId: string, name: string) => ({
   name,
   level,
   deptKey,
   parentId,
-  createdBy: me(),
+  createdBy: me.id,
   createdAt: serverTimestamp(),
   updatedAt: serverTimestamp(),
 })

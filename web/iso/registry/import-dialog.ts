@@ -1,6 +1,7 @@
 // The register of documents filled from a spreadsheet: a template, a look at the rows, then one document for each.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { isPartMissing, reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -10,7 +11,7 @@ import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName } from '#iso/names'
-import { allDepartments, allDocs, loaded, me, personOf } from '#iso/page'
+import { allDepartments, allDocs, loaded, personOf } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
@@ -67,7 +68,7 @@ async function store(entry: Omit<IsoDocument, 'id'>) {
   if (allDocs.some(({ docCode }) => codeOf(docCode) === entry.docCode)) return false
   const all = collection(db, ISO_DOCUMENTS)
   const place = doc(all, await freeId(entry.docCode))
-  const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me(), updatedBy: me() }
+  const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me.id, updatedBy: me.id }
   return runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as IsoDocument | undefined
     if (stored?.docCode === entry.docCode) return false

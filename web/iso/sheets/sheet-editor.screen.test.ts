@@ -25,7 +25,7 @@ test('who fills in a workbook hears that its code has gone to a colleague meanwh
     attachments: [{ id: 'a', code: 'BM-06', name: 'Phiếu', ...file }],
   }
   const { documents } = await withBackend({ 'isoDocuments/d': doc }, { as: { uid: 'an', role: 'user' } })
-  publish({ userData: { id: 'an' } })
+  publish({ currentUser: { id: 'an' } })
   // An earlier file may have left a document with this id.
   allDocs.splice(0, Infinity, doc)
   allRecords.length = 0

@@ -1,5 +1,4 @@
 // The person's own signature and the signing settings, followed while the page is open.
-import { me } from '#iso/page'
 import { redraw } from '#components/screens'
 import {
   currentEndpoint,
@@ -11,6 +10,7 @@ import {
   type UserSignature,
 } from '#records/signing'
 import { db, doc, getDoc, onSnapshot } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 
@@ -19,7 +19,7 @@ publish({ userSignatureData: null, signerIdentity: {} })
 export const signingSettings = { problem: '' }
 
 export function subscribeUserSignature() {
-  const uid = me()
+  const uid = me.id
   if (!uid) return
   modules.unsubUserSig?.()
   getDoc(doc(db, SIGNER_IDENTITY, uid)).then(

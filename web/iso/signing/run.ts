@@ -1,5 +1,6 @@
 // One signature, from the request to the signing service until the signed file lies in our store; then the document goes on.
 import { download } from '#utils/download'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { isAsShown, type Signer } from '#iso/documents/core/signatures'
@@ -7,7 +8,6 @@ import { mayApproveFor } from '#iso/documents/core/workflow'
 import { storeFile } from '#iso/documents/files'
 import { carries, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import { getPersonName } from '#iso/names'
-import { me } from '#iso/page'
 import { addressOf } from '#iso/viewers/stored-file'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { bareSignature, SIGNER_IDENTITY, signingPurpose, USER_SIGNATURES, type UserSignature } from '#records/signing'
@@ -32,7 +32,7 @@ const _urlToBase64 = async (address: string) => fileToBase64(await download(addr
 async function ownSignature() {
   const own =
     modules.userSignatureData ??
-    ((await getDocFromServer(doc(db, USER_SIGNATURES, me()))).data() as UserSignature | undefined)
+    ((await getDocFromServer(doc(db, USER_SIGNATURES, me.id))).data() as UserSignature | undefined)
   const picture = bareSignature(own)
   if (picture) return picture
   openUserSignatureModal()
@@ -47,7 +47,7 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   const imageBase64 = await ownSignature()
   const isKnown = () => !!(identity().phone && identity().email)
   // The page's start may have failed to read it: nobody types anew what he has registered.
-  if (!isKnown()) publish({ signerIdentity: (await getDocFromServer(doc(db, SIGNER_IDENTITY, me()))).data() ?? {} })
+  if (!isKnown()) publish({ signerIdentity: (await getDocFromServer(doc(db, SIGNER_IDENTITY, me.id))).data() ?? {} })
   if (!isKnown() && !(await editSignerIdentity())) throw new Error('Cần số điện thoại và email đã đăng ký ký số.')
   const { phone, email } = identity()
   const now = (await getDocFromServer(doc(db, ISO_DOCUMENTS, shown.id))).data() as IsoDocument | undefined
@@ -56,7 +56,7 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   const pdfKB = Math.round(pdf.size / 1024)
   SignTimer.begin({ docCode: shown.docCode, flowType: role, pdfKB, guiBang: 'địa chỉ tệp' })
   tell(context, 'Đang gửi tài liệu đi ký…')
-  const soCccd = await cardNumber(me())
+  const soCccd = await cardNumber(me.id)
   const name = shown.docCode || 'document'
   const answer = await KySo.guiKy(config, {
     vaiTro: role === 'drafter' ? 'tao' : 'duyet',
@@ -105,7 +105,7 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   const file = new File([signed], `${name}_signed.pdf`, { type: 'application/pdf' })
   const { url, path } = await storeFile(file, `iso/${shown.id}`)
   SignTimer.mark('Lưu file vào hệ thống')
-  const sigMeta = { signedBy: me(), signedAt: thisMoment().toISOString(), jobId }
+  const sigMeta = { signedBy: me.id, signedAt: thisMoment().toISOString(), jobId }
   return { pdfUrl: url, pdfPath: path, pdfSize: file.size, sigMeta, data: answer }
 }
 
@@ -189,7 +189,7 @@ export async function finalizeReviewerSubmit() {
   const context = modules.signCtx
   if (!context?.signedResult) return
   if (!context.to) return showToast('Vui lòng chọn người phê duyệt', 'error')
-  if (!mayApproveFor(context.doc, context.to, { uid: me(), isAdmin: modules.isAdmin }))
+  if (!mayApproveFor(context.doc, context.to, { uid: me.id, isAdmin: modules.isAdmin }))
     return showToast('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)', 'error')
   await submit('reviewer', again(PASS))
 }

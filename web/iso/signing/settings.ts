@@ -1,9 +1,9 @@
 // The administrators' settings of the signing service. Its credentials are on the server and never come here.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { me } from '#iso/page'
 import { SIGNING_SETTINGS } from '#records/signing'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -14,7 +14,7 @@ export async function saveApiConfig(typedName: string, typedAddress: string) {
   const clientUsername = typedName.trim()
   if (!clientUsername) throw new Error('Vui lòng nhập Client Username')
   const endpoint = typedAddress.trim() || settings.signingAddress
-  const next = { apiKey: '', clientUsername, clientPassword: '', endpoint, useProxy: true, updatedBy: me() }
+  const next = { apiKey: '', clientUsername, clientPassword: '', endpoint, useProxy: true, updatedBy: me.id }
   try {
     await setDoc(doc(db, SIGNING_SETTINGS), { ...next, updatedAt: serverTimestamp() })
   } catch (error) {

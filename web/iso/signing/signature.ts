@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { me } from '#iso/page'
 import { pictureUrl, SIGNER_IDENTITY, signatureImage, USER_SIGNATURES } from '#records/signing'
 import { chooseFiles } from '#utils/attachments'
 import { db, deleteDoc, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -17,8 +17,8 @@ import { signatureProblem, storeSignature } from '#utils/signer'
 
 // ---- how the service knows the person
 
-const phoneKey = () => `iso_signing_phone_${me()}`
-const emailKey = () => `iso_signing_email_${me()}`
+const phoneKey = () => `iso_signing_phone_${me.id}`
+const emailKey = () => `iso_signing_email_${me.id}`
 
 /** Devices remember it from before there was a record. */
 export const identity = () => ({
@@ -64,7 +64,7 @@ export function editSignerIdentity() {
           if (!next.phone || !next.email) throw new Error('Cần nhập đủ SĐT và email')
           try {
             const record = { ...next, updatedAt: serverTimestamp() }
-            await setDoc(doc(db, SIGNER_IDENTITY, me()), record, { merge: true })
+            await setDoc(doc(db, SIGNER_IDENTITY, me.id), record, { merge: true })
           } catch (error) {
             throw new Error(`Lỗi lưu: ${reasonOf(error)}`, { cause: error })
           }
@@ -82,7 +82,7 @@ export function editSignerIdentity() {
 export async function forgetIdentity() {
   keepIdentity('', '')
   const none = { phone: deleteField(), email: deleteField(), updatedAt: serverTimestamp() }
-  await setDoc(doc(db, SIGNER_IDENTITY, me()), none, { merge: true }).catch((error: unknown) =>
+  await setDoc(doc(db, SIGNER_IDENTITY, me.id), none, { merge: true }).catch((error: unknown) =>
     console.error('isoSignerIdentity error:', error),
   )
 }
@@ -105,14 +105,14 @@ export async function onPickUserSignature(event: { target: unknown }) {
   const problem = signatureProblem(file)
   if (problem === 'type') return showToast('Chỉ chấp nhận PNG hoặc JPG', 'error')
   if (problem) return showToast('File chữ ký không được lớn hơn 1MB', 'error')
-  const { hoTen, name = '' } = modules.userData ?? {}
+  const { hoTen, name = '' } = me.record ?? {}
   const progress = (share: number) => {
     sent = share
     redraw()
   }
   progress(0)
   try {
-    await storeSignature(file, { uid: me(), userName: hoTen || name, progress })
+    await storeSignature(file, { uid: me.id, userName: hoTen || name, progress })
     showToast('✅ Đã cập nhật chữ ký cá nhân', 'success')
   } catch (error) {
     showToast(`Lỗi upload chữ ký: ${reasonOf(error)}`, 'error')
@@ -130,7 +130,7 @@ export async function removeUserSignature() {
   const path = modules.userSignatureData?.signaturePath
   if (path) await deleteObject(fileAt(path)).catch((error: unknown) => console.warn('[signature]', error))
   try {
-    await deleteDoc(doc(db, USER_SIGNATURES, me()))
+    await deleteDoc(doc(db, USER_SIGNATURES, me.id))
   } catch (error) {
     showToast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
     return false

@@ -75,7 +75,7 @@ const waiting: Omit<IsoDocument, 'id'> = {
 }
 async function start(documents: Record<string, object>) {
   const backend = await withBackend({ 'categoryPersonnel/chi': { username: 'chi' }, ...documents }, { as: low })
-  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
   const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
   /** "a reviewer" */

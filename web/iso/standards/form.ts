@@ -1,12 +1,13 @@
 // An entry of the register of outside standards: its form with the PDF copy, and its deletion.
 import { html } from 'lit-html'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { formatFileSize, sanitizeFileName } from '#iso/documents/files'
-import { allExternalStandards, isOwner, me, readOnly } from '#iso/page'
+import { allExternalStandards, isOwner, readOnly } from '#iso/page'
 import {
   EXTERNAL_STANDARDS,
   type ExternalStandard,
@@ -35,7 +36,7 @@ export const mayKeepStandards = () => isOwner() && !readOnly()
 
 async function store(pdf: File, id: string) {
   const place = ref(storage, `${STANDARD_FILES}/${id}/${sanitizeFileName(pdf.name)}`)
-  await uploadBytes(place, pdf, { contentType: 'application/pdf', customMetadata: { by: me() } })
+  await uploadBytes(place, pdf, { contentType: 'application/pdf', customMetadata: { by: me.id } })
   return { pdfUrl: await getDownloadURL(place), pdfPath: place.fullPath, pdfFileName: pdf.name, pdfSize: pdf.size }
 }
 
@@ -66,11 +67,11 @@ export async function saveExternalStandard({ id, isNew, before, values, pdf }: S
     // Somebody else may just have entered it.
     const same = await getDocsFromServer(query(collection(db, EXTERNAL_STANDARDS), where('code', '==', next.code)))
     if (same.docs.some((one) => one.id !== id)) throw exists()
-    const traces = { updatedAt: serverTimestamp(), updatedBy: me() }
+    const traces = { updatedAt: serverTimestamp(), updatedBy: me.id }
     // The copy goes first: an entry never waits for a file that did not arrive.
     const copy = pdf && (await store(pdf, id))
     const place = doc(db, EXTERNAL_STANDARDS, id)
-    if (isNew) await setDoc(place, { ...next, ...copy, ...traces, createdAt: serverTimestamp(), createdBy: me() })
+    if (isNew) await setDoc(place, { ...next, ...copy, ...traces, createdAt: serverTimestamp(), createdBy: me.id })
     else {
       const changes = Object.fromEntries(
         fields.filter((name) => next[name] !== shown[name]).map((name) => [name, next[name]]),

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
-import { isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'
+import { isAdmin, page, readOnly } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
@@ -43,7 +44,7 @@ const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }>
 }
 const LOOKS = { in_progress: 'k-st info', pending_approval: 'k-st warn', approved: 'k-st ok' }
 
-const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!!me() && owner === me()))
+const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!!me.id && owner === me.id))
 /** What was approved once, only the administrators delete. */
 const mayDeleteCase = ({ createdBy, approvedBy }: Pick<AssessmentCase, 'createdBy' | 'approvedBy'>) =>
   mayDelete(createdBy) && (isAdmin() || !approvedBy)
@@ -296,7 +297,7 @@ export async function approveCaseStatus(id: string) {
       const stored = await transaction.get(ref)
       if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
       if (seen !== undefined && stored.get('totalRounds') !== seen) return false
-      transaction.update(ref, { status: 'approved', approvedAt: serverTimestamp(), approvedBy: me() })
+      transaction.update(ref, { status: 'approved', approvedAt: serverTimestamp(), approvedBy: me.id })
       return true
     })
     if (approved) showToast('Đã đánh dấu đạt chuẩn', 'success')

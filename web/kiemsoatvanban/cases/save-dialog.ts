@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
-import { me, page } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import type { AssessmentCase } from '#records/assessments'
 import { showDay } from '#utils/dates'
@@ -127,7 +128,7 @@ export async function confirmSaveToCase() {
     showToast(message, 'warning')
     return false
   }
-  if (!me() || !page.currentAnalysis) return refuse('Chưa có kết quả để lưu')
+  if (!me.id || !page.currentAnalysis) return refuse('Chưa có kết quả để lưu')
   const name = typed('newCaseName')
   if (option === 'new' && !name) return refuse('Vui lòng nhập tên hồ sơ')
   if (option === 'existing' && !chosen) return refuse('Vui lòng chọn hồ sơ')

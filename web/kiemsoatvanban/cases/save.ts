@@ -1,6 +1,6 @@
 // Stores analyses, and files them into cases as numbered rounds.
 import { redraw } from '#components/screens'
-import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { page, readOnly } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
   ASSESSMENT_CASES,
@@ -25,6 +25,7 @@ import {
   writeBatch,
   type Transaction,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { whenSaved } from '#utils/when-saved'
 import { showComparisonBanner } from './banner'
 import { buildRound, titleOf } from './core/round'
@@ -38,13 +39,13 @@ export function offerFiling(offered: boolean) {
   redraw()
 }
 
-const analysed = () => ({ analyzedBy: me(), analyzedByName: userName(), analyzedAt: serverTimestamp() })
+const analysed = () => ({ analyzedBy: me.id, analyzedByName: userName(), analyzedAt: serverTimestamp() })
 
 /** A failure is only logged; then the analysis is not offered for a case either. */
 export async function saveAnalysis() {
   offerFiling(false)
   const { currentAnalysis: aiAnalysis, analysedDocument } = page
-  if (!me() || !aiAnalysis || readOnly()) return
+  if (!me.id || !aiAnalysis || readOnly()) return
   const { fileName, text } = analysedDocument
   const write = addDoc.later(collection(db, DOCUMENT_ANALYSES), {
     fileName: fileName || 'unknown',
@@ -97,7 +98,7 @@ export async function createNewCase(caseName: string) {
     status: 'in_progress',
     latestScore: round.score,
     totalRounds: 1,
-    createdBy: me(),
+    createdBy: me.id,
     createdByName: userName(),
     createdAt: serverTimestamp(),
     updatedAt: serverTimestamp(),

@@ -1,6 +1,7 @@
 // The form of one of the company's documents: facts, the laws that it rests on, and its full text.
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
@@ -9,7 +10,7 @@ import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
-import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { page, readOnly } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
@@ -327,10 +328,10 @@ const store = (id: string | undefined, now: Form) =>
     const ref = doc(db, INTERNAL_DOCUMENTS, id ?? newId)
     const stored = (await transaction.get(ref)).data() as InternalDocument | undefined
     if (id && !stored) throw new Error('Văn bản này đã bị xóa khỏi CSDL.')
-    const stamps = { updatedAt: serverTimestamp(), updatedBy: me() }
+    const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
     const lists = { referencedLaws: editingRefLaws, relatedInternalDocs: editingRelInternalDocs }
     if (!stored) {
-      return void transaction.set(ref, { ...now, ...lists, ...stamps, createdAt: serverTimestamp(), createdBy: me() })
+      return void transaction.set(ref, { ...now, ...lists, ...stamps, createdAt: serverTimestamp(), createdBy: me.id })
     }
     if (!id) return void transaction.update(ref, { ...now, ...lists, ...stamps }) // the answer to an earlier press was lost
     const names = (Object.keys(now) as (keyof Form)[]).filter(

@@ -1,12 +1,13 @@
 // Laws that the open document cites and the register lacks: they are added with what the citation says, to be completed.
 import { findNumber, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
-import { type LegalReference, me, page, readOnly } from '#kiemsoatvanban/page'
+import { type LegalReference, page, readOnly } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
 import { LAW_HELD, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { faultsOf } from '#utils/declared'
+import { me } from '#utils/me'
 import { documentId } from '#utils/text'
 import { typeByNumber } from '#kiemsoatvanban/register/core/edit'
 import { citedNumber, matchLaw } from './core/citations'
@@ -61,7 +62,7 @@ export async function addLaw(law: LegalDocument): Promise<string | undefined> {
       relatedDocs: [],
       createdAt: serverTimestamp(),
       updatedAt: serverTimestamp(),
-      createdBy: me(),
+      createdBy: me.id,
     })
     return ref.id
   })

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
@@ -15,7 +16,7 @@ import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatv
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
-import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { page, readOnly } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
   LAW_HELD,
@@ -298,7 +299,7 @@ export async function saveLegalDoc() {
     showToast('Vui lòng nhập số hiệu và tên văn bản', 'warning')
     return false
   }
-  const stamps = { updatedAt: serverTimestamp(), updatedBy: me() }
+  const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
   const id = editingDocId
   try {
     if (id) {
@@ -314,7 +315,7 @@ export async function saveLegalDoc() {
         const ref = doc(db, LEGAL_DOCUMENTS, newId)
         // It is there when the answer to an earlier press was lost.
         if ((await transaction.get(ref)).exists()) transaction.update(ref, { ...fields, ...stamps })
-        else transaction.set(ref, { ...fields, ...stamps, createdAt: serverTimestamp(), createdBy: me() })
+        else transaction.set(ref, { ...fields, ...stamps, createdAt: serverTimestamp(), createdBy: me.id })
       })
       showToast('Đã thêm văn bản mới', 'success')
     }

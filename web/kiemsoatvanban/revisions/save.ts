@@ -1,10 +1,11 @@
 // Stores a corrected version: its edits and choices first, then the full texts and the uploaded file.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { vanBanSauSua } from '#kiemsoatvanban/corrections/core/segments'
 import { type Correction, corrections } from '#kiemsoatvanban/corrections/state'
-import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { page, readOnly } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
   DOCUMENT_REVISIONS,
@@ -38,7 +39,7 @@ export async function luuBanSuaTuChinh(auto = false) {
     if (!auto) showToast('Bản chỉnh sửa này đã lưu trong Lịch sử', 'info')
     return
   }
-  if (!me() || state.dangLuu) return
+  if (!me.id || state.dangLuu) return
   const { doan, daAp, loi } = apDungSua(state.vanBan, state.edits, state.chon)
   if (!daAp.length) {
     if (!auto) showToast('Chưa có chỗ sửa nào áp được — không có gì để lưu', 'warning')
@@ -69,7 +70,7 @@ async function store(state: Correction, texts: RevisionTexts, daAp: number[], so
     fileName,
     fileType,
     kieuGoc: laDocx ? 'docx' : 'chu',
-    createdBy: me(),
+    createdBy: me.id,
     createdByName: userName(),
     analysisScore: analysis.overallScore ?? null,
     caseId: analysis === page.currentAnalysis ? page.currentCaseId : null,

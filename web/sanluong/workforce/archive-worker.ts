@@ -1,5 +1,6 @@
 // Workers are put into the trash, brought back, and only by the overall administrator deleted for good.
 import { ask, askReason, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
@@ -8,7 +9,7 @@ import { countPanels } from '#sanluong/panels/core/panel-code'
 import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { _isMasterAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { redraw } from '#components/screens'
 import { thisMoment } from '#utils/dates'
 import { changeInRegister, workerById } from './move-worker'
@@ -56,10 +57,8 @@ Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó s�
   if (reason !== null) await archiveWorker(worker, reason)
 }
 
-const me = () => modules.currentUser?.id ?? ''
-
 async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
-  const change = { la_archived: true, archivedAt: thisMoment().toISOString(), archivedBy: me(), archiveReason }
+  const change = { la_archived: true, archivedAt: thisMoment().toISOString(), archivedBy: me.id, archiveReason }
   try {
     await updateDoc(doc(db, COL.workers, worker.id), change)
   } catch (error) {
@@ -81,7 +80,7 @@ export async function restoreWorker(id: string) {
     archivedAt: '',
     archiveReason: '',
     restoredAt: thisMoment().toISOString(),
-    restoredBy: me(),
+    restoredBy: me.id,
   }
   try {
     await updateDoc(doc(db, COL.workers, worker.id), change)

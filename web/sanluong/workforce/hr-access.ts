@@ -2,6 +2,7 @@
 import { COL, type HrAccess } from '#records/garden'
 import { mayWrite } from '#sanluong/rights'
 import { db, doc, getDocFromServer } from '#utils/db'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { covers, grantOf, type Grants, grantsOf, isHrMaster } from './core/hr-grants'
@@ -30,11 +31,9 @@ export async function rereadHrAccess() {
   known = true
 }
 
-const me = () => modules.currentUser
-
 /** May grant, and read the audit log. */
-export const _canGrantHr = () => isHrMaster(me()) && mayWrite()
-export const _myGrant = () => grantOf(me(), me()?.id ?? '', _hrGrants)
+export const _canGrantHr = () => isHrMaster(me.record) && mayWrite()
+export const _myGrant = () => grantOf(me.record, me.record?.id ?? '', _hrGrants)
 export const _isHrAdmin = () => !!_myGrant()
 export const _hrCanPii = () => !!_myGrant()?.pii
 export const _hrFullScope = () => _myGrant()?.scope === '*'

@@ -1,5 +1,6 @@
 // One personnel file: read, saved together with its private part, and what the register of workers takes over from it.
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL } from '#records/garden'
@@ -28,7 +29,6 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { modules } from '#utils/modules'
 import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
 import { fileId } from './core/worker-codes'
 import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
@@ -53,7 +53,6 @@ export interface OpenFile {
 
 const refOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien))
 const partOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien), PII_SUB, PII_DOC)
-const me = () => modules.currentUser?.id ?? ''
 const textOf = (value: unknown) => (typeof value === 'string' ? value : String(value ?? ''))
 
 /** What the register knows goes into a file that does not have it yet. */
@@ -177,7 +176,7 @@ export async function saveFile(file: OpenFile) {
       ...noPrivateFields(),
       ...(!now?.maNV && { maNV, idphongban, idbophan }),
       updatedAt: thisMoment().toISOString(),
-      updatedBy: me(),
+      updatedBy: me.id,
     }
     transaction.set(refOf(worker), change, { merge: true })
     if (canPii && Object.keys(pii).length) {
@@ -223,7 +222,7 @@ async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, l
 export async function followFile({ worker: opened, values, leftBefore }: OpenFile) {
   const worker = workerById(opened.id) ?? opened
   const code = worker.idnhanvien
-  const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me() })
+  const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
   const ref = doc(db, COL.workers, worker.id)
   const left = isDay(values.ngayNghi) ? values.ngayNghi : ''
   if ((worker.ngay_nghi_viec ?? '').trim() !== left)
@@ -260,7 +259,7 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
       no: 'Để sau',
     })
     if (!yes) return
-    const { freedPhanCao, closedCount } = await SanluongAssign.retireWorker(code, left, me())
+    const { freedPhanCao, closedCount } = await SanluongAssign.retireWorker(code, left, me.id)
     changeInRegister(worker, { ngay_nghi_viec: left })
     await loadPc()
     await showAlert(`✅ Đã ghi nghỉ việc. Giải phóng ${freedPhanCao} phần cạo, đóng ${closedCount} phân công.`)

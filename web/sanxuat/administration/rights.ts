@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { failure, redraw, typed } from '#components/screens'
@@ -26,7 +27,7 @@ import { db, doc, setDoc } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { notify } from '#utils/notify'
 import { matches } from '#utils/text'
-import { _guardAdmin, _isSxAdmin, failed, mayAdminister, me } from './shared'
+import { _guardAdmin, _isSxAdmin, failed, mayAdminister } from './shared'
 
 type Person = Personnel & { id: string }
 
@@ -128,7 +129,7 @@ export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
   const own = (organisation.managers[id] ?? []).filter((one) => one !== code)
   const map = { [id]: on ? [...own, code] : own }
   Object.assign(organisation.managers, map)
-  const entry = { map, updatedAt: thisMoment().toISOString(), updatedBy: me() }
+  const entry = { map, updatedAt: thisMoment().toISOString(), updatedBy: me.id }
   try {
     await setDoc(doc(db, FACTORY_SETTINGS, FACTORY_MANAGERS), entry, { merge: true })
   } catch (error) {

@@ -15,12 +15,13 @@ import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks
 import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import { me } from '#utils/me'
 import { merge } from '#utils/merge'
 import { mergedRows } from '#utils/merged-members'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
-import { _guardAdmin, failed, mayAdminister, me } from './shared'
+import { _guardAdmin, failed, mayAdminister } from './shared'
 import { loadWarehouses, warehousesView } from './warehouses'
 
 const refusal = 'Chỉ admin được sửa cấu hình'
@@ -45,7 +46,7 @@ let lastRow = 0
 
 const place = (name: string) => doc(db, FACTORY_SETTINGS, name)
 const read = async (name: string) => (await getDoc(place(name))).data()
-const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 
 /** Factors count only above 0. */
 const positive = (value: unknown) => {

@@ -1,6 +1,7 @@
 // What the parts of the administration tab share: who may write, the lists, and what is said after a save.
 import { html, nothing } from 'lit-html'
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import type { Form } from '#components/modal-form'
 import { saveForm } from '#components/save-form'
@@ -8,12 +9,11 @@ import { failure, skeleton } from '#components/screens'
 import { capped } from '#components/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 
 /** Auditors see what administrators see. */
 export const _isSxAdmin = () => SxPerm.isAdmin()
-export const mayAdminister = () => _isSxAdmin() && !modules.__RO_ACTIVE__
+export const mayAdminister = () => _isSxAdmin() && me.writes
 
 /** Before every write; the access rules ask again. */
 export function _guardAdmin(refusal: string): boolean {
@@ -21,8 +21,6 @@ export function _guardAdmin(refusal: string): boolean {
   notify(refusal, 'error')
   return false
 }
-
-export const me = () => modules.currentUser?.id ?? ''
 
 /** Waits for a write and says what became of it; a refusal is thrown. */
 export async function saved(write: Promise<unknown>, message: string) {

@@ -13,10 +13,10 @@ import { parameterLabels } from '#sanxuat/core/parameters'
 import { stageLabels } from '#sanxuat/core/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { answered, collection, db, deleteDoc, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { merge } from '#utils/merge'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
+import { _guardAdmin, failed, mayAdminister, saved } from './shared'
 
 const standards: Record<StandardCode, string> = {
   '101': 'TCCS 101 (SVR 3L, SVR 5, RSS)',
@@ -109,7 +109,7 @@ export async function saveTCCSOverride() {
     const specs = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(place)).data() as StandardOverride | undefined
       const next: Specs = merge({ shown, mine, stored: stored?.specs ?? {} })
-      const updatedBy = modules.currentUser?.uid || me() || null
+      const updatedBy = me.id || me.id || null
       transaction.set(place, { specs: next, updatedAt: serverTimestamp(), updatedBy })
       return next
     })

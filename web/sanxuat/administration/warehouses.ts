@@ -9,6 +9,7 @@ import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
 import { SanxuatFactories } from '#sanxuat/page'
 import { answered, collection, db, doc, getDocs, serverTimestamp, updateDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { compareText } from '#utils/text'
@@ -19,7 +20,6 @@ import {
   editButton,
   failed,
   list,
-  me,
   type Reading,
   rowActions,
   saved,
@@ -123,7 +123,7 @@ export async function deleteWarehouse(id: string) {
   if (!(await showConfirm(`Xóa kho này?${shared}`))) return
   try {
     await saved(
-      updateDoc(doc(db, WAREHOUSES, id), { deletedAt: serverTimestamp(), deletedBy: me() || null }),
+      updateDoc(doc(db, WAREHOUSES, id), { deletedAt: serverTimestamp(), deletedBy: me.id || null }),
       'Đã xóa kho (khôi phục được ở Thùng rác)',
     )
     void _audit('delete', WAREHOUSES, id, store)

@@ -1,6 +1,7 @@
 // Scrap latex in the storage compartments of a factory: read, entered, corrected, taken out again. The totals of a compartment
 // follow its entries in the same transaction.
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
@@ -70,8 +71,7 @@ export const storage = {
 }
 
 const here = () => modules.currentFactory ?? ''
-const me = () => modules.currentUser?.id ?? null
-const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 const ofFactory = (name: string, factory: string) => query(collection(db, name), where('factory', '==', factory))
 const compartmentAt = (name: string) => doc(db, SCRAP_COMPARTMENTS, name)
 
@@ -147,7 +147,7 @@ export async function addEntry(values: Omit<ScrapEntry, 'factory'>) {
     await checkTrucks(entry)
     if (stored && isClosed(stored)) throw new Refusal(fullText(compartment))
     if (stored && stored.factory !== factory) throw new Refusal(`Ngăn ${compartment} là của nhà máy khác.`)
-    transaction.set(ref, { ...entry, createdAt: serverTimestamp(), createdBy: me() })
+    transaction.set(ref, { ...entry, createdAt: serverTimestamp(), createdBy: me.id })
     if (stored) transaction.update(compartmentAt(compartment), { ...added(weight, dryWeight), ...stamps() })
     else {
       const opened = { status: 'filling', startDate: date, fullDate: null, totalWeight: weight, totalDry: dryWeight }

@@ -2,22 +2,23 @@
 import { html, nothing } from 'lit-html'
 import { ask, askReason } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { personLabel } from '#iso/names'
-import { allPersonnel, me, readOnly, recordOf } from '#iso/page'
+import { allPersonnel, readOnly, recordOf } from '#iso/page'
 import { checkCode } from '#iso/records/core/check-code'
 import { noteInTrail, recordPlace } from '#iso/records/trail/entries'
 import type { IsoRecord } from '#records/iso-records'
 import { arrayUnion, db, serverTimestamp, writeBatch } from '#utils/db'
 import { showDayTime, thisMoment } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 
 export function _rpMyName(): string {
-  const person = allPersonnel.find(({ id }) => id === me())
-  return (person && personLabel(person)) || modules.currentUser?.email || 'Người dùng'
+  const person = allPersonnel.find(({ id }) => id === me.id)
+  return (person && personLabel(person)) || me.record?.email || 'Người dùng'
 }
 
 /** Of the data that the person has seen. False while it waits on this device for the network. */
@@ -25,9 +26,9 @@ export function storeConfirmation({ id, formData }: IsoRecord, role: string): Pr
   const name = _rpMyName()
   const batch = writeBatch(db)
   batch.update(recordPlace(id), {
-    signatures: arrayUnion({ uid: me(), name, role, at: thisMoment().toISOString(), dataHash: checkCode(formData) }),
+    signatures: arrayUnion({ uid: me.id, name, role, at: thisMoment().toISOString(), dataHash: checkCode(formData) }),
     updatedAt: serverTimestamp(),
-    updatedBy: me(),
+    updatedBy: me.id,
   })
   noteInTrail(batch, id, { action: 'esign', fromName: name, comment: `Xác nhận điện tử với vai trò: ${role}` })
   return whenSaved(batch.commitLater())

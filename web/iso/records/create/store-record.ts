@@ -2,7 +2,7 @@
 import { RETENTION_YEARS } from '#iso/constants'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { getDocStandards } from '#iso/names'
-import { allRecords, docOf, loaded, lostRecords, me, whenAllListed } from '#iso/page'
+import { allRecords, docOf, loaded, lostRecords, whenAllListed } from '#iso/page'
 import { redraw } from '#components/screens'
 import { generateRecordCode } from '#iso/records/core/record-code'
 import type { FormValues } from '#iso/records/core/form-data'
@@ -12,7 +12,7 @@ import type { Annex, FormSchemaField, IsoDocument } from '#records/iso-documents
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { dayOf, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { whenSaved } from '#utils/when-saved'
 
 export const RETENTION = `${RETENTION_YEARS} năm`
@@ -100,9 +100,9 @@ export async function storeRecord(record: NewRecord): Promise<boolean> {
     mode: form ? 'online' : 'upload',
     retentionPeriod: retention,
     expiryDate: (record.expiryDate ?? expiryOf(retention)) || null,
-    filledBy: me(),
-    createdBy: me(),
-    department: modules.userData?.department ?? '',
+    filledBy: me.id,
+    createdBy: me.id,
+    department: me.record?.department ?? '',
     status: 'active',
     remarks: record.remarks ?? '',
     isConfidential: record.isConfidential,

@@ -19,7 +19,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
-import { docOf, me, readOnly, recordOf } from '#iso/page'
+import { docOf, readOnly, recordOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
 import { rcPeriodLabel } from '#iso/records/core/cycles'
 import { fillerOf } from '#iso/records/core/filter'
@@ -29,6 +29,7 @@ import { keepsFile } from '#iso/records/disposal/changes'
 import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _rdNoteHtml } from './note'
@@ -96,7 +97,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
   const { id, fileUrl, mode } = record
   const status = _recordStatus(record)
   const isAdmin = !!modules.isAdmin && !readOnly()
-  const may = isAdmin || (ownsRecord(record, me()) && !readOnly())
+  const may = isAdmin || (ownsRecord(record, me.id) && !readOnly())
   const hasFile = status !== 'disposed' && mode !== 'online' && !!fileUrl
   const filled = status !== 'disposed' && hasForm(record)
   const button = (shown: boolean, label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>

@@ -1,9 +1,9 @@
 // How a record ends: its disposal is proposed and approved, then its file goes; or it is deleted as a whole.
-import { me } from '#iso/page'
 import { changeRecord, recordPlace } from '#iso/records/trail/entries'
 import type { IsoRecord } from '#records/iso-records'
 import { serverTimestamp, updateDoc } from '#utils/db'
 import { deleteObject, fileAt } from '#utils/files'
+import { me } from '#utils/me'
 
 /** `added`: what its trail says behind the reason. */
 export const requestDisposition = (id: string, reason: string, added = '') =>
@@ -13,7 +13,7 @@ export const requestDisposition = (id: string, reason: string, added = '') =>
     return {
       fields: {
         status: 'pending_disposal',
-        dispositionRequestedBy: me(),
+        dispositionRequestedBy: me.id,
         dispositionRequestedAt: serverTimestamp(),
         dispositionReason: reason,
       },
@@ -52,7 +52,7 @@ export async function approveDisposition(record: IsoRecord, remark: string) {
       return {
         fields: {
           status: 'disposed',
-          dispositionApprovedBy: me(),
+          dispositionApprovedBy: me.id,
           dispositionApprovedAt: serverTimestamp(),
           disposedAt: serverTimestamp(),
         },

@@ -1,10 +1,11 @@
 // What people are asked before a record is disposed of or deleted.
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { docOf, me, readOnly, recordOf } from '#iso/page'
+import { docOf, readOnly, recordOf } from '#iso/page'
 import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
@@ -39,7 +40,7 @@ export function openDispositionModal(id: string, mode: 'request' | 'approve') {
   if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
   const { filePath } = shown
   const approves = mode === 'approve'
-  if (readOnly() || !(modules.isAdmin || (!approves && ownsRecord(shown, me()))))
+  if (readOnly() || !(modules.isAdmin || (!approves && ownsRecord(shown, me.id))))
     return showToast('Không có quyền thanh lý hồ sơ này', 'error')
   let comment = ''
   const hint = shown.dispositionReason ? `Lý do đề xuất: ${shown.dispositionReason}` : ''
@@ -105,12 +106,12 @@ export async function cancelDisposition(id: string) {
 
 function whyNot(record: IsoRecord) {
   if (readOnly()) return 'Không có quyền xoá hồ sơ này'
-  if (modules.isAdmin || mayDeleteRecord(record, me())) return ''
-  if (record.createdBy === me() && record.status === 'pending_disposal')
+  if (modules.isAdmin || mayDeleteRecord(record, me.id)) return ''
+  if (record.createdBy === me.id && record.status === 'pending_disposal')
     return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'
-  if (record.createdBy === me() && isConfirmedByOthers(record))
+  if (record.createdBy === me.id && isConfirmedByOthers(record))
     return 'Hồ sơ đã có người khác xác nhận — đề xuất thanh lý, hoặc nhờ quản trị ISO xoá'
-  return record.filledBy === me() && record.createdBy !== me()
+  return record.filledBy === me.id && record.createdBy !== me.id
     ? 'Bạn là người điền hồ sơ này, không phải người tạo — nhờ người tạo hoặc quản trị ISO xoá'
     : 'Không có quyền xoá hồ sơ này'
 }

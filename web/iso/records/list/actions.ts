@@ -8,11 +8,12 @@ import {
   openRecordVersionsHistory,
   openUpdateRecordFileModal,
 } from '#iso/operations'
-import { me, readOnly } from '#iso/page'
+import { readOnly } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 
 const button = (sign: string, title: string, run: () => unknown) =>
@@ -24,7 +25,7 @@ export function _renderRecordActions(record: IsoRecord) {
   const { id } = record
   const status = _recordStatus(record)
   const isAdmin = !!modules.isAdmin && !readOnly()
-  const may = isAdmin || (ownsRecord(record, me()) && !readOnly())
+  const may = isAdmin || (ownsRecord(record, me.id) && !readOnly())
   const hasFile = !!record.fileUrl && record.mode !== 'online'
   const pending = status === 'pending_disposal'
   return html`${

@@ -7,9 +7,10 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allRecords, me } from '#iso/page'
+import { allDocs, allPersonnel, allRecords } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { byText } from '#utils/text'
@@ -89,9 +90,9 @@ function readFilters() {
 /** In the order of `records`. */
 export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
   filterRecords(records, allDocs, read().choice, {
-    uid: me(),
+    uid: me.id,
     isAdmin: !!modules.isAdmin,
-    department: modules.userData?.department,
+    department: me.record?.department,
   })
 
 let moreOpen = false

@@ -1,10 +1,11 @@
 // Several records at once: which are selected, and the proposal to dispose of them.
 import { ask, askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { allRecords, me, readOnly } from '#iso/page'
+import { allRecords, readOnly } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
@@ -35,7 +36,7 @@ export async function bulkRequestDisposition() {
   const open = allRecords.filter(
     (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
   )
-  const eligible = open.filter((record) => modules.isAdmin || ownsRecord(record, me()))
+  const eligible = open.filter((record) => modules.isAdmin || ownsRecord(record, me.id))
   const theirs = open.length - eligible.length
   const count = eligible.length
   if (!count)

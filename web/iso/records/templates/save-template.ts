@@ -1,9 +1,10 @@
 // Writes a record template: what is wrong with it, and what of it others have changed meanwhile.
-import { allRecords, me, whenAllListed } from '#iso/page'
+import { allRecords, whenAllListed } from '#iso/page'
 import type { FormSchemaField } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecordTemplate } from '#records/iso-records'
 import { inTransactions } from '#utils/batches'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { changes, mergedRows } from '#utils/merged-members'
 
 export interface TemplateForm {
@@ -48,7 +49,7 @@ export async function storeTemplate({ id, shown, ...form }: TemplateForm) {
   const name = form.name.trim()
   const description = form.description.trim()
   const next = { name, documentId: form.documentId, description }
-  const stamp = { updatedAt: serverTimestamp(), updatedBy: me() }
+  const stamp = { updatedAt: serverTimestamp(), updatedBy: me.id }
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as IsoRecordTemplate | undefined
     if (!shown)
@@ -57,7 +58,7 @@ export async function storeTemplate({ id, shown, ...form }: TemplateForm) {
         ...next,
         fields: form.fields,
         createdAt: serverTimestamp(),
-        createdBy: me(),
+        createdBy: me.id,
         ...stamp,
       })
     if (!stored) throw new Error('Mẫu này vừa bị xóa.')

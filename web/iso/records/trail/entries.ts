@@ -1,5 +1,4 @@
 // Changes of a record, each stored together with its entry in the record's trail.
-import { me } from '#iso/page'
 import { ISO_RECORD_STEPS, ISO_RECORDS, type IsoRecord, type RecordAction } from '#records/iso-records'
 import {
   collection,
@@ -10,6 +9,7 @@ import {
   serverTimestamp,
   type Transaction,
 } from '#utils/db'
+import { me } from '#utils/me'
 
 export interface Entry {
   action: RecordAction
@@ -27,7 +27,7 @@ export const noteInTrail = (
   void write.set(doc(collection(db, ISO_RECORD_STEPS)), {
     recordId,
     ...entry,
-    fromUid: me(),
+    fromUid: me.id,
     timestamp: serverTimestamp(),
   })
 

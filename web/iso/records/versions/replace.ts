@@ -1,6 +1,5 @@
 // A record gets a newer file; the one before stays, and its facts are kept.
 import { extensionOf } from '#iso/documents/files'
-import { me } from '#iso/page'
 import { fileFields } from '#iso/records/create/store-record'
 import { changeRecord } from '#iso/records/trail/entries'
 import { ISO_RECORD_VERSIONS, type IsoRecord, type IsoRecordVersion } from '#records/iso-records'
@@ -14,6 +13,7 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
+import { me } from '#utils/me'
 
 /** The first file is number 1. */
 export const fileNumber = ({ versionCount }: Partial<IsoRecord>) => versionCount || 1
@@ -36,7 +36,7 @@ export function keepFile(
     fileSize,
     fileType,
     archivedAt: serverTimestamp() as unknown as Date,
-    archivedBy: me(),
+    archivedBy: me.id,
     replacedBy,
     archiveReason: reason,
   })
@@ -60,7 +60,7 @@ export async function replaceRecordFile(shown: IsoRecord, file: File, reason: st
         ...fields,
         versionCount: number,
         lastUpdatedNote: reason,
-        lastUpdatedBy: me(),
+        lastUpdatedBy: me.id,
         lastUpdatedAt: serverTimestamp(),
       },
       entry: { action: 'file_update', comment: `Cập nhật file (v${number}): ${reason}` },

@@ -5,7 +5,8 @@ import '#iso/editor/draft-entry' // what waits on the device is sent by its file
 import { countOf, myWork } from '#iso/mywork/gather'
 import { openNcrs } from '#iso/nonconformities/core/register'
 import { loadOnce } from '#iso/laboratory/status'
-import { allDocs, allNCRs, isOwner, loaded, me } from '#iso/page'
+import { allDocs, allNCRs, isOwner, loaded } from '#iso/page'
+import { me } from '#utils/me'
 import { reckoned } from '#utils/reckoned'
 
 export { bell } from '#iso/notifications'
@@ -18,8 +19,8 @@ const open = reckoned(
 )
 const forMe = reckoned(
   [allDocs],
-  () => [me()],
-  () => waitingFor(allDocs, me()).length,
+  () => [me.id],
+  () => waitingFor(allDocs, me.id).length,
 )
 
 /** By the keys of the tabs; 0 is not shown. */
