@@ -82,4 +82,4 @@ export const laAdmin = () => String(me.record?.role).toLowerCase() === 'admin'
 export const xemHet = laAdmin
 export const chiXem = () => !me.writes
 /** Also where the open package has been paid: its goods, prices and contract stay. */
-export const daChot = () => chiXem() || !!S.goi?.thanh_toan?.xong
+export const daChot = () => !me.writes || !!S.goi?.thanh_toan?.xong

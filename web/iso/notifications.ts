@@ -11,7 +11,7 @@ import { reckoned } from '#utils/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
 import { keptUntil } from './records/core/retention'
-import { allDocs, allReadAcks, allRecords, loaded, readOnly } from './page'
+import { allDocs, allReadAcks, allRecords, loaded } from './page'
 
 export interface Notification {
   icon: string
@@ -78,7 +78,7 @@ function openList(event: Event) {
 
 const waitingNow = reckoned(
   [allDocs, allReadAcks, allRecords],
-  () => [today(), me.record, modules.isAdmin, readOnly(), loaded.size],
+  () => [today(), me.record, modules.isAdmin, !me.writes, loaded.size],
   () => _gatherNotifications().length,
 )
 

@@ -59,7 +59,7 @@ declare module '#utils/modules' {
 }
 
 /** `iso_admin`, `iso_owner` (the secretary). Auditors see what others may do: they hold none. */
-export const hasIsoRole = (role: string) => !readOnly() && Permissions.may(`role.iso-hoso.${role}`)
+export const hasIsoRole = (role: string) => me.writes && Permissions.may(`role.iso-hoso.${role}`)
 /** Thousands of rows ask for theirs. Lists are refilled in place: where a row stood is looked at before it is believed. */
 function finder<Row extends { id: string }>(rows: readonly Row[]) {
   let places = new Map<string, number>()
@@ -92,7 +92,5 @@ export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')
 /** Lists that a report needs: false while one of them is not known, or no longer followed. */
 export const isKnown = (...names: (typeof loaded extends Set<infer One> ? One : never)[]) =>
   names.every((name) => loaded.has(name) && !failed.has(name))
-/** Auditors see the page, and change nothing. */
-export const readOnly = () => !me.writes
 /** Also the confidential ones of others. */
-export const seesAllRecords = () => !!modules.isAdmin || readOnly()
+export const seesAllRecords = () => !!modules.isAdmin || !me.writes

@@ -57,6 +57,4 @@ export const page = {
   endOverlay: null as (() => void) | null,
 }
 
-/** Auditors see the page as administrators do, and change nothing. */
-export const readOnly = () => !me.writes
-export const isAdmin = () => me.record?.role === 'admin' && !readOnly()
+export const isAdmin = () => me.record?.role === 'admin' && me.writes

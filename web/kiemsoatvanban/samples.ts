@@ -5,12 +5,11 @@ import { withProgress } from '#components/progress'
 import { inBatches } from '#utils/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { readWhole } from '#utils/whole-collection'
-import { readOnly } from './page'
 import { showToast } from './ui'
 
 /** Answers whether some were added. */
 export async function addSamples(name: string, read: () => Promise<readonly { number?: string }[]>) {
-  if (readOnly()) return false
+  if (!me.writes) return false
   const all = collection(db, name)
   try {
     const [fresh, known] = await withProgress('Đang thêm dữ liệu mẫu...', async () => {

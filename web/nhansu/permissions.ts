@@ -15,7 +15,6 @@ import { APP, EDIT, isInReach, ORGANISE, reachOf, type Scope, scopeOf } from './
 let second: Auth | undefined
 
 const isAdmin = (user: Personnel | null | undefined) => !!user && roleOf(user) === 'admin'
-const mayWrite = () => me.writes
 
 export const NhansuPerms = {
   isAdmin,
@@ -46,9 +45,9 @@ export const NhansuPerms = {
     NhansuPerms.canViewAll(user) ? null : reachOf(NhansuPerms.getScope(user), user, []).departments,
 
   canAddEmployee: (user: Personnel) =>
-    mayWrite() && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, EDIT)),
+    me.writes && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, EDIT)),
   canEditEmployee(user: Personnel & { id?: string }, person: Employee, managed: readonly TeamRow[]) {
-    if (!mayWrite()) return false
+    if (!me.writes) return false
     if (isAdmin(user)) return true
     const higher = ['admin', 'auditor'].includes(roleOf(person))
     if (higher || person.id === user.id || !Permissions.hasPermissionWithOverrides(APP, EDIT)) return false
@@ -58,7 +57,7 @@ export const NhansuPerms = {
   },
   /** Without a department: what all of them share. */
   canManageDepartments: (user: Personnel, department = '') =>
-    mayWrite() &&
+    me.writes &&
     (isAdmin(user) ||
       (Permissions.hasPermissionWithOverrides(APP, ORGANISE) &&
         (NhansuPerms.departmentsFor(user)?.includes(department) ?? true))),

@@ -30,13 +30,11 @@ const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
 export const _isAdminRole = () => isAdminRole(me.record)
 export const _isMasterAdmin = () => isMasterAdmin(me.record)
 export const _isSlAdmin = () => isGardenAdmin(me.record)
-/** False for auditors, who read as administrators. */
-export const mayWrite = () => me.writes
 /** Keeps the places of cameras and sites; an auditor only sees them. */
-export const keepsPlaces = () => _isAdminRole() && mayWrite()
+export const keepsPlaces = () => _isAdminRole() && me.writes
 /** May edit the coefficients. */
-export const _isHsAdmin = () => _isSlAdmin() && mayWrite()
-export const _canGrantTeams = () => mayGrantTeams(me.record) && mayWrite()
+export const _isHsAdmin = () => _isSlAdmin() && me.writes
+export const _canGrantTeams = () => mayGrantTeams(me.record) && me.writes
 
 /** An auditor sees everything and gets no buttons that write. */
 export const computeCanEdit = () => mayEditCatalogs(me.record) && me.writes
@@ -96,10 +94,10 @@ export function scopeTest() {
 export const _workerInScope = (worker: Pick<Worker, 'idphongban' | 'idbophan'>) => inScope(worker)
 
 /** May the person move workers of this team between its reception points? */
-export const _canManageDoi = (team: string) => mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(team))
+export const _canManageDoi = (team: string) => me.writes && (!!modules.CAN_EDIT || _myDois().includes(team))
 /** May the person change panels of this one's team or reception point? */
 export const _canEditPc = ({ idphongban = '', idbophan = '' }: Pick<Panel, 'idphongban' | 'idbophan'>) =>
-  mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || _myTos().includes(idbophan))
+  me.writes && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || _myTos().includes(idbophan))
 
 /** May reports leave the page as Excel files? Says so when not. */
 export function _canBaoCaoExcel(): boolean {
@@ -110,9 +108,9 @@ export function _canBaoCaoExcel(): boolean {
 
 /** Asked before writes: false, after a message, when the person may not change the catalogs. */
 export function guardEdit(): boolean {
-  if (modules.CAN_EDIT && mayWrite()) return true
+  if (modules.CAN_EDIT && me.writes) return true
   notify(
-    mayWrite()
+    me.writes
       ? 'Bạn không có quyền sửa danh mục vườn cây. Liên hệ admin để được cấp quyền.'
       : '🔒 Chế độ Giám sát: bạn chỉ được XEM, không được chỉnh sửa.',
     'warning',

@@ -48,7 +48,6 @@ function take(data: FactoryRightsDocument | undefined) {
 }
 
 const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
-const uid = () => me.id
 
 export const SxPerm = {
   INDEX_TAB,
@@ -100,7 +99,7 @@ export const SxPerm = {
       else delete users[id]
     }
     keep(rights)
-    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: uid() }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     try {
       // Pages start without them.
       const [{ mineStays }, { merge }] = await Promise.all([import('#utils/both-told'), import('#utils/merge')])
@@ -127,7 +126,7 @@ export const SxPerm = {
   /** An auditor sees what an administrator sees, without the controls that write. */
   can: (tab: string, action: string, stage?: string | null) =>
     (me.writes || action === 'view' || action === 'v') &&
-    (SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage)),
+    (SxPerm.isAdmin() || allows(SxPerm.getUser(me.id), tab, action, stage)),
 
   /** The same, and says so when the answer is no, and who can help. */
   guard(tab: string, action: string, stage?: string | null, message?: string) {
@@ -154,7 +153,7 @@ export const SxPerm = {
   isSuperAdminUser: (person: (Personnel & { id?: string }) | null | undefined) => isListed(superAdmins, person),
 
   /** May look, and has nothing that they may change. */
-  isMonitorOnly: () => !!me.record && !SxPerm.isAdmin() && !mayChange(SxPerm.getUser(uid())),
+  isMonitorOnly: () => !!me.record && !SxPerm.isAdmin() && !mayChange(SxPerm.getUser(me.id)),
 
   getUser: (id: string): FactoryRights | undefined => (Object.hasOwn(users, id) ? users[id] : undefined),
   canTab: (key: string) => SxPerm.can(key, 'view'),

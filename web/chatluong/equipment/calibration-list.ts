@@ -34,11 +34,9 @@ const controls = [
   ['kiemSoatBT', 'BT', 'Bảo trì'],
 ] as const
 
-const mayWrite = () => me.writes
-
 export function view() {
   const years = yearsBack()
-  const may = mayWrite()
+  const may = me.writes
   const quiet = { look: 'btn btn-outline-secondary' }
   return html`<div class="k-bar align-items-center mb-2">
       <label for="calibYearSelect">Năm</label>

@@ -1,6 +1,7 @@
 // What the two books of centrifuged latex have in common: search, buttons, table, deleting.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, skeleton } from '#components/screens'
 import { isKnown } from '#components/server-list'
@@ -9,7 +10,6 @@ import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
 import type { LabList, LabRow } from '#chatluong/frame/lists'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
-import { mayWriteBook } from './sample-list'
 
 const more = unroll()
 
@@ -38,7 +38,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
       <span class="k-push d-flex gap-2 flex-wrap">
         <button type="button" class="btn btn-outline-secondary" @click=${book.exported}>📊 Xuất Excel</button>
         ${
-          mayWriteBook()
+          me.writes
             ? html`<button type="button" class="btn btn-primary" @click=${() => add.open()}>➕ ${add.label}</button>`
             : nothing
         }

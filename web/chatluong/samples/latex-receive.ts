@@ -11,7 +11,6 @@ import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
-import { mayWriteBook } from './sample-list'
 
 const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
   fields: [
@@ -56,7 +55,7 @@ const line = (entry: LatexReceipt) => {
     <td data-label="Nhận">${receiver}</td>
     <td class="k-wrap">${note}</td>
     <td class="text-end text-nowrap">
-      ${mayWriteBook() ? [rowButton('✏️', 'Sửa', batchNM, () => form.open({ ...entry })), rowButton('🗑️', 'Xóa', batchNM, () => remove(id))] : nothing}
+      ${me.writes ? [rowButton('✏️', 'Sửa', batchNM, () => form.open({ ...entry })), rowButton('🗑️', 'Xóa', batchNM, () => remove(id))] : nothing}
     </td>
   </tr>`
 }

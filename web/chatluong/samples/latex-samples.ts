@@ -1,4 +1,5 @@
 // The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -20,7 +21,7 @@ import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
 import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
-import { mayWriteBook, printNhanMauLuu } from './sample-list'
+import { printNhanMauLuu } from './sample-list'
 
 /** An older sample without marks is tested for all but its viscosity. */
 const isAsked = (sample: Partial<LatexSample>, flag: keyof LatexSample) =>
@@ -101,9 +102,9 @@ const line = (sample: LatexSample) => {
     <td class="k-lead"><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
     <td class="text-end text-nowrap">
       ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
-      ${mayWriteBook() ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
+      ${me.writes ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
       ${rowButton('🏷️', 'In nhãn mẫu lưu', batchPKN, () => printNhanMauLuu('Latex', id))}
-      ${mayWriteBook() ? rowButton('🗑️', 'Xóa', batchPKN, () => remove(sample)) : nothing}
+      ${me.writes ? rowButton('🗑️', 'Xóa', batchPKN, () => remove(sample)) : nothing}
     </td>
   </tr>`
 }

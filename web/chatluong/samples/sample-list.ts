@@ -33,8 +33,6 @@ const further = unroll()
 export const sampleActions: ((sample: SvrSample) => MenuItem | false | undefined)[] = []
 export const bookButtons: View[] = []
 
-export const mayWriteBook = () => me.writes
-
 export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
 let book: ReturnType<typeof searchedBook> | undefined
@@ -63,7 +61,7 @@ const _applyAllSampleFilters = () => redraw()
 
 /** Lots of SVR 10 are tested for their viscosity, from a production day on. Samples from before the rule are mended. */
 function _normalizeSvr10ML() {
-  if (!mayWriteBook()) return
+  if (!me.writes) return
   const wanted = { chkML: true, qtyML: SVR10_ML_FIXED_QTY }
   const late = samples.filter(
     ({ grade, sampleDate = '', chkML, qtyML }) =>
@@ -122,7 +120,7 @@ const line = (sample: SvrSample) => {
     <td class="k-lead">${status(sample)}</td>
     <td class="text-end">
       ${
-        mayWriteBook() && !deletedAt
+        me.writes && !deletedAt
           ? html`<button
               type="button"
               class="btn btn-link"

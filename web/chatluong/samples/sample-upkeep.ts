@@ -3,14 +3,15 @@
 import { html } from 'lit-html'
 import { menuButton } from '#components/menu'
 import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
-import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
+import { me } from '#utils/me'
+import { _getFilteredSamples, bookButtons, printNhanMauLuu, sampleActions } from './sample-list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
 
 sampleActions.push(({ id, deletedAt }) =>
   deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
 )
 sampleActions.push(({ id, deletedAt }) => {
-  if (!mayWriteBook()) return undefined
+  if (!me.writes) return undefined
   return deletedAt
     ? { label: '↩ Khôi phục mẫu', run: () => restoreSample(id) }
     : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }

@@ -8,7 +8,7 @@ import { figuresView, refreshButton } from './sample-figures'
 import { dayStands } from './day-first'
 import { latexReceiveView } from './latex-receive'
 import { latexSamplesView } from './latex-samples'
-import { bookButtons, bookView, mayWriteBook } from './sample-list'
+import { bookButtons, bookView } from './sample-list'
 import { receiveView } from './sample-receive'
 import { followDay } from './sample-state'
 import './sample-upkeep'
@@ -39,14 +39,12 @@ const press = (label: string, run: () => unknown, look = 'btn btn-outline-second
   html`<button type="button" class=${look} @click=${run}>${label}</button>`
 bookButtons.push(
   () =>
-    mayWriteBook() && maySetSources()
+    me.writes && maySetSources()
       ? press('⚙️ Nguồn NL', async () => (await import('./source-form')).openSourceForm())
       : nothing,
   () => press('📄 In sổ', async () => (await import('./sample-print')).openExportRangePDFModal()),
   () =>
-    mayWriteBook()
-      ? press('➕ Soạn mẫu', async () => (await entryForm()).openSampleForm(), 'btn btn-primary')
-      : nothing,
+    me.writes ? press('➕ Soạn mẫu', async () => (await entryForm()).openSampleForm(), 'btn btn-primary') : nothing,
 )
 
 export function view() {

@@ -28,8 +28,7 @@ import {
   trash,
 } from './trash-list'
 
-const mayWrite = () => me.writes
-const mayEnd = () => mayWrite() && _isAdminUser()
+const mayEnd = () => me.writes && _isAdminUser()
 
 const filters = () =>
   html`${selectField('trashKind', 'Loại dữ liệu', choices(kinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {
@@ -46,7 +45,7 @@ const buttons = () => {
   const danger = { look: 'btn btn-outline-danger', busy: 'Đang xóa…' }
   const count = trash.chosen.size ? ` (${trash.chosen.size})` : ''
   return html`<div class="k-push d-flex flex-wrap gap-2">
-    ${mayWrite() ? busyButton(`↩ Khôi phục đã chọn${count}`, restoreChosen, { ...other, busy: 'Đang khôi phục…' }) : ''}
+    ${me.writes ? busyButton(`↩ Khôi phục đã chọn${count}`, restoreChosen, { ...other, busy: 'Đang khôi phục…' }) : ''}
     ${
       mayEnd()
         ? [
@@ -63,7 +62,7 @@ function row(entry: TrashEntry) {
   const over = isExpired(entry)
   return html`<tr class=${over ? 'opacity-50' : ''}>
     ${
-      mayWrite()
+      me.writes
         ? html`<td>
             <input
               type="checkbox"
@@ -84,7 +83,7 @@ function row(entry: TrashEntry) {
     <td>${showDayTime(deletedAt)}</td>
     <td class=${over ? 'text-danger fw-bold' : ''}>${showDay(expiresAt)}${over ? ' (đã hết hạn)' : ''}</td>
     ${
-      mayWrite()
+      me.writes
         ? html`<td>
             <button type="button" class="btn btn-link" title="Khôi phục" @click=${() => restoreOne(id)}>↩</button>
             ${
@@ -116,7 +115,7 @@ function table() {
         <thead>
           <tr>
             ${
-              mayWrite()
+              me.writes
                 ? html`<th>
                     <input
                       type="checkbox"
@@ -136,7 +135,7 @@ function table() {
             <th>Người xóa</th>
             <th>Ngày xóa</th>
             <th>Hết hạn</th>
-            ${mayWrite() ? html`<th>Thao tác</th>` : nothing}
+            ${me.writes ? html`<th>Thao tác</th>` : nothing}
           </tr>
         </thead>
         <tbody>

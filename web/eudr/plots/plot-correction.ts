@@ -13,14 +13,14 @@ import { EudrAudit } from '#eudr/audit'
 import { me } from '#utils/me'
 import { applyOverride, classify, overrideKey } from './plot-records'
 import { EudrPlots, overrides } from './plots'
-import { mayEdit, saving } from '#eudr/toll/toll-parts'
+import { saving } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { thisMoment } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { changed } from '#utils/news'
 
-export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
+export const mayCorrect = () => EudrAccess.isAdmin() && me.writes
 
 let dialog: Dialog | undefined
 /** What the dialog first showed. */

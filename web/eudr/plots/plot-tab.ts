@@ -4,6 +4,7 @@ import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { baseButtons } from '#components/map'
 import { failure, redraw, typed } from '#components/screens'
@@ -19,7 +20,7 @@ import { closePlotEdit, mayCorrect, openPlotEdit, savePlotEdit } from './plot-co
 import * as map from './plot-map'
 import { isScreening, runWhispCheck } from './plot-screening'
 import { EudrPlots, plotsNow } from './plots'
-import { mayEdit, onlyRow, partnerNow } from '#eudr/toll/toll-parts'
+import { onlyRow, partnerNow } from '#eudr/toll/toll-parts'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { mapBefore, readGardenMap, readMapFile } from '#utils/garden-map'
@@ -105,7 +106,7 @@ function filterBar(plots: readonly Plot[]) {
       </button>
       ${busyButton('📥 Xuất Excel', exportExcel, { busy: 'Đang xuất…', look: 'btn btn-outline-secondary' })}
       ${
-        mayEdit()
+        me.writes
           ? html`<button type="button" class="btn btn-primary" ?disabled=${isScreening()} @click=${runWhispCheck}>
               ${isScreening() ? '⏳ Đang kiểm Whisp…' : '🛰️ Kiểm mất rừng'}
             </button>`

@@ -8,8 +8,9 @@ import { type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { beyondLoad, dryKgOf } from '#eudr/toll/core/toll-flow'
+import { me } from '#utils/me'
 import { EudrTollDelivery } from './toll-delivery'
-import { mayEdit, openPartner, partnerNow, partnerTable, saving } from './toll-parts'
+import { openPartner, partnerNow, partnerTable, saving } from './toll-parts'
 import { _acceptVehicle, categoryLabel } from './toll-saves'
 import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
 import { showDay } from '#utils/dates'
@@ -91,7 +92,7 @@ const field = (vehicle: CompanyVehicle, name: Field, placeholder: string) =>
   />`
 
 /** The partner sees what the factory found, and changes nothing of it. */
-const accepts = () => mayEdit() && !modules.eudrIsPartner
+const accepts = () => me.writes && !modules.eudrIsPartner
 
 const columns: PlainColumn<CompanyVehicle>[] = [
   { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },

@@ -10,12 +10,12 @@ import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { me } from '#utils/me'
 import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
 import {
   chosenPartner,
   formButton,
-  mayEdit,
   onlyRow,
   openPartner,
   partnerLine,
@@ -58,7 +58,7 @@ const columns: PlainColumn<TollShipment>[] = [
     label: '',
     end: true,
     show: (shipment) =>
-      mayEdit()
+      me.writes
         ? [
             rowButton('✏️', 'Sửa chuyến xe', () => openShipModal(shipment.id)),
             rowButton('🗑️', 'Xóa chuyến xe', () => removeShip(shipment)),
@@ -72,7 +72,7 @@ export function view() {
   const found = partner ? EudrTollDelivery.forShipments(partner) : []
   return html`<div class="k-bar align-items-center">
       <span role="status">${partnerLine(`${found.length} chuyến xe`)}</span>
-      ${mayEdit() ? html`<span class="k-push">${formButton('+ Tạo chuyến xe', () => openShipModal())}</span>` : ''}
+      ${me.writes ? html`<span class="k-push">${formButton('+ Tạo chuyến xe', () => openShipModal())}</span>` : ''}
     </div>
     ${partnerTable({
       columns,

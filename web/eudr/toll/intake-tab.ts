@@ -9,13 +9,13 @@ import { failure, redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
+import { me } from '#utils/me'
 import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
 import {
   chips,
   chosenPartner,
   formButton,
-  mayEdit,
   openPartner,
   partnerLine,
   partnerNow,
@@ -58,7 +58,7 @@ const columns: PlainColumn<TollReceipt>[] = [
     label: '',
     end: true,
     show: (receipt) =>
-      mayEdit()
+      me.writes
         ? [
             rowButton('✏️', 'Sửa phiếu', () => openModal(receipt.id)),
             rowButton('🗑️', 'Xóa phiếu', () => remove(receipt)),
@@ -80,7 +80,7 @@ export function view() {
       ${filterSearch('tollReceiptSearch', 'Tìm số phiếu, số xe', 'Số phiếu, số xe…')}
       <span class="k-push d-flex flex-wrap gap-2">
         ${formButton('📍 Điểm tiếp nhận', openPoints, 'btn btn-outline-secondary')}
-        ${mayEdit() ? formButton('+ Thêm phiếu', () => openModal()) : ''}
+        ${me.writes ? formButton('+ Thêm phiếu', () => openModal()) : ''}
       </span>
     </div>
     ${partnerTable({

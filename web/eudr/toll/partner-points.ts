@@ -7,10 +7,11 @@ import { unlessTyped } from '#components/unless-typed'
 import { viewSwitch } from '#components/view-switch'
 import type { PartnerPlot } from '#records/plots'
 import { type Phase, PHASES, TOLL_POINTS, type TollPoint } from '#records/toll'
+import { me } from '#utils/me'
 import { EudrToll } from './toll'
 import { EudrTollDelivery, refresh } from './toll-delivery'
 import { FirestoreService } from '#utils/firestore-service'
-import { chips, chosenPartner, heads, mayEdit, onlyRow, rowButton, saving } from './toll-parts'
+import { chips, chosenPartner, heads, onlyRow, rowButton, saving } from './toll-parts'
 
 export function openPoints() {
   const partner = chosenPartner()
@@ -20,7 +21,7 @@ export function openPoints() {
     size: 'lg',
     body: () => renderPoints(partner),
     buttons: () =>
-      mayEdit()
+      me.writes
         ? html`<button type="button" class="btn btn-primary" @click=${() => openPointForm()}>+ Thêm điểm</button>`
         : '',
   })
@@ -44,7 +45,7 @@ function renderPoints(partner: string) {
                     <td class="k-wrap">${location}</td>
                     <td>
                       ${
-                        mayEdit()
+                        me.writes
                           ? [
                               rowButton('✏️', 'Sửa điểm', () => openPointForm(id)),
                               rowButton('🗑️', 'Xóa điểm', () => removePoint(id)),

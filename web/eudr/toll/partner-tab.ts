@@ -7,10 +7,11 @@ import { empty, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrAccess } from '#eudr/access'
+import { me } from '#utils/me'
 import { plotsIn } from './core/partner-plots'
 import { EudrToll, type Partner } from './toll'
 import { openPlotEditor, replacePlots } from './partner-plot-editor'
-import { mayEdit, saving } from './toll-parts'
+import { saving } from './toll-parts'
 import type { MaterialSource } from '#records/material-sources'
 import { type LegalDoc, TOLL_PARTNERS } from '#records/toll'
 import { attachFile, chooseFiles } from '#utils/attachments'
@@ -23,7 +24,7 @@ import { showNumber } from '#utils/numbers'
 let sources: readonly MaterialSource[] = []
 
 /** Partners look after their plots; the rest of their record belongs to the company. */
-const ofCompany = () => mayEdit() && !modules.eudrIsPartner
+const ofCompany = () => me.writes && !modules.eudrIsPartner
 const keepsRecords = () => ofCompany() && EudrAccess.isEntrusted()
 
 let isRead = false
@@ -66,10 +67,10 @@ function buttons(partner: Partner) {
   const { id, plotCount = 0, legalDocs = [] } = partner
   const checking = EudrToll.screeningOf(id).running
   return [
-    mayEdit() && button('📤 GeoJSON', 'Nạp lô vườn của đối tác từ tệp GeoJSON', () => uploadGeojson(id)),
+    me.writes && button('📤 GeoJSON', 'Nạp lô vườn của đối tác từ tệp GeoJSON', () => uploadGeojson(id)),
     keepsRecords() && button('📎 Giấy tờ', 'Tải giấy tờ pháp lý (PDF/ảnh)', () => uploadLegalDoc(id)),
-    mayEdit() && plotCount > 0 && button('📝 Lô', 'Sửa mã/tên/năm trồng lô', () => openPlotEditor(id)),
-    mayEdit() &&
+    me.writes && plotCount > 0 && button('📝 Lô', 'Sửa mã/tên/năm trồng lô', () => openPlotEditor(id)),
+    me.writes &&
       plotCount > 0 &&
       button(
         checking ? '⏳ Đang kiểm…' : '🛰️ Whisp',

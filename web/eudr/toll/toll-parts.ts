@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
-import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/plain-table'
 import { empty, skeleton } from '#components/screens'
@@ -16,7 +15,6 @@ const MOST_ROWS = 300
 
 /** The partner chosen in the header; empty: none. */
 export const partnerNow = () => modules.getTollPartner?.() ?? ''
-export const mayEdit = () => me.writes
 
 export function chosenPartner() {
   const partner = partnerNow()

@@ -10,13 +10,13 @@ import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { isAccepted } from '#eudr/toll/core/toll-flow'
+import { me } from '#utils/me'
 import { EudrTollDelivery } from './toll-delivery'
 import { printAcceptReport } from '#eudr/toll/accept-report'
 import {
   chosenPartner,
   formButton,
   heads,
-  mayEdit,
   openPartner,
   partnerLine,
   partnerNow,
@@ -71,7 +71,7 @@ const columns: PlainColumn<TollTransshipment>[] = [
     end: true,
     show: (transship) => [
       rowButton('📄', 'Báo cáo nghiệm thu gửi đối tác', () => printAcceptReport(transship.id)),
-      ...(mayEdit()
+      ...(me.writes
         ? [
             rowButton('✏️', 'Sửa sang xe', () => openTransshipModal(transship.id)),
             rowButton('🗑️', 'Xóa sang xe', () => remove(transship)),
@@ -87,7 +87,7 @@ export function view() {
   return html`<div class="k-bar align-items-center">
       <span role="status">${partnerLine(`${found.length} lần sang xe`)}</span>
       ${
-        mayEdit()
+        me.writes
           ? html`<span class="k-push">${formButton('+ Sang xe tại khẩu', () => openTransshipModal())}</span>`
           : ''
       }

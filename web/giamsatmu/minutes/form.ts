@@ -1,4 +1,5 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
+import { me } from '#utils/me'
 import './minutes.css'
 import { behind } from '#components/behind'
 import { selectField } from '#components/select-field'
@@ -18,7 +19,6 @@ import { showStamp } from './core/values'
 import { fields } from './fields'
 import { productionTables } from './production-table'
 import {
-  _uid,
   bbLoad,
   bbMoi,
   choosePlace,
@@ -29,7 +29,6 @@ import {
   mayEditField,
   placeChosen,
   pointChoices,
-  readOnly,
   since,
   storedBlock,
 } from './minutes'
@@ -94,7 +93,7 @@ function placeBar() {
       choosePlace({ point }),
     )}
     ${
-      form.id && !readOnly()
+      form.id && me.writes
         ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${bbMoi}>➕ Biên bản mới</button>`
         : nothing
     }
@@ -113,7 +112,7 @@ export function _bbHead(block: string) {
   const { _luc, _ten, _boi } = storedBlock(block)
   const member = enteredBy(block)
   const saves = mayEditField(block, COMMENT)
-  const isLeader = !readOnly() && bbLaToTruong(form.data, _uid()) && bbTrangThai(form.data) === 'nhap'
+  const isLeader = me.writes && bbLaToTruong(form.data, me.id) && bbTrangThai(form.data) === 'nhap'
   const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
     <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
@@ -194,7 +193,7 @@ export const minutesForm = () =>
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
   ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
   ${
-    !readOnly() && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
+    me.writes && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
       ? html`<div class="k-save no-print">
           <span
             >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span

@@ -1,10 +1,11 @@
 // The rights by their page-wide names: asked for the signed-in person and the minutes in the form.
+import { me } from '#utils/me'
 import * as rights from './core/rights'
-import { _uid, current, form, mayEdit, mayEditField } from './minutes'
+import { current, form, mayEdit, mayEditField } from './minutes'
 
-export const bbLaToTruong = () => rights.bbLaToTruong(form.data, _uid())
-export const bbLaThanhVien = () => rights.bbLaThanhVien(form.data, _uid())
-export const bbLaDSX = () => rights.bbLaDSX(form.data, _uid())
+export const bbLaToTruong = () => rights.bbLaToTruong(form.data, me.id)
+export const bbLaThanhVien = () => rights.bbLaThanhVien(form.data, me.id)
+export const bbLaDSX = () => rights.bbLaDSX(form.data, me.id)
 export const bbTrangThai = () => rights.bbTrangThai(form.data)
 export const bbDaCoChuKy = () => rights.bbDaCoChuKy(form.data)
 export const bbChuKyDu = () => rights.bbChuKyDu(form.data)

@@ -1,6 +1,7 @@
 // From draft over signing to completion and back: confirming the minutes, building their PDF anew, reopening, deleting.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { isAdmin, toast } from '#giamsatmu/page'
 import {
@@ -16,14 +17,14 @@ import { BB_KHOI } from './core/blocks'
 import { bbDaCoChuKy, bbLaToTruong, bbTrangThai, bbXoaDuoc, blockOf, mayReopen } from './core/rights'
 import { stamp } from './core/values'
 import { bbList } from './list'
-import { _uid, bbLoad, empty, entryHere, form, isTyped } from './minutes'
+import { bbLoad, empty, entryHere, form, isTyped } from './minutes'
 import { _bbModal, bbLoi } from './modal'
 import { bbBanBuoc, bbBanDong, bbBanKhoaHuy, bbBanMo, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 import { newVersion, readAgain } from './pdf'
 import { reweighed } from './production'
 import { bbSinhMa, saveTyped } from './saving'
 
-const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: _uid() })
+const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 const question = (title: string, text: string, yes: string, danger = false) =>
   ask({ title, text: html`<span class="k-lines">${text}</span>`, yes, danger })
 
@@ -124,7 +125,7 @@ export function bbHoiSoBB(code: string, news: readonly string[] = []) {
 }
 
 export async function bbXacNhan() {
-  if (!bbLaToTruong(form.data, _uid())) return toast('Chỉ tổ trưởng được xác nhận', 'err')
+  if (!bbLaToTruong(form.data, me.id)) return toast('Chỉ tổ trưởng được xác nhận', 'err')
   const { id, data: shown } = form
   if (!id || !(await settleTyped())) return
   try {
@@ -134,7 +135,7 @@ export async function bbXacNhan() {
     mustStay(id)
     // Members go on filling in their blocks.
     const isNews = (block: string) =>
-      blockOf(data, block)._boi !== _uid() && blockOf(data, block)._luc !== blockOf(shown, block)._luc
+      blockOf(data, block)._boi !== me.id && blockOf(data, block)._luc !== blockOf(shown, block)._luc
     const news = Object.entries(BB_KHOI).flatMap(([block, [label]]) => (isNews(block) ? label : []))
     if (!data.thanhVien?.length) return toast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'err')
     const missing = Object.entries(BB_KHOI).filter(([block, [, required]]) => required && !blockOf(data, block)._luc)
@@ -161,7 +162,7 @@ async function newCode(id: string, { ngay, doiId, toId, diemGiao, toGiamSatId }:
 
 async function confirm(maBienBan: string, soBienBan: string) {
   const { id } = form
-  const uid = _uid()
+  const uid = me.id
   const confirmed = (stored: SupervisionMinutes) => {
     if (bbTrangThai(stored) !== 'nhap') throw new Error('Biên bản này đã được xác nhận rồi')
     const xacNhan = { luc: stamp(), boi: userName(), uid }
@@ -193,7 +194,7 @@ async function confirm(maBienBan: string, soBienBan: string) {
 
 /** The next version, while nobody has signed. */
 export async function bbDungLaiPDF() {
-  if (!bbLaToTruong(form.data, _uid())) return toast('Chỉ tổ trưởng dựng lại được', 'err')
+  if (!bbLaToTruong(form.data, me.id)) return toast('Chỉ tổ trưởng dựng lại được', 'err')
   const SIGNED = 'Đã có người ký — dùng “Mở lại để sửa” nếu cần đổi nội dung'
   if (bbDaCoChuKy(form.data)) return toast(SIGNED, 'err')
   const { id } = form
@@ -247,7 +248,7 @@ const cancelled = ({ chuKy = {} }: Partial<SupervisionMinutes>): Reopening['daKy
 export async function bbMoLaiNhap() {
   const { id, data } = form
   if (!data) return
-  const uid = _uid()
+  const uid = me.id
   const finished = bbTrangThai(data) === 'hoanThanh'
   if (!mayReopen(data, uid, isAdmin())) return toast(finished ? ONLY_ADMIN : 'Chỉ tổ trưởng mở lại được', 'err')
   const title = 'Mở lại để sửa'
@@ -286,7 +287,7 @@ export async function bbMoLaiNhap() {
 export function bbXoaBB() {
   const { id, data } = form
   if (!data) return toast('Chưa mở biên bản nào', 'err')
-  if (!bbXoaDuoc(data, _uid(), isAdmin())) return toast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'err')
+  if (!bbXoaDuoc(data, me.id, isAdmin())) return toast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'err')
   const code = data.maBienBan || id
   const signatures = Object.keys(data.chuKy ?? {}).length
   _bbModal(

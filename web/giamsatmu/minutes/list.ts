@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
@@ -25,7 +26,7 @@ import {
 import { showDay } from '#utils/dates'
 import { isOffline } from '#utils/when-saved'
 import { bbDanhSachKy, bbTrangThai, signatureOf } from './core/rights'
-import { _uid, bbMo, panes, pointChoices } from './minutes'
+import { bbMo, panes, pointChoices } from './minutes'
 import { stateTag } from './state-tag'
 
 export interface Listed extends SupervisionMinutes {
@@ -50,7 +51,7 @@ const list = {
 function conditions(): QueryConstraint[] {
   const { team, point, from, to, mine } = filter
   return [
-    ...(mine ? [where('thanhVienUids', 'array-contains', _uid())] : []),
+    ...(mine ? [where('thanhVienUids', 'array-contains', me.id)] : []),
     ...(team ? [where('doiId', '==', team)] : []),
     ...(point ? [where('diemGiao', '==', point)] : []),
     ...(from ? [where('ngay', '>=', from)] : []),

@@ -69,7 +69,6 @@ export const form = {
 export const _uid = () => me.id
 /** The record, or what has been arranged for it. */
 export const current = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
-export const readOnly = () => !me.writes
 
 export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
 export const placeChosen = () => !!(form.group && form.team && form.point)
@@ -82,9 +81,9 @@ export const pointChoices = (team: string, day: string, own = '') =>
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
 /** Fields can be filled in once it is known whether there are minutes already. */
-const isOpen = () => !readOnly() && !form.loading && !form.error
-export const mayEdit = (block: string) => isOpen() && bbCoQuyen(form.data, _uid(), block)
-export const mayEditField = (block: string, field: string) => isOpen() && bbCoQuyenO(form.data, _uid(), block, field)
+const isOpen = () => me.writes && !form.loading && !form.error
+export const mayEdit = (block: string) => isOpen() && bbCoQuyen(form.data, me.id, block)
+export const mayEditField = (block: string, field: string) => isOpen() && bbCoQuyenO(form.data, me.id, block, field)
 
 // ---- what the form shows
 
@@ -109,7 +108,7 @@ export function storedBlock(block: string) {
 }
 /** From the confirmation on the sheet shows what is signed: text that can no longer be saved does not stand in it. */
 export const typedIn = (block: string, field = '') =>
-  bbTrangThai(form.data) === 'nhap' || bbCoQuyenO(form.data, _uid(), block, field) ? form.typed[block] : undefined
+  bbTrangThai(form.data) === 'nhap' || bbCoQuyenO(form.data, me.id, block, field) ? form.typed[block] : undefined
 export const valueOf = (block: string, field: string) =>
   String(typedIn(block, field)?.[field] ?? storedBlock(block)[field] ?? '')
 

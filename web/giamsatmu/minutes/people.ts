@@ -14,6 +14,7 @@ import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#reco
 import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { byText, fold, matches } from '#utils/text'
 import { BB_KHOI } from './core/blocks'
@@ -28,7 +29,7 @@ import {
   type Minutes,
   type SigningRow,
 } from './core/rights'
-import { _uid, bbLoad, current, entryHere, form, keepTyped } from './minutes'
+import { bbLoad, current, entryHere, form, keepTyped } from './minutes'
 import { _bbModal } from './modal'
 import { write } from './saving'
 
@@ -79,7 +80,7 @@ export function cannotSign(uid: string) {
 
 /** Minutes whose leader has left get another one from an administrator: nobody else could finish them. */
 export const standsIn = (minutes: Minutes) =>
-  isAdmin() && !!minutes?.toTruongUid && minutes.toTruongUid !== _uid() && cannotSign(minutes.toTruongUid)
+  isAdmin() && !!minutes?.toTruongUid && minutes.toTruongUid !== me.id && cannotSign(minutes.toTruongUid)
 
 // ---- one person
 
@@ -223,7 +224,7 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
-  if (!mayArrange(form.data, _uid(), standsIn(form.data)))
+  if (!mayArrange(form.data, me.id, standsIn(form.data)))
     return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
   if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
   const minutes = current()
@@ -233,13 +234,13 @@ export async function bbMoLapTo() {
     const vai = bbVaiMa(member, minutes as Minutes)
     if (vai !== 'tt') group.set(member.uid, { ten: member.ten, vai })
   }
-  bbChonNguoi(LEADER, minutes.toTruongUid || _uid())
+  bbChonNguoi(LEADER, minutes.toTruongUid || me.id)
   _bbModal(
     'Lập tổ giám sát',
     () => html`${_oChonNguoi(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
     async () => {
       const uid = pickers.get(LEADER)!.chosen
-      const name = people.find((one) => one.uid === uid)?.ten ?? (uid === _uid() ? userName() : '')
+      const name = people.find((one) => one.uid === uid)?.ten ?? (uid === me.id ? userName() : '')
       if (!name) {
         toast('Chọn tổ trưởng', 'err')
         return false
@@ -250,9 +251,9 @@ export async function bbMoLapTo() {
         const ref = doc(db, SUPERVISION_MINUTES, at)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
-          if (!stored || !mayArrange(stored, _uid(), standsIn(stored)))
+          if (!stored || !mayArrange(stored, me.id, standsIn(stored)))
             throw new Error(stored ? FROZEN : 'Biên bản không còn')
-          transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: _uid() })
+          transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: me.id })
         })
         if (form.id === at) Object.assign(form.data!, fields)
         if (minutes.pdfUrl) toast(SIGNED_PART, 'info')
@@ -275,11 +276,11 @@ export async function passOver({ kyKey, ten }: SigningRow) {
   try {
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as Minutes
-      if (!mayPassOver(stored, _uid(), isAdmin())) throw new Error('Biên bản không còn ở bước ký')
+      if (!mayPassOver(stored, me.id, isAdmin())) throw new Error('Biên bản không còn ở bước ký')
       const thanhVien = stored!.thanhVien!.map((member) =>
         bbKyKey(member.uid, bbVaiMa(member, stored)) === kyKey ? { ...member, khongKy: true } : member,
       )
-      transaction.update(ref, { thanhVien, updatedAt: serverTimestamp(), updatedBy: _uid() })
+      transaction.update(ref, { thanhVien, updatedAt: serverTimestamp(), updatedBy: me.id })
     })
   } catch (error) {
     toast(`Chưa lưu được: ${reasonOf(error)}`, 'err')
@@ -317,7 +318,7 @@ export function bbGiao(block: string) {
           'updatedAt',
           serverTimestamp(),
           'updatedBy',
-          _uid(),
+          me.id,
         )
       ;(current().phanCong ??= {})[block] = uid
       if (!form.id) await keepArranged()

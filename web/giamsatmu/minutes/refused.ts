@@ -2,19 +2,20 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { dropEntry, sendAgain } from '#utils/outbox'
 import { BB_KHOI } from './core/blocks'
 import { inWords } from './core/entered'
 import { bbLaToTruong, bbTrangThai } from './core/rights'
 import { showStamp } from './core/values'
-import { _uid, entryHere, form } from './minutes'
+import { entryHere, form } from './minutes'
 import type { MinutesEntry } from './minutes-entry'
 
 export function refusedHere() {
   const entry = entryHere(true)
   if (!entry) return nothing
   const { blocks } = entry.data as MinutesEntry
-  const leader = form.data && !bbLaToTruong(form.data, _uid()) ? form.data.toTruongTen : ''
+  const leader = form.data && !bbLaToTruong(form.data, me.id) ? form.data.toTruongTen : ''
   const sure = { title: 'Bỏ nội dung này?', text: entry.title, yes: 'Bỏ', no: 'Giữ lại', danger: true }
   return html`<section class="alert alert-danger m-0 no-print" id="bbChuaVao">
     <strong>Nội dung bạn nhập chưa vào biên bản:</strong> ${entry.problem}

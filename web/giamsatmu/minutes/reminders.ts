@@ -10,19 +10,19 @@ import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervisi
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
+import { me } from '#utils/me'
 import { openPush, type PushClient, saveLastToken, takePushToken } from '#utils/push'
 import { unsignedRows } from './core/rights'
-import { _uid } from './minutes'
 
 let list: { id: string; data: SupervisionMinutes }[] = []
 let stop: (() => void) | undefined
 
 /** Do rows of this person still wait for a signature? */
-export const bbNhacKyConThieu = (minutes: SupervisionMinutes, uid = _uid()) => unsignedRows(minutes, uid).length > 0
+export const bbNhacKyConThieu = (minutes: SupervisionMinutes, uid = me.id) => unsignedRows(minutes, uid).length > 0
 
 /** Follows the minutes that wait for signatures, until the page closes. */
 export function bbNhacKyTheoDoi() {
-  if (stop || !_uid()) return
+  if (stop || !me.id) return
   stop = onSnapshot(
     query(collection(db, SUPERVISION_MINUTES), where('trangThai', '==', 'choKy')),
     ({ docs }) => {
@@ -122,7 +122,7 @@ export async function offerPush() {
 /** Registers this device; with `ask` it asks the browser first and reports how it went. */
 export async function bbBatThongBao(ask = true) {
   const client = await _bbFcmMsg()
-  if (!client || !_uid() || !('Notification' in globalThis)) return
+  if (!client || !me.id || !('Notification' in globalThis)) return
   try {
     let { permission } = Notification
     if (permission === 'default' && ask) permission = await Notification.requestPermission()
@@ -132,7 +132,7 @@ export async function bbBatThongBao(ask = true) {
     }
     const token = await takePushToken(client)
     if (token) {
-      await saveLastToken(_uid(), { token, userName: userName(), app: 'giamsatmu', platform: 'web' })
+      await saveLastToken(me.id, { token, userName: userName(), app: 'giamsatmu', platform: 'web' })
       if (ask) toast('Đã bật thông báo nhắc ký trên máy này', 'ok')
     }
     if (following !== client)

@@ -1,5 +1,6 @@
 // Saving the form: what was typed goes on top of what is stored at that moment, or waits on the device for the line.
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toast, toName, toNameHT } from '#giamsatmu/page'
@@ -15,7 +16,6 @@ import { stamp } from './core/values'
 import { wrongIn } from './fields'
 import { bbList } from './list'
 import {
-  _uid,
   bbLoad,
   bbThuDOM,
   entryHere,
@@ -42,7 +42,7 @@ export const bbSinhMa = (day: string, team: string, point: string, group: string
 /** What minutes begin with, whoever comes first. */
 function first() {
   const { day, group, team, point } = place()
-  const uid = _uid()
+  const uid = me.id
   const name = userName()
   const { toTruongUid = uid, toTruongTen = name, thanhVien = [{ uid, ten: name }], phanCong } = form.arranged
   return {
@@ -120,7 +120,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
     if (quiet) throw new Refused({ [block]: message })
     toast(message, 'err')
   }
-  const refusal = whyNot(form.data, _uid(), block) || wrongIn(block)
+  const refusal = whyNot(form.data, me.id, block) || wrongIn(block)
   if (refusal) return fail(refusal)
   if (!form.group) return fail('Chọn tổ giám sát')
   if (!form.team) return fail('Chọn đội sản xuất')
@@ -167,7 +167,7 @@ export async function bbSave() {
   const due = blocks.filter(
     (block) =>
       isNew(block) ||
-      (!before.includes(block) && !(given[block] && given[block] !== _uid()) && isFilled(bbThuDOM(block))),
+      (!before.includes(block) && !(given[block] && given[block] !== me.id) && isFilled(bbThuDOM(block))),
   )
   let saved = before.filter((block) => storedBlock(block)._luc).length
   let arrived = true

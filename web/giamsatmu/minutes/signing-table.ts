@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
 import { safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import {
   bbDanhSachKy,
   bbLaToTruong,
@@ -15,7 +16,7 @@ import {
   type SigningRow,
 } from './core/rights'
 import { showStamp } from './core/values'
-import { _uid, current, form, readOnly } from './minutes'
+import { current, form } from './minutes'
 import { cannotSign, passOver } from './people'
 import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
 
@@ -24,15 +25,15 @@ const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ 
 function actions(row: SigningRow) {
   const signature = signatureOf(form.data, row)
   if (signature) return signature.cach === 'pki' ? 'ký số' : 'điện tử'
-  if (row.khongKy && row.uid !== _uid()) return 'không ký được'
+  if (row.khongKy && row.uid !== me.id) return 'không ký được'
   if (bbTrangThai(form.data) === 'choKy' && cannotSign(row.uid))
     return html`không ký được
     ${
-      !readOnly() && mayPassOver(form.data, _uid(), isAdmin())
+      me.writes && mayPassOver(form.data, me.id, isAdmin())
         ? busyButton('Không chờ nữa', () => passOver(row), { look: 'btn btn-sm btn-outline-secondary' })
         : nothing
     }`
-  if (readOnly() || row.uid !== _uid() || bbTrangThai(form.data) !== 'choKy') return nothing
+  if (!me.writes || row.uid !== me.id || bbTrangThai(form.data) !== 'choKy') return nothing
   const mine = signing.id === form.id && signing.oKey === row.oKey
   const busy = mine && signing.busy
   const label = (mine && signing.label) || '✍ Ký số DORVAN'
@@ -103,7 +104,7 @@ export function bbKhoiKy() {
         ? html`<p class="alert alert-warning mt-2 mb-0 no-print">
             ⚠ Nội dung biên bản đã thay đổi sau khi dựng bản PDF này.
             ${
-              bbLaToTruong(form.data, _uid())
+              bbLaToTruong(form.data, me.id)
                 ? html`Bấm <strong>🔄 Dựng lại bản PDF</strong> trước khi mọi người ký.`
                 : 'Nhờ tổ trưởng dựng lại bản PDF trước khi ký.'
             }

@@ -1,6 +1,7 @@
 // Signing the minutes: through the group's signing service, or by a confirmation without a digital signature.
 import { html } from 'lit-html'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
@@ -33,7 +34,7 @@ import {
   staleToSign,
 } from './core/rights'
 import { stamp } from './core/values'
-import { _uid, bbLoad, form, showsTyped } from './minutes'
+import { bbLoad, form, showsTyped } from './minutes'
 import { readAgain } from './pdf'
 
 export interface Identity {
@@ -79,7 +80,7 @@ const read = async <Found>(...path: [string, ...string[]]): Promise<Partial<Foun
 
 /** How the signing service knows the person: as registered there, else as personnel has it. */
 export async function bbDanhTinh(): Promise<Identity> {
-  const uid = _uid()
+  const uid = me.id
   const [known, soCccd] = await Promise.all([read<Identity & SignerIdentity>(SIGNER_IDENTITY, uid), cardNumber(uid)])
   let { email, position } = known
   let phoneNumber = known.phoneNumber || known.phone // the management system's page writes `phone`
@@ -100,14 +101,14 @@ export async function bbDanhTinh(): Promise<Identity> {
 /** What worked stands ready for the next signature. */
 export async function bbNhoDanhTinh({ phoneNumber, email, position }: Identity) {
   const identity = Object.fromEntries(Object.entries({ phoneNumber, email, position }).filter(([, value]) => value))
-  await setDoc(doc(db, SIGNER_IDENTITY, _uid()), { ...identity, updatedAt: serverTimestamp() }, { merge: true }).catch(
+  await setDoc(doc(db, SIGNER_IDENTITY, me.id), { ...identity, updatedAt: serverTimestamp() }, { merge: true }).catch(
     (error: unknown) => console.warn('[ký số] nhớ danh tính:', error),
   )
 }
 
 /** The person's signature without the prefix of a data address; '' for none. */
 export async function bbAnhChuKy() {
-  return bareSignature(await read<UserSignature>(USER_SIGNATURES, _uid()))
+  return bareSignature(await read<UserSignature>(USER_SIGNATURES, me.id))
 }
 
 export function bbMoLuuChuKy() {
@@ -123,7 +124,7 @@ async function keepSignature(file: File) {
   if (problem) return toast(problem === 'type' ? 'Chỉ nhận PNG hoặc JPG' : 'Ảnh chữ ký không quá 1MB', 'err')
   toast('Đang lưu ảnh chữ ký…', 'info')
   try {
-    await storeSignature(file, { uid: _uid(), userName: userName(), withoutFile: true })
+    await storeSignature(file, { uid: me.id, userName: userName(), withoutFile: true })
     toast('Đã lưu ảnh chữ ký — bấm Ký số DORVAN lại', 'ok')
   } catch (error) {
     toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
@@ -140,7 +141,7 @@ const UNSAVED = 'Có mục vừa nhập mà chưa lưu. Lưu mục rồi ký.'
 
 // ---- the digital signature
 
-const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKey === kyKey && row.uid === _uid())
+const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKey === kyKey && row.uid === me.id)
 
 export async function bbKySo(kyKey: string) {
   const row = ownRow(kyKey)
@@ -334,7 +335,7 @@ export async function bbKy(kyKey: string) {
       if (contentOf(stored) !== shown) return CHANGED
       if (staleToSign(stored)) return staleToSign(stored)
       const path = new FieldPath('chuKy', row.kyKey)
-      transaction.update(ref, path, signature, 'updatedAt', serverTimestamp(), 'updatedBy', _uid())
+      transaction.update(ref, path, signature, 'updatedAt', serverTimestamp(), 'updatedBy', me.id)
       return ''
     })
     if (refusal) {

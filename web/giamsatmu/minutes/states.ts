@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
+import { me } from '#utils/me'
 import { Permissions } from '#utils/permissions'
 import {
   bbDanhSachKy,
@@ -16,7 +17,7 @@ import {
   unsignedRows,
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
-import { _uid, form, readOnly } from './minutes'
+import { form } from './minutes'
 import { bbMoLapTo, standsIn } from './people'
 import { stateTag } from './state-tag'
 
@@ -30,10 +31,10 @@ const toSignatures = () => document.getElementById('bbKhoiKy')?.scrollIntoView({
 function actions() {
   const { data } = form
   const state = bbTrangThai(data)
-  const leader = bbLaToTruong(data, _uid())
+  const leader = bbLaToTruong(data, me.id)
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
     [leader && state !== 'hoanThanh' && (!!data || Permissions.may('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
-    [mayArrange(data, _uid(), standsIn(data)) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
+    [mayArrange(data, me.id, standsIn(data)) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
@@ -41,14 +42,14 @@ function actions() {
       'btn btn-sm btn-primary',
     ],
     [
-      state === 'choKy' && !!data && unsignedRows(data, _uid()).length > 0,
+      state === 'choKy' && !!data && unsignedRows(data, me.id).length > 0,
       '✍ Tới chỗ ký',
       toSignatures,
       'btn btn-sm btn-primary',
     ],
     [leader && state === 'choKy', '↩ Mở lại để sửa (huỷ hết chữ ký)', bbMoLaiNhap],
     [isAdmin() && state === 'hoanThanh' && !!data, '↩ Admin: mở khoá để sửa', bbMoLaiNhap],
-    [bbXoaDuoc(data, _uid(), isAdmin()), '🗑 Xoá biên bản', bbXoaBB, 'btn btn-sm btn-outline-danger'],
+    [bbXoaDuoc(data, me.id, isAdmin()), '🗑 Xoá biên bản', bbXoaBB, 'btn btn-sm btn-outline-danger'],
     [leader && state === 'choKy' && !bbDaCoChuKy(data), '🔄 Dựng lại bản PDF', bbDungLaiPDF],
   ]
   return offered.filter(([when]) => when).map(([, label, run, look]) => button(label, run, look))
@@ -56,18 +57,18 @@ function actions() {
 
 function about() {
   const { data } = form
-  const uid = _uid()
+  const uid = me.id
   if (!data && form.unasked)
     return html`Không có mạng: chưa biết đã có biên bản cho ngày/điểm này hay
     chưa.${
-      readOnly()
+      !me.writes
         ? nothing
         : Permissions.may('open.giamsatmu')
           ? html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`
           : html` <strong>Bạn không lập được biên bản mới</strong>: nội dung bạn nhập chỉ vào được biên bản mà bạn là
               thành viên.`
     }`
-  if (!data && readOnly()) return html`Chưa có biên bản cho ngày/điểm này.`
+  if (!data && !me.writes) return html`Chưa có biên bản cho ngày/điểm này.`
   if (!data && !Permissions.may('open.giamsatmu'))
     return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
       biên bản mà bạn là thành viên.`
@@ -110,6 +111,6 @@ export function bbThanhTrangThai() {
   if (form.loading && !form.data) return nothing
   const state = bbTrangThai(form.data)
   return html`<div class="alert alert-light border m-0 no-print" id="bbInfo">
-    ${stateTag(state)} ${about()} ${readOnly() ? nothing : html`<div class="k-bar mt-2">${actions()}</div>`}
+    ${stateTag(state)} ${about()} ${me.writes ? html`<div class="k-bar mt-2">${actions()}</div>` : nothing}
   </div>`
 }

@@ -1,4 +1,5 @@
 // Downloads the documents of the open package: one of them, or the whole set with the files that belong to it.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
@@ -10,7 +11,7 @@ import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { goiMoiNhat } from '#hosomuasam/packages/open-package'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { today } from '#utils/dates'
 import { saveFile } from '#utils/save-file'
@@ -58,7 +59,7 @@ async function xuatCaBo(pack: Goi, load: typeof layKhuon, extra: ExtraFile[] = [
 
 /** In the package that they were made of, even if somebody has typed on since then. */
 function markDownloaded(pack: Goi, documents: PackageDocument[], marks: string[]) {
-  if (S.goi !== pack || chiXem()) return
+  if (S.goi !== pack || !me.writes) return
   pack.da_tai ??= {}
   for (const [at, { khuon }] of documents.entries()) pack.da_tai[khuon] = { h: marks[at]!, luc: today() }
   henLuu()

@@ -7,9 +7,10 @@ import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/c
 import { tenBuoc } from '#hosomuasam/core/steps'
 import { canhBaoHoc, ttNhomVb } from '#hosomuasam/documents/notes'
 import { on } from '#hosomuasam/events'
-import { chiXem, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import { veDonViSuDung } from '#hosomuasam/people/user-units'
 import type { Goi } from '#records/procurement'
+import { me } from '#utils/me'
 import { datNgay, o } from './fields'
 import { parts } from './parts'
 import { buocDangXem, nhanDaTai, nutTai } from './steps'
@@ -89,7 +90,7 @@ function row(pack: Goi, paper: PackageDocument) {
 
 /** Tab passes it by: it goes as soon as a day is typed, and the number that is typed next would go nowhere. */
 function nutNgayGoiY(pack: Goi, { ngay }: PackageDocument) {
-  const day = ngay && !chiXem() ? ngayGoiY(pack, ngay, S.kinhNghiem) : ''
+  const day = ngay && me.writes ? ngayGoiY(pack, ngay, S.kinhNghiem) : ''
   return day
     ? html`<button
         type="button"
@@ -134,7 +135,7 @@ const DETAILS: Record<string, (goi: Goi) => unknown> = {
 }
 
 on('click', '[data-goi-y]', ({ dataset }) => {
-  if (S.goi && !chiXem()) datNgay(`ngay.${dataset.goiY!}`, dataset.ngay!)
+  if (S.goi && me.writes) datNgay(`ngay.${dataset.goiY!}`, dataset.ngay!)
 })
 on('click', '[data-nhom]', ({ dataset }) => {
   const pack = S.goi!

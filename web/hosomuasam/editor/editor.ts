@@ -9,8 +9,9 @@ import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
-import { chiXem, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import type { Finding, Goi } from '#records/procurement'
+import { me } from '#utils/me'
 import { veTabHopDong } from './contract-tab'
 import { veTabVanBan } from './documents-tab'
 import { veKpi, veNhanQuyTrinh } from './figures'
@@ -48,7 +49,7 @@ export function veGoi() {
           <div>${pack.du_an} · <b id="trangThaiLuu" class=${status.look} role="status">${status.text}</b></div>
           ${veNhanQuyTrinh(pack)}
         </div>
-        <div class="k-push d-flex gap-2">${chiXem() ? nothing : copyButton} ${wholeSetButton()} ${removeButton()}</div>
+        <div class="k-push d-flex gap-2">${me.writes ? copyButton : nothing} ${wholeSetButton()} ${removeButton()}</div>
       </div>
       ${inTurn(() => about(pack))}`,
   )
@@ -120,11 +121,11 @@ const wholeSetButton = () =>
     ? html`<button type="button" class="btn btn-primary" id="btnTaiBo">⬇ Tải cả bộ (.zip)</button>`
     : nothing
 const removeButton = () =>
-  chiXem()
-    ? nothing
-    : html`<button type="button" class="btn btn-outline-secondary" id="btnXoaGoi" title="Xoá gói" aria-label="Xoá gói">
+  me.writes
+    ? html`<button type="button" class="btn btn-outline-secondary" id="btnXoaGoi" title="Xoá gói" aria-label="Xoá gói">
         🗑
       </button>`
+    : nothing
 
 /** Of the checks tab: errors, else notes, else that all is well. */
 function badge(findings: Finding[]) {

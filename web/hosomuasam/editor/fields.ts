@@ -14,12 +14,13 @@ import { isLate, isSettled } from '#hosomuasam/core/settled'
 import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
 import { afterFrame } from '#utils/idle'
+import { me } from '#utils/me'
 
 export type FieldKind = 'text' | 'area' | 'date' | 'so'
 export interface FieldOptions {
@@ -40,7 +41,7 @@ export interface FieldOptions {
 
 export const fieldId = (path: string) => `f_${path.replace(/\W/g, '_')}`
 
-const stays = (path: string) => chiXem() || isSettled(S.goi, path)
+const stays = (path: string) => !me.writes || isSettled(S.goi, path)
 
 const shown = (path: string, kind: FieldKind) => {
   const value = fieldAt(S.goi, path) ?? ''

@@ -6,10 +6,11 @@ import { lyDoMacDinh } from '#hosomuasam/core/package'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { goiYHinhThuc, lyDoPhatSinh, quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { coNguoiLo } from '#hosomuasam/events'
-import { chiXem, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import { veThanhPhan } from '#hosomuasam/people/signing'
 import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { Goi, ProcedureForm } from '#records/procurement'
+import { me } from '#utils/me'
 import { chonO, o } from './fields'
 
 const hint = (text: unknown) => html`<small class="fw-normal text-secondary">${text}</small>`
@@ -48,7 +49,7 @@ const reason = (pack: Goi) =>
       'area',
     )}
     ${
-      coNguoiLo('#btnAiLyDo') && !chiXem()
+      coNguoiLo('#btnAiLyDo') && me.writes
         ? html`<div class="k-bar mb-2">
             ${nutAi('btnAiLyDo', '✨ AI soạn lời văn', '⏳ AI đang soạn…', 'btn btn-primary')}
             ${
@@ -68,7 +69,7 @@ const reason = (pack: Goi) =>
       unchecked: S.lyDoTuAi,
     })}
     ${
-      coNguoiLo('#btnAiLyDo') && !chiXem()
+      coNguoiLo('#btnAiLyDo') && me.writes
         ? html`${
               pack.dn_lydo
                 ? html`<div class="mb-2">

@@ -9,7 +9,8 @@ import { duGiaNhaThau } from '#hosomuasam/core/prices'
 import { dotTraTruoc } from '#hosomuasam/core/signed-status'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import type { Goi } from '#records/procurement'
 import { danhDauO, o } from './fields'
@@ -38,7 +39,7 @@ export function veTabThanhToan(pack: Goi) {
       ${pack.tap ? nothing : kiemHoaDon(pack, S.goiId, S.chiMuc).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
       ${parts.dsTep?.('hd')}
       ${
-        coNguoiLo('#tepHoaDon') && !chiXem()
+        coNguoiLo('#tepHoaDon') && me.writes
           ? html`<button type="button" class="btn btn-outline-secondary" id="btnTepHoaDon">📎 Lưu file hoá đơn</button>
               <input
                 type="file"
@@ -116,7 +117,7 @@ on('click', '#btnTepHoaDon', () => document.getElementById('tepHoaDon')?.click()
 /** Only the server knows for how long the mark may be taken back. Refused, it would keep all else from being saved. */
 on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked }) => {
   const pack = S.goi
-  if (checked || !pack?.thanh_toan || chiXem() || (await luuGoi())) return
+  if (checked || !pack?.thanh_toan || !me.writes || (await luuGoi())) return
   if (S.goi !== pack || openGoi.state !== 'failed') return
   const why = reasonOf(openGoi.failure)
   pack.thanh_toan.xong = true

@@ -7,7 +7,7 @@ import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
-import { chiXem, S, xemHet } from '#hosomuasam/page'
+import { S, xemHet } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { me } from '#utils/me'
 import { taiDsGoi } from './lists'
@@ -35,15 +35,15 @@ export function veBen() {
   const all = S.dsGoi.map((one) => (one.id === S.goiId && S.goi ? { ...S.goi, id: one.id } : one))
   const found = sought ? all.filter((pack) => textOf(pack).includes(sought)) : all
   return html`${
-      chiXem()
-        ? nothing
-        : html`<div class="k-bar mb-2">
+      me.writes
+        ? html`<div class="k-bar mb-2">
             <button type="button" class="btn btn-primary" id="btnGoiMoi">＋ Gói thầu mới</button>
             <button type="button" class="btn btn-link px-0" id="btnGoiTap2" title="Gói có sẵn dữ liệu mẫu để làm quen">
               🧪 Tạo gói tập dượt
             </button>
             <button type="button" class="btn btn-link px-0" id="btnCauHinh">⚙ Cấu hình</button>
           </div>`
+        : nothing
     }
     ${
       S.goi && S.xem !== 'theodoi'

@@ -1,7 +1,7 @@
 // What somebody without packages sees: the way of a package in six steps.
 import { html, nothing } from 'lit-html'
 import { TEN_BUOC } from '#hosomuasam/constants'
-import { chiXem } from '#hosomuasam/page'
+import { me } from '#utils/me'
 
 const lines = [
   'Tên gói, địa điểm, danh mục hàng (dán từ Excel được). App soạn Giấy đề nghị + Thư mời báo giá.',
@@ -23,9 +23,8 @@ export const veChaoMung = () =>
       ${TEN_BUOC.map((title, at) => html`<li class="mb-2"><b>${title}</b><br />${lines[at]}</li>`)}
     </ol>
     ${
-      chiXem()
-        ? nothing
-        : html`<div class="k-bar">
+      me.writes
+        ? html`<div class="k-bar">
               <button type="button" class="btn btn-primary" id="btnGoiMoi2">＋ Tạo gói thầu thật</button>
               <button
                 type="button"
@@ -40,5 +39,6 @@ export const veChaoMung = () =>
               Lần đầu dùng? Bấm 🧪 Tạo gói tập dượt — gói mẫu đã xong bước 1, đang ở bước 2, bạn bấm theo khung việc để
               làm quen rồi xoá đi.
             </p>`
+        : nothing
     }
   </section>`

@@ -29,7 +29,7 @@ import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
-import { chiXem, henLuu, laAdmin, S } from '#hosomuasam/page'
+import { henLuu, laAdmin, S } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
 import { db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
@@ -51,7 +51,7 @@ function typedField(settings: boolean, key: SlotKey, field: 'ten' | 'cv', value:
     placeholder=${field === 'ten' ? 'Người ký — gõ để chọn' : 'Chức vụ in trong văn bản'}
     aria-label=${label}
     autocomplete="off"
-    ?readonly=${chiXem()}
+    ?readonly=${!me.writes}
     .value=${unlessTyped(value)}
   />`
 }
@@ -63,7 +63,7 @@ function chosenField(
   items: { value: string; label: string }[],
   now: string,
 ) {
-  return html`<select class="form-select" data-tp=${key} data-tp-f=${field} aria-label=${label} ?disabled=${chiXem()}>
+  return html`<select class="form-select" data-tp=${key} data-tp-f=${field} aria-label=${label} ?disabled=${!me.writes}>
     ${longChoices(items, now, items.some(({ value }) => value === now) ? undefined : '— chọn —', 0)}
   </select>`
 }
@@ -109,7 +109,7 @@ function row(source: Partial<Composition>, settings: boolean, key: SlotKey, titl
           data-tp=${key}
           data-tp-f="xh"
           aria-label=${`${title}: Ông / Bà`}
-          ?disabled=${chiXem()}
+          ?disabled=${!me.writes}
         >
           ${choices(
             ['Ông', 'Bà'].map((value) => ({ value, label: value })),
@@ -154,7 +154,7 @@ export function veThanhPhan(settings = false) {
       () =>
         html`${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
         ${
-          chiXem() || !ma
+          !me.writes || !ma
             ? nothing
             : html`<div class="k-bar">
                 <button type="button" class="btn btn-outline-secondary" data-tp-lay>
@@ -179,7 +179,7 @@ type Field = HTMLInputElement | HTMLSelectElement
 function suaTP(field: Field) {
   const settings = inSettings(field)
   const source = settings ? working.composition : S.goi
-  if (!source || chiXem()) return
+  if (!source || !me.writes) return
   const key = field.dataset.tp as SlotKey
   const what = field.dataset.tpF!
   const old = docCho(source, key)

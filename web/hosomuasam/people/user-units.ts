@@ -7,8 +7,9 @@ import { unlessTyped } from '#components/unless-typed'
 import { caoNhat, cvDonVi, dsSuDung, nguoiTheoTen } from '#hosomuasam/core/signers'
 import { fieldId } from '#hosomuasam/editor/fields'
 import { on } from '#hosomuasam/events'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import type { Goi, UserUnit } from '#records/procurement'
+import { me } from '#utils/me'
 import { nhanSuNgam } from './personnel'
 
 const blank = (): UserUnit => ({ ten: '', xh: 'Ông', cv: '', dv: '' })
@@ -34,7 +35,7 @@ function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: stri
       aria-label=${`${label}, đơn vị ${at + 1}`}
       placeholder=${placeholder}
       autocomplete="off"
-      ?readonly=${chiXem()}
+      ?readonly=${!me.writes}
       .value=${unlessTyped(value)}
     />
   </div>`
@@ -51,14 +52,13 @@ export function veDonViSuDung(pack: Goi) {
       (unit, at) =>
         html`<div class="row g-2 mb-2">
           <div class="col-auto">
-            <select class="form-select" data-k="sd_ds.${at}.xh" aria-label="Ông / Bà" ?disabled=${chiXem()}>
+            <select class="form-select" data-k="sd_ds.${at}.xh" aria-label="Ông / Bà" ?disabled=${!me.writes}>
               ${choices(['Ông', 'Bà'], unit.xh)}
             </select>
           </div>
           ${
-            chiXem()
-              ? nothing
-              : html`<div class="col-auto order-sm-last">
+            me.writes
+              ? html`<div class="col-auto order-sm-last">
                   <button
                     type="button"
                     class="btn btn-link text-danger"
@@ -69,6 +69,7 @@ export function veDonViSuDung(pack: Goi) {
                     ✕
                   </button>
                 </div>`
+              : nothing
           }
           ${typed(at, 'ten', unit.ten, 'Người ký', 'Người ký — gõ để chọn')}
           ${typed(at, 'cv', unit.cv, 'Chức vụ', 'Chức vụ (Quản đốc NM CBCS …)')}
@@ -76,9 +77,9 @@ export function veDonViSuDung(pack: Goi) {
         </div>`,
     )}
     ${
-      chiXem()
-        ? nothing
-        : html`<button type="button" class="btn btn-outline-secondary" id="btnThemDonVi">+ Thêm đơn vị sử dụng</button>`
+      me.writes
+        ? html`<button type="button" class="btn btn-outline-secondary" id="btnThemDonVi">+ Thêm đơn vị sử dụng</button>`
+        : nothing
     }
   </section>`
 }
@@ -88,7 +89,7 @@ function dienDonViSuDung(field: HTMLInputElement) {
   const unit = S.goi?.sd_ds?.[Number(field.dataset.sdTen)]
   const person = nguoiTheoTen(S.nhanSu, field.value)[0]
   const position = person && caoNhat(person.cds)
-  if (!unit || !position || chiXem()) return
+  if (!unit || !position || !me.writes) return
   Object.assign(unit, { ten: person.ten, xh: person.xh })
   unit.cv ||= cvDonVi(position)
   unit.dv ||= position.phong.replace(/^phòng\s+/iu, 'Phòng ')

@@ -1,6 +1,7 @@
 // Files that prove a package's quotations and invoice: stored with it, listed at their columns, opened, removed.
 import { html } from 'lit-html'
 import { download } from '#utils/download'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { NHAN_COT_TEP } from '#hosomuasam/constants'
@@ -10,7 +11,7 @@ import { type ExtraFile, tepKemBo } from '#hosomuasam/documents/download'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import type { Goi, QuotationFile, StoredFile } from '#records/procurement'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
@@ -28,7 +29,7 @@ export const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').sli
 /** `cot`: the columns that the files document, or what gives them for each file. */
 export async function dinhKemTep(files: File[], column: string[] | ((file: File, at: number) => string[])) {
   const id = S.goiId
-  if (!S.goi || chiXem()) return
+  if (!S.goi || !me.writes) return
   const kept = files
     .map((file, at) => ({ file, cot: typeof column === 'function' ? column(file, at) : column }))
     .filter(({ file }) => laPdfHoacAnh(file) && file.size <= LARGEST)
@@ -71,9 +72,8 @@ export function dsTep(column: string) {
               📄 ${file.ten}
             </button>
             ${
-              chiXem()
-                ? ''
-                : html`<button
+              me.writes
+                ? html`<button
                     type="button"
                     class="btn btn-link btn-sm text-danger m-0 px-2 px-md-0 py-md-0"
                     data-bo-tep=${at}
@@ -83,6 +83,7 @@ export function dsTep(column: string) {
                   >
                     ✕
                   </button>`
+                : ''
             }
           </div>
           ${file.cot.length > 1 ? html`<div class="fw-normal small text-wrap">file chung ${labels(file.cot, '+')}</div>` : ''}`
@@ -124,7 +125,7 @@ export async function moTep(i: number) {
 
 export function xoaTep(i: number, column?: string) {
   const file = S.goi?.tep_bg?.[i]
-  if (!file || chiXem()) return
+  if (!file || !me.writes) return
   const others = file.cot.filter((one) => one !== column)
   if (column && others.length && others.length < file.cot.length) {
     file.cot = others

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { ddmm } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banKyCua } from '#hosomuasam/core/signed-status'
-import { chiXem, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import type { Goi, SignedCopy } from '#records/procurement'
+import { me } from '#utils/me'
 import { htmlGoiYEo, napGoiYEo } from './eoffice'
 import { dangDoc, dangDocMoi } from './read'
 import { trangThaiDaBiet } from './status'
@@ -16,7 +17,7 @@ function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined)
   const copy = banKyCua(pack, paper.khuon)
   if (copy) return withCopy(pack, paper, copy)
   const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
-  if (chiXem()) return marked
+  if (!me.writes) return marked
   return html`<button
       type="button"
       class=${look}
@@ -55,9 +56,8 @@ function withCopy(pack: Goi, paper: PackageDocument, { tep, luc, boi }: SignedCo
       🔍
     </button>
     ${
-      chiXem()
-        ? nothing
-        : html`<button
+      me.writes
+        ? html`<button
             type="button"
             class="btn btn-link btn-sm text-danger px-1"
             data-ky-go=${paper.khuon}
@@ -66,6 +66,7 @@ function withCopy(pack: Goi, paper: PackageDocument, { tep, luc, boi }: SignedCo
           >
             ✕
           </button>`
+        : nothing
     }
     ${chip(pack, paper, tep[0]?.path)}`
 }
@@ -101,7 +102,7 @@ export function veBanKyChung() {
   return html`<div class="k-bar mb-3">
     <button type="button" class="btn btn-outline-secondary" id="btnGhepDaKy">📚 Ghép bộ hồ sơ đã ký (PDF)</button>
     ${
-      some && !chiXem()
+      some && me.writes
         ? html`<button
             type="button"
             class="btn btn-outline-secondary"

@@ -13,8 +13,9 @@ import { DA_TRA, isSettled } from '#hosomuasam/core/settled'
 import { banKyCua, docDuKy, isProposed, khopLoaiVb, laCuaGoiKhac, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import type { Goi, SignedCopy, SignedReading, WordingPair } from '#records/procurement'
+import { me } from '#utils/me'
 import { chip } from './cell'
 import { xacNhanDuyet } from './eoffice'
 import { chuApp, dangDoc, phanTichDaKy } from './read'
@@ -75,7 +76,7 @@ export function moDoiChieu(template: string) {
     },
     buttons: () => {
       const now = collate(template)
-      if (!now || chiXem()) return nothing
+      if (!now || !me.writes) return nothing
       const path = now.copy.tep[0]?.path
       const pairs = now.reading.sua_doi_xem ?? []
       return html`<button
@@ -128,7 +129,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
   return html`<p class="d-flex flex-wrap align-items-center gap-2">
       ${chip(goi, vb, copy.tep[0]?.path)} ${ghi_chu}
       ${
-        vb.ngay === 'dn' && ma === 'thieu_ky' && !chiXem()
+        vb.ngay === 'dn' && ma === 'thieu_ky' && me.writes
           ? html`<button
               type="button"
               class="btn btn-outline-secondary btn-sm"
@@ -188,7 +189,7 @@ const veKhac = (now: Collation, ticks: Ticks) =>
     <table class="table k-table k-stack mb-0">
       <thead>
         <tr>
-          ${chiXem() ? nothing : html`<th></th>`}
+          ${me.writes ? html`<th></th>` : nothing}
           <th>Mục</th>
           <th>App đang ghi</th>
           <th>Bản ký ghi</th>
@@ -199,11 +200,11 @@ const veKhac = (now: Collation, ticks: Ticks) =>
           (one) =>
             html`<tr>
               ${
-                chiXem()
-                  ? nothing
-                  : html`<td>
+                me.writes
+                  ? html`<td>
                       ${stays(now.goi, one) ? '🔒' : ticks.box(keyOf(one), isProposed(now.goi, now.vb, one), one.nhan)}
                     </td>`
+                  : nothing
               }
               <td class="k-wrap"><span class="text-secondary">${one.nhom} · </span>${one.nhan}</td>
               <td class="k-wrap" data-label="App">${one.app}</td>
@@ -219,7 +220,7 @@ const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
     <table class="table k-table k-stack mb-0">
       <thead>
         <tr>
-          ${chiXem() ? nothing : html`<th></th>`}
+          ${me.writes ? html`<th></th>` : nothing}
           <th>App in</th>
           <th>Bản ký</th>
         </tr>
@@ -228,7 +229,7 @@ const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
         ${pairs.map(
           (pair) =>
             html`<tr>
-              ${chiXem() ? nothing : html`<td>${ticks.box(keyOfPair(pair), isClear(pair), pair.cu)}</td>`}
+              ${me.writes ? html`<td>${ticks.box(keyOfPair(pair), isClear(pair), pair.cu)}</td>` : nothing}
               <td class="k-wrap" data-label="App">${pair.cu}</td>
               <td class="k-wrap" data-label="Bản ký">
                 <b>${pair.moi || '(bỏ)'}</b>
@@ -246,11 +247,11 @@ function veDaSua(template: string, { ap_dung }: SignedCopy) {
       ${
         ap_dung.hoan_tac
           ? html`<span class="k-st">đã hoàn tác</span>`
-          : chiXem()
-            ? nothing
-            : html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => hoanTac(template)}>
+          : me.writes
+            ? html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => hoanTac(template)}>
                 ↩ Hoàn tác
               </button>`
+            : nothing
       }
     </h3>
     <ul class=${ap_dung.hoan_tac ? 'mb-0 text-secondary' : 'mb-0'}>
@@ -273,7 +274,7 @@ const othersRead = (pack: Goi, template: string) =>
 export function apDungDaKy(template: string, ticked: Difference[]) {
   const pack = S.goi
   const copy = pack && banKyCua(pack, template)
-  if (!copy || chiXem()) return
+  if (!copy || !me.writes) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
   const agreed = othersRead(pack, template).filter((one) => !hasDifferences(pack, one.vb, one.copy))
   const done = apMucDaKy(pack, ticked)
@@ -301,7 +302,7 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
 
 export async function apCauChuTay(template: string, ticked: WordingPair[]) {
   const id = S.goiId
-  if (!S.goi || chiXem()) return
+  if (!S.goi || !me.writes) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
   const words = await chuApp(template)
   const pack = S.goiId === id ? S.goi : null
@@ -326,7 +327,7 @@ export async function apCauChuTay(template: string, ticked: WordingPair[]) {
 function hoanTac(template: string) {
   const pack = S.goi
   const copy = pack && banKyCua(pack, template)
-  if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || chiXem()) return
+  if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || !me.writes) return
   if (copy.ap_dung.ds.some((one) => stays(pack, one))) return toast(`Chưa hoàn tác được: ${DA_TRA}`, 'loi')
   const kept = hoanTacDaKy(pack, copy)
   henLuu()

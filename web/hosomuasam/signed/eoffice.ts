@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { TEN_EOFFICE } from '#hosomuasam/constants'
@@ -9,7 +10,7 @@ import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-se
 import { boDau, doGiongTen } from '#hosomuasam/core/names'
 import { banKyCua } from '#hosomuasam/core/signed-status'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import type { EOfficeDocument } from '#records/procurement'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
@@ -100,7 +101,7 @@ export function htmlGoiYEo(template: string) {
     ${signed ? '✓' : '⏳'} eOffice: ${first.trang_thai} ·
     ${dayOf(first)}${lienKet(first)}${others.length ? ` · +${others.length} văn bản khác` : ''}
     ${
-      signed && !chiXem()
+      signed && me.writes
         ? html`<button
             type="button"
             class="btn btn-link btn-sm px-0 py-md-0"
@@ -204,7 +205,7 @@ function results({ state, found, problem }: Search, take: (one: EOfficeDocument)
 export function moEoffice(template: string, text = '') {
   const pack = S.goi
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
-  if (!paper || chiXem()) return
+  if (!paper || !me.writes) return
   openSearch(`Lấy bản ký từ eOffice — ${paper.ten}`, text || pack.ten_goi, {
     label: 'Lấy bản ký',
     first: (one) => khopVanBan(paper, pack.ten_goi, [one]).length > 0,
@@ -236,7 +237,7 @@ async function fileOf({ id, trich_yeu }: EOfficeDocument) {
 /** The leadership approved the request letter there instead of signing the copy. */
 export function xacNhanDuyet(template: string) {
   const pack = S.goi
-  if (!pack || !banKyCua(pack, template) || chiXem()) return
+  if (!pack || !banKyCua(pack, template) || !me.writes) return
   const id = S.goiId
   const confirm = (dialog: Dialog, one?: EOfficeDocument) => {
     const copy = S.goiId === id && S.goi ? banKyCua(S.goi, template) : null

@@ -1,5 +1,6 @@
 // The files of signed copies: uploaded, opened, removed, merged into one PDF, and in the ZIP of the whole set.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { html } from 'lit-html'
@@ -10,7 +11,7 @@ import type { ExtraFile } from '#hosomuasam/documents/download'
 import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
 import { hop, toast } from '#hosomuasam/messages'
 import { goiMoiNhat } from '#hosomuasam/packages/open-package'
-import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import { LARGEST, laPdfHoacAnh, moFile, tenKho, xoaFile } from '#hosomuasam/quotations/files'
 import type { EOfficeDocument, Goi, SignedCopy, StoredFile } from '#records/procurement'
 import { userName } from '#utils/current-user'
@@ -27,7 +28,7 @@ const forget = (files: StoredFile[]) =>
 export async function taiBanKy(template: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
   const id = S.goiId
   const paper = documentOf(template)
-  if (!S.goi || !paper || chiXem()) return false
+  if (!S.goi || !paper || !me.writes) return false
   const kept = files.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
@@ -105,7 +106,7 @@ export function moBanKy(template: string) {
 
 export function xoaBanKy(template: string) {
   const [paper, copy] = [documentOf(template), S.goi && banKyCua(S.goi, template)]
-  if (!paper || !copy || chiXem()) return
+  if (!paper || !copy || !me.writes) return
   hop(
     'Gỡ bản ký',
     `Gỡ bản ký ${paper.ma} ${paper.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,

@@ -1,5 +1,6 @@
 // The AI reads signed copies of the open package, one of them or all.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
@@ -23,7 +24,7 @@ import {
 import { boNguoiKy, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import type { Goi, SignedReading, StoredFile } from '#records/procurement'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { sum } from '#utils/numbers'
@@ -57,7 +58,7 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   const copy = paper && banKyCua(pack, template)
   const path = copy?.tep[0]?.path
-  if (!copy || !path || reading.has(path) || chiXem()) return false
+  if (!copy || !path || reading.has(path) || !me.writes) return false
   reading.add(path)
   redraw()
   try {
@@ -140,7 +141,7 @@ export async function docLaiMoiBanKy() {
   const [pack, id] = [S.goi, S.goiId]
   const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => banKyCua(pack, khuon)) : []
   const n = documents.length
-  if (!n || progress || chiXem()) return
+  if (!n || progress || !me.writes) return
   const text =
     `AI đọc lại ${n} bản ký (khoảng ${n * 30} giây), so cả câu chữ với văn bản app xuất rồi TỰ SỬA dữ liệu gói + ` +
     'văn bản xuất sau theo bản ký (từng văn bản có Hoàn tác ở nút 🔍). Tiếp tục?'

@@ -10,11 +10,11 @@ import { ghiVao } from '#hosomuasam/core/package'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
+import { me } from '#utils/me'
 import { doiLoaiTyGia, doiNgayTien, tachDs } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
 import { B, henLuuBk } from './statements'
@@ -51,7 +51,7 @@ export const oBk = (path: string, kind: Kind = 'text', { name, id, placeholder, 
     aria-label=${name ?? nothing}
     list=${list ?? nothing}
     autocomplete="off"
-    ?readonly=${chiXem()}
+    ?readonly=${!me.writes}
     .value=${unlessTyped(shown(path, kind))}
   />`
 
@@ -61,7 +61,7 @@ export const chonBk = (path: string, items: Choice[], { name, id, small }: Optio
     id=${id ?? nothing}
     data-bk=${path}
     aria-label=${name ?? nothing}
-    ?disabled=${chiXem()}
+    ?disabled=${!me.writes}
   >
     ${choices(items, String(fieldAt(B.bk, path) ?? ''))}
   </select>`
@@ -81,7 +81,7 @@ type Field = HTMLInputElement | HTMLSelectElement
 
 on<Field>('input', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!B.bk || chiXem() || field instanceof HTMLSelectElement || field.type === 'checkbox') return
+  if (!B.bk || !me.writes || field instanceof HTMLSelectElement || field.type === 'checkbox') return
   if (kieu === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   if (kieu === 'nguoi') return // the same
   const { value } = field
@@ -92,7 +92,7 @@ on<Field>('input', '[data-bk]', (field) => {
 
 on<Field>('change', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!B.bk || chiXem()) return
+  if (!B.bk || !me.writes) return
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
   if (kieu === 'nguoi') return rename(field, path!, field.value.trim())
@@ -146,7 +146,7 @@ function rename(field: Field, path: string, name: string) {
 /** Changes the open statement by a button. */
 export const nutBk = (selector: string, change: (bk: Statement, at: number) => void) =>
   on('click', selector, ({ dataset }) => {
-    if (!B.bk || chiXem()) return
+    if (!B.bk || !me.writes) return
     change(B.bk, Number(dataset.at))
     henLuuBk()
     redraw()
@@ -162,7 +162,7 @@ export const boHangBk = <Row>(
   on('click', selector, async ({ dataset, title }) => {
     const { bk } = B
     const row = bk && rowsOf(bk)[Number(dataset.at)]
-    if (!row || chiXem()) return
+    if (!row || !me.writes) return
     const text = said(row)
     if (text && !(await ask({ title: `${title}?`, text, yes: title, no: 'Giữ lại', danger: true }))) return
     const at = rowsOf(bk).indexOf(row)

@@ -8,7 +8,7 @@ import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { taiGoiMoiSua } from '#hosomuasam/packages/lists'
 import { dongGoi } from '#hosomuasam/packages/open-package'
-import { chiXem, luuGoi, S } from '#hosomuasam/page'
+import { luuGoi, S } from '#hosomuasam/page'
 import { C_GOI } from '#records/procurement'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
@@ -30,11 +30,11 @@ export function veCanhDinhKy() {
       từng người — không cần 3 báo giá, dự toán, hợp đồng.
     </p>
     ${
-      chiXem()
-        ? nothing
-        : html`<button type="button" class="btn btn-primary" id="btnSangBangKe">
+      me.writes
+        ? html`<button type="button" class="btn btn-primary" id="btnSangBangKe">
               → Tạo bộ hồ sơ thanh toán định kỳ</button
             >${S.goi!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
+        : nothing
     }
   </div>`
 }
@@ -54,7 +54,7 @@ async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
 export const chuyenSangBangKe = (button: HTMLButtonElement) =>
   nutBan(button, async () => {
     const { goi, goiId: id } = S
-    if (!goi || chiXem()) return
+    if (!goi || !me.writes) return
     if (!(await luuGoi())) throw new Error('gói còn thay đổi chưa lưu được')
     const ten = goi.ten_goi.trim()
     const all = goi.tep_bg ?? []

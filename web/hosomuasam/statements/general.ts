@@ -4,18 +4,17 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
-import { chiXem } from '#hosomuasam/page'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { Statement } from '#records/payment-statements'
 import { newCode } from '#utils/codes'
+import { me } from '#utils/me'
 import { nguoiMoi } from './core/clean-up'
 import { boHangBk, chonBk, nutBk, oBk } from './fields'
 import { B, henLuuBk } from './statements'
 
 const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
-  chiXem()
-    ? nothing
-    : html`<td>
+  me.writes
+    ? html`<td>
         <button
           type="button"
           class="btn btn-link text-danger"
@@ -28,6 +27,7 @@ const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
           ✕
         </button>
       </td>`
+    : nothing
 
 export function veChung(statement: Statement) {
   const payers = statement.nguoi.map(({ ten }) => ten).filter(Boolean)
@@ -44,7 +44,7 @@ export function veChung(statement: Statement) {
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_thang">Tháng</label>
-        ${dateField({ id: 'bk_thang', month: true, value: statement.thang, change: month, disabled: chiXem() })}
+        ${dateField({ id: 'bk_thang', month: true, value: statement.thang, change: month, disabled: !me.writes })}
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_loai">Loại tỷ giá</label>
@@ -70,7 +70,7 @@ export function veChung(statement: Statement) {
                 <th>Theo văn bản</th>
                 <th title="Từ khoá trong tên nhà cung cấp, cách nhau bằng dấu phẩy">Nhà cung cấp có chữ</th>
                 <th>Người chi</th>
-                ${chiXem() ? nothing : html`<th></th>`}
+                ${me.writes ? html`<th></th>` : nothing}
               </tr>
             </thead>
             <tbody>
@@ -107,7 +107,7 @@ export function veChung(statement: Statement) {
                 <th>4 số cuối thẻ</th>
                 <th>Số tài khoản</th>
                 <th>Ngân hàng</th>
-                ${chiXem() ? nothing : html`<th></th>`}
+                ${me.writes ? html`<th></th>` : nothing}
               </tr>
             </thead>
             <tbody>
@@ -135,7 +135,7 @@ export function veChung(statement: Statement) {
               class="form-check-input"
               type="checkbox"
               data-bk="gop_mot_nguoi"
-              ?disabled=${chiXem()}
+              ?disabled=${!me.writes}
               .checked=${unlessTyped(!!statement.gop_mot_nguoi)}
             />
             Trả gộp về một người
@@ -154,9 +154,9 @@ export function veChung(statement: Statement) {
 }
 
 const addButton = (id: string, label: string) =>
-  chiXem()
-    ? nothing
-    : html`<button type="button" class="btn btn-outline-secondary btn-sm mt-2" id=${id}>${label}</button>`
+  me.writes
+    ? html`<button type="button" class="btn btn-outline-secondary btn-sm mt-2" id=${id}>${label}</button>`
+    : nothing
 
 nutBk('#btnBkCt', ({ chu_truong }) => chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }))
 nutBk('#btnBkNguoi', ({ nguoi }) => nguoi.push(nguoiMoi()))

@@ -6,9 +6,9 @@ import { redraw } from '#components/screens'
 import { ddmm } from '#hosomuasam/core/dates'
 import { dinhDangSo, lamTron, so } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
-import { chiXem } from '#hosomuasam/page'
 import { TIEN_TE } from '#hosomuasam/statements/constants'
 import type { Statement, StatementLine } from '#records/payment-statements'
+import { me } from '#utils/me'
 import { chuTruongCua, tienTe, tinhBangKe, tyGiaGoiY, vndDong } from './core/statement'
 import { chonBk, oBk } from './fields'
 import { B, henLuuBk } from './statements'
@@ -31,7 +31,7 @@ export function veDong(statement: Statement) {
             <th>Tỷ giá<br />VNĐ trên sao kê</th>
             <th class="k-num">VNĐ</th>
             <th>Người thanh toán<br />Chủ trương</th>
-            ${chiXem() ? nothing : html`<th></th>`}
+            ${me.writes ? html`<th></th>` : nothing}
           </tr>
         </thead>
         <tbody>
@@ -45,7 +45,7 @@ export function veDong(statement: Statement) {
           <tr>
             <td colspan="7">Tổng</td>
             <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(statement).tong))}</td>
-            <td colspan=${chiXem() ? 1 : 2}></td>
+            <td colspan=${me.writes ? 2 : 1}></td>
           </tr>
         </tfoot>
       </table>
@@ -104,9 +104,8 @@ function row(statement: Statement, line: StatementLine, at: number) {
       ${chonBk(`dong.${at}.ct`, policies, { name: `Chủ trương, dòng ${at + 1}`, small })}
     </td>
     ${
-      chiXem()
-        ? nothing
-        : html`<td>
+      me.writes
+        ? html`<td>
             <button
               type="button"
               class="btn btn-link text-danger"
@@ -118,6 +117,7 @@ function row(statement: Statement, line: StatementLine, at: number) {
               ✕
             </button>
           </td>`
+        : nothing
     }
   </tr>`
 }
@@ -133,7 +133,7 @@ function rate(statement: Statement, line: StatementLine, at: number) {
     class="btn btn-link btn-sm p-0 m-0 d-block"
     data-bk-ap-tg=${at}
     title="Điền tỷ giá Vietcombank ngày ${ddmm(line.ngay_tt)}"
-    ?disabled=${chiXem()}
+    ?disabled=${!me.writes}
   >
     VCB: ${dinhDangSo(suggested)} ↵
   </button>`
@@ -141,7 +141,7 @@ function rate(statement: Statement, line: StatementLine, at: number) {
 
 on('click', '[data-bk-ap-tg]', ({ dataset }) => {
   const line = B.bk?.dong[Number(dataset.bkApTg)]
-  if (!line || chiXem()) return
+  if (!line || !me.writes) return
   line.ty_gia = tyGiaGoiY(B.bk!, line)
   henLuuBk()
   redraw()

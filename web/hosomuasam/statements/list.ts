@@ -3,12 +3,13 @@ import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { inAddress } from '#components/place'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
-import { chiXem, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { thisMonth } from '#utils/dates'
 import { tenBk, tinhBangKe } from './core/statement'
@@ -72,7 +73,7 @@ export function veDs() {
       <h2 class="h4 mb-0">🧾 Thanh toán chi phí định kỳ</h2>
       <div class="k-push d-flex gap-2">
         <button type="button" class="btn btn-outline-secondary" id="btnRoiBk">← Các gói thầu</button>
-        ${chiXem() ? nothing : html`<button type="button" class="btn btn-primary" id="btnBkMoi">＋ Bộ hồ sơ mới</button>`}
+        ${me.writes ? html`<button type="button" class="btn btn-primary" id="btnBkMoi">＋ Bộ hồ sơ mới</button>` : nothing}
       </div>
     </div>
     ${

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
 import { hop, toast } from '#hosomuasam/messages'
 import { coChiMuc } from '#hosomuasam/packages/lists'
-import { chiXem, xemHet } from '#hosomuasam/page'
+import { xemHet } from '#hosomuasam/page'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
 import { removeFile } from '#utils/attachments'
@@ -38,8 +38,7 @@ export const B = {
   },
 }
 
-const uid = () => me.id
-const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: uid(), sua_boi_ten: userName() })
+const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: userName() })
 
 openBk.events = {
   stamps,
@@ -67,7 +66,7 @@ const made = ({ tao_luc }: Statement) => Math.floor((instantOf(tao_luc)?.getTime
 
 export async function taiDsBk() {
   const all = collection(db, C_BK)
-  const found = answered(await getDocs(xemHet() ? all : query(all, where('tao_boi', '==', uid()))))
+  const found = answered(await getDocs(xemHet() ? all : query(all, where('tao_boi', '==', me.id))))
   B.dsBk = found.docs
     .map((one) => ({ ...duTruongBk(one.data() as Partial<Statement>), id: one.id }))
     .filter(({ da_xoa }) => !da_xoa)
@@ -111,7 +110,7 @@ export async function moBangKe(id: string, anew = false) {
   scrollTo(0, 0)
   coChiMuc().then(redraw, console.error)
   // Whoever only looks at the statement of somebody else writes nothing into it.
-  if (!chiXem() && stored.tao_boi === uid()) await donDep(openBk.doc!)
+  if (me.writes && stored.tao_boi === me.id) await donDep(openBk.doc!)
 }
 
 export function dongBangKe() {
@@ -122,7 +121,7 @@ export function dongBangKe() {
 
 /** Before something is printed of it: the open statement as it is stored now, with what was typed here. */
 export async function bkMoiNhat(): Promise<Statement> {
-  if (!chiXem()) await luuBk()
+  if (me.writes) await luuBk()
   if (openBk.state === 'conflict') throw new Error('bảng kê vừa được sửa ở nơi khác — tải lại bản mới trước')
   const { id } = openBk
   const stored = await read(id)
@@ -190,7 +189,7 @@ export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten
   making = true
   try {
     const place = doc(collection(db, C_BK))
-    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: uid(), tao_boi_ten: userName() }
+    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: me.id, tao_boi_ten: userName() }
     await saveVersion(place, { ...record, tao_luc: serverTimestamp(), ...stamps() }, 0)
     await taiDsBk().catch(console.error) // it is made all the same
     await moBangKe(place.id, true)

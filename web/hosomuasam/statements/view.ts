@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/upload-zone'
@@ -9,7 +10,6 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem } from '#hosomuasam/page'
 import { nhanSuNgam } from '#hosomuasam/people/personnel'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { tenBk, tinhBangKe } from './core/statement'
@@ -55,16 +55,16 @@ export function veBangKe() {
           <button type="button" class="btn btn-primary" id="btnBkExcel">📊 Bảng kê Excel</button>
           <button type="button" class="btn btn-outline-secondary" id="btnBkPdf">📄 Ghép chứng từ PDF</button>
           <button type="button" class="btn btn-outline-secondary" id="btnBkZip">⬇ Chứng từ .zip</button>
-          ${chiXem() ? nothing : ownButtons}
+          ${me.writes ? ownButtons : nothing}
         </div>
       </div>
       ${veChung(bk)}
       <section class="card mb-3">
         <div class="card-body k-bar">
           <h3 class="h5 mb-0">Chứng từ và các dòng thanh toán</h3>
-          ${chiXem() ? nothing : lineButtons}
+          ${me.writes ? lineButtons : nothing}
         </div>
-        ${chiXem() ? nothing : html`<div class="px-3 pb-3">${dropVouchers}</div>`} ${veTep(bk)} ${veDong(bk)}
+        ${me.writes ? html`<div class="px-3 pb-3">${dropVouchers}</div>` : nothing} ${veTep(bk)} ${veDong(bk)}
       </section>
       <div class="row g-3">
         <section class="col-lg-5">
@@ -150,9 +150,8 @@ const veTep = ({ tep }: Statement) =>
               >
                 📄 ${ten}</button
               >${
-                chiXem()
-                  ? nothing
-                  : html`<button
+                me.writes
+                  ? html`<button
                       type="button"
                       class="btn btn-link btn-sm text-danger py-0 px-1"
                       data-bk-bo-tep=${at}
@@ -161,6 +160,7 @@ const veTep = ({ tep }: Statement) =>
                     >
                       ✕
                     </button>`
+                  : nothing
               }
             </span>`,
         )}
@@ -185,7 +185,7 @@ on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
 on('click', '[data-bk-bo-tep]', async ({ dataset }) => {
   const { bk } = B
   const file: Voucher | undefined = bk?.tep[Number(dataset.bkBoTep)]
-  if (!bk || !file || chiXem()) return
+  if (!bk || !file || !me.writes) return
   const sure = await ask({ title: `Gỡ file ${file.ten}?`, text: 'Các dòng đã đọc từ file vẫn giữ.', yes: 'Gỡ file', no: 'Giữ lại', danger: true }) // prettier-ignore
   if (!sure || B.bk !== bk) return
   bk.tep = bk.tep.filter((one) => one !== file)

@@ -1,5 +1,6 @@
 // The AI fills in technical requirements and words the reason of the request letter.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
@@ -7,7 +8,7 @@ import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'
 import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, type LoiVanCu, S } from '#hosomuasam/page'
+import { henLuu, type LoiVanCu, S } from '#hosomuasam/page'
 import { askAi, jsonOf } from '#utils/ai-gateway'
 import { khiAiLam } from './ai-button'
 
@@ -16,7 +17,7 @@ const isEmpty = (text: string | null | undefined) => !text?.trim()
 
 async function aiLocYcKt(button: HTMLElement) {
   const [pack, id] = [S.goi, S.goiId]
-  if (!pack || chiXem()) return
+  if (!pack || !me.writes) return
   if (!pack.items.some(({ ten }) => ten.trim()))
     return toast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'loi')
   let wanted = pack.items.map(({ yc }) => isEmpty(yc))
@@ -61,7 +62,7 @@ const KEPT = 10
 
 export async function aiSoanLyDo(button: HTMLElement) {
   const [pack, id] = [S.goi, S.goiId]
-  if (!pack || chiXem()) return
+  if (!pack || !me.writes) return
   if (isEmpty(pack.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
   const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
   const wish = { banCu: pack.dn_lydo, yeuCau }
@@ -107,7 +108,7 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
 export function lyDoHoanTac() {
   const pack = S.goi
   const before = S.lyDoCu.at(-1)
-  if (!pack || !before || chiXem()) return
+  if (!pack || !before || !me.writes) return
   S.lyDoCu = S.lyDoCu.slice(0, -1)
   pack.dn_lydo = before.dn_lydo
   if (before.muc_dich_ai && pack.muc_dich === before.muc_dich_ai) pack.muc_dich = before.muc_dich

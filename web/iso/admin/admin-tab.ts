@@ -5,8 +5,8 @@ import { busyButton } from '#components/busy-button'
 import { failure, redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
 import { openApiConfigModal } from '#iso/operations'
-import { readOnly } from '#iso/page'
 import { signingSettings, subscribeApiConfig } from '#iso/signing/mirrors'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { openSystemAuditLog } from './audit-log'
 import { backupIsoData, onRestoreIsoFilePicked } from './backup'
@@ -69,7 +69,7 @@ const backup = () =>
 
 /** Auditors see who has which role, and the log. */
 export function view() {
-  const writes = !readOnly()
+  const writes = me.writes
   return html`<div class="d-grid gap-3">
     ${card('👥 Vai trò ISO', renderIsoRoleManager())}
     ${card(

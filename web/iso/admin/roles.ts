@@ -12,7 +12,7 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { ISO_APP, type IsoPerson } from '#iso/core/roles'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allPersonnel, loaded, readOnly } from '#iso/page'
+import { allPersonnel, loaded } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { PERSONNEL } from '#records/personnel'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -150,7 +150,7 @@ const edit = () =>
   </div>`
 
 export function renderIsoRoleManager() {
-  const manages = _canManageIsoRoles() && !readOnly()
+  const manages = _canManageIsoRoles() && me.writes
   const holders = allPersonnel.filter((person) => _isoRolesOf(person).length)
   const label = (role: string) => ROLES.find(({ id }) => id === role)?.label ?? role
   return html`${manages ? edit() : html`<p class="px-3 pt-3 m-0">Chỉ quản trị toàn hệ thống mới gán được vai trò.</p>`}

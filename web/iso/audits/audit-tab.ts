@@ -5,7 +5,7 @@ import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll, type Unrolled } from '#components/unroll'
 import { getDeptName, getDoerName, getPersonName } from '#iso/names'
-import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
+import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
 import { renderCAList, renderNCRsList } from '#iso/nonconformities/lists'
 import type { AuditPlan } from '#records/iso-audits'
@@ -61,7 +61,7 @@ const badge = ({ status }: AuditPlan) =>
   status === 'completed' ? '✅ Hoàn tất' : status === 'in_progress' ? '⏳ Đang làm' : '📅 Lên lịch'
 
 export function renderAuditPlansList() {
-  const admin = !!modules.isAdmin && !readOnly()
+  const admin = !!modules.isAdmin && me.writes
   const create = '+ Tạo kế hoạch audit'
   const add = admin
     ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openAuditPlanModal()}>${create}</button>`
@@ -93,7 +93,7 @@ export function renderAuditPlansList() {
       <td class="text-nowrap">${badge(plan)}</td>
       <td data-label="" class="text-nowrap">
         ${
-          mayRun(plan, me.id, isOwner()) && !readOnly()
+          mayRun(plan, me.id, isOwner()) && me.writes
             ? html`<button
                 type="button"
                 class="btn btn-outline-secondary btn-sm"

@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { STANDARD_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allNCRs, isOwner, planOf, readOnly } from '#iso/page'
+import { allNCRs, isOwner, planOf } from '#iso/page'
 import { openNCRModal } from '#iso/nonconformities/ncr-dialog'
 import type { AuditItem, AuditPlan } from '#records/iso-audits'
 import { showDay } from '#utils/dates'
@@ -28,7 +28,7 @@ interface Run {
   conclusion?: string
 }
 
-const isEditable = (plan: AuditPlan) => !readOnly() && mayRun(plan, me.id, isOwner())
+const isEditable = (plan: AuditPlan) => me.writes && mayRun(plan, me.id, isOwner())
 
 /** Of the audits opened on this page: what waits leaves when the network is back, also after the dialog has closed. */
 const opened = new Map<string, Answers>()

@@ -25,7 +25,7 @@ import {
 } from '#iso/documents/revisions'
 import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
 import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
-import { allVersions, docOf, loaded, readOnly } from '#iso/page'
+import { allVersions, docOf, loaded } from '#iso/page'
 import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
@@ -122,7 +122,7 @@ function content(doc: IsoDocument, group: string) {
   const button = (label: string, click: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${click}>${label}</button>`
   if (group === 'dtFiles') {
-    const edit = mayEdit(doc, { uid: me.id, isAdmin: modules.isAdmin }) && !readOnly()
+    const edit = mayEdit(doc, { uid: me.id, isAdmin: modules.isAdmin }) && me.writes
     return [
       annexFrame(doc, edit ? button('✏️ Sửa phụ lục', () => openAttachmentsEditor(doc.id)) : nothing),
       recordFrame(doc),
@@ -136,7 +136,7 @@ function content(doc: IsoDocument, group: string) {
   if (group === 'dtHistory') {
     const versions = allVersions.some(({ parentDocId }) => parentDocId === doc.id)
     const actions = html`${versions ? button('⇄ So sánh', () => openVersionCompare(doc.id)) : nothing}
-    ${canAddHistory(doc) && !readOnly() ? button('+ Thêm bản lịch sử', () => openHistoricalVersionModal(doc.id)) : nothing}`
+    ${canAddHistory(doc) && me.writes ? button('+ Thêm bản lịch sử', () => openHistoricalVersionModal(doc.id)) : nothing}`
     return [versionFrame(doc, actions), historyFrame(doc)]
   }
   showPdf(doc)
@@ -146,13 +146,13 @@ function content(doc: IsoDocument, group: string) {
   </div>`
 }
 
-const mayRevise = (doc: IsoDocument) => doc.status === 'active' && !readOnly() && _canStartRevision(doc)
+const mayRevise = (doc: IsoDocument) => doc.status === 'active' && me.writes && _canStartRevision(doc)
 /** Its owner was sent here to look it through again. */
 const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !_pendingRevisionOf(doc.id)
 
 /** What is done seldom. */
 function further(doc: IsoDocument, dialog: Dialog) {
-  const writes = !readOnly()
+  const writes = me.writes
   const actor = { uid: me.id, isAdmin: modules.isAdmin }
   const leave = (work: (id: string) => Promise<boolean>) => async () => {
     if (await work(doc.id)) dialog.close()
@@ -206,7 +206,7 @@ export function openDocDetail(id: string) {
     buttons: (one) => {
       const now = doc()
       if (!now) return nothing
-      const edit = !readOnly() && mayEdit(now, { uid: me.id, isAdmin: modules.isAdmin })
+      const edit = me.writes && mayEdit(now, { uid: me.id, isAdmin: modules.isAdmin })
       const items = further(now, one)
       return html`${
         items.length
@@ -229,7 +229,7 @@ export function openDocDetail(id: string) {
           : nothing
       }
       ${renderWorkflowActions(now, nothing)}
-      ${!readOnly() && isUnread(now) ? busyButton('✅ Đã đọc và hiểu', () => ackReadDocument(id)) : nothing}`
+      ${me.writes && isUnread(now) ? busyButton('✅ Đã đọc và hiểu', () => ackReadDocument(id)) : nothing}`
     },
     closed: () => {
       if (open !== dialog) return

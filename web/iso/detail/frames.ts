@@ -7,7 +7,7 @@ import { formatFileSize } from '#iso/documents/files'
 import { isUnread, sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
 import { openRecordModal, openRecordModalForAttachment, openTemplateManager, viewOnlineRecord } from '#iso/operations'
-import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded, readOnly } from '#iso/page'
+import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded } from '#iso/page'
 import { unknownVersions } from '#iso/unknown'
 import { openStoredFile } from '#iso/viewers/office-viewer'
 import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
@@ -15,6 +15,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { instantOf, showDay, showDayTime } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { downloadVersionStamped } from './downloads'
@@ -61,7 +62,7 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
   const annexes = getDocAttachments(doc)
   const row = (annex: Annex) => {
     const { externalApp: other, formSchema, fileName = '', fileSize } = annex
-    const canFill = doc.status === 'active' && !other && !readOnly()
+    const canFill = doc.status === 'active' && !other && me.writes
     return html`<tr>
       <td><b>${annex.code}</b></td>
       <td class="k-wrap">

@@ -4,7 +4,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, readOnly, whenAllListed } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/batches'
@@ -22,16 +22,16 @@ const _hasUserRead = (id: string, uid: string, version: string | number) => hasR
 const knowsOwn = () => loaded.has('acks') || (!readAcks.full && lineIsAway())
 
 export const isUnread = (document: IsoDocument) =>
-  !readOnly() &&
+  me.writes &&
   knowsOwn() &&
   mustRead(document, me.record?.department) &&
   !_hasUserRead(document.id, me.id, revisionRead(document))
 /** Over all documents and everybody's confirmations: once for the bell, the tabs and what they show. */
 export const unreadDocs = reckoned(
   [allDocs, allReadAcks],
-  () => [me.id, me.record?.department, readOnly(), knowsOwn()],
+  () => [me.id, me.record?.department, !me.writes, knowsOwn()],
   () => {
-    if (readOnly() || !knowsOwn()) return []
+    if (!me.writes || !knowsOwn()) return []
     const read = new Set(allReadAcks.filter(({ userId }) => userId === me.id).map(({ id }) => id))
     const department = me.record?.department
     return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me.id)))

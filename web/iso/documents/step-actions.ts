@@ -7,7 +7,7 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, personOf, readOnly } from '#iso/page'
+import { docOf, personOf } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
@@ -137,7 +137,7 @@ export function renderWorkflowActions(
   document: IsoDocument,
   none: unknown = html`<span class="text-secondary">—</span>`,
 ) {
-  if (readOnly()) return none
+  if (!me.writes) return none
   const actor = { uid: me.id, isAdmin: modules.isAdmin }
   const steps = buttons.filter(([step]) => mayTake(step, document, actor))
   const roles = _canRevokeRoles(document, actor)

@@ -12,7 +12,7 @@ import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
-import { allDocs, docOf, readOnly } from '#iso/page'
+import { allDocs, docOf } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
@@ -125,7 +125,7 @@ function row(doc: IsoDocument) {
     <td class="k-wrap" data-label="">
       <div class="d-flex align-items-center">
         ${
-          bulkOf(doc) && !readOnly()
+          bulkOf(doc) && me.writes
             ? html`<input
                 class="form-check-input flex-shrink-0 mt-0 me-2"
                 type="checkbox"
@@ -190,14 +190,14 @@ export function view() {
       ${tabBar(tabs, shown, (key) => turnTo(key as typeof shown))}
       ${filterSearch('searchWorkflow', 'Tìm tài liệu', '🔍 Tìm mã, tên…', undefined, undefined, 'k-push')}
       ${
-        readOnly()
-          ? nothing
-          : html`<button type="button" class="btn btn-outline-secondary" @click=${() => openUserSignatureModal()}>
+        me.writes
+          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openUserSignatureModal()}>
                 ✍️ Chữ ký của tôi
               </button>
               <button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
                 + Tạo tài liệu
               </button>`
+          : nothing
       }
     </div>
     ${bulkBar()} ${behind(list)}`

@@ -22,7 +22,6 @@ import {
   isOwner,
   loaded,
   personOf,
-  readOnly,
 } from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
@@ -305,7 +304,7 @@ export function gatherMyWork(day = today()): Work {
 export const myWork = reckonedInTurns(
   [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
   () => {
-    const who = [me.record, modules.isAdmin, isOwner(), readOnly()]
+    const who = [me.record, modules.isAdmin, isOwner(), !me.writes]
     return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
   },
   () => gather(today()),

@@ -9,7 +9,7 @@ import { loadOnce } from '#iso/laboratory/status'
 import { _cleanPersonName } from '#iso/names'
 import { GATHERED, lostLists } from '#iso/lost-lists'
 import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
-import { allDocs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
+import { allDocs, failed, isKnown, isOwner, loaded } from '#iso/page'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { countOf, myWork, type Work, type WorkItem } from './gather'
@@ -106,7 +106,7 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
     <div class="card-header d-flex flex-wrap gap-2 align-items-center">
       <h2 class="h6 m-0">${title} <span class="badge text-bg-light border">${items.length}</span></h2>
       ${
-        key === 'read' && items.length > 1 && !readOnly()
+        key === 'read' && items.length > 1 && me.writes
           ? html`<span class="ms-auto"
               >${busyButton(`✅ Đã đọc tất cả (${items.length})`, ackReadAll, { look: 'btn btn-outline-secondary' })}</span
             >`
@@ -152,13 +152,13 @@ export function view() {
       </div>
       <div class="k-push d-flex flex-wrap gap-2">
         ${
-          readOnly()
-            ? nothing
-            : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
+          me.writes
+            ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
                   + Soạn tài liệu</button
                 ><button type="button" class="btn btn-outline-secondary" @click=${() => openRecordModal()}>
                   + Tạo hồ sơ
                 </button>`
+            : nothing
         }
         <button type="button" class="btn btn-outline-secondary" @click=${() => goTo('active')}>
           📚 Tra cứu tài liệu

@@ -5,7 +5,7 @@ import { choices } from '#components/choices'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { getDoerName, getPersonName } from '#iso/names'
-import { allNCRs, failed, loaded, readOnly } from '#iso/page'
+import { allNCRs, failed, loaded } from '#iso/page'
 import { subscribeNCRs } from '#iso/mirrors'
 import type { Nonconformity } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
@@ -57,11 +57,11 @@ export function renderNCRsList() {
         Tôi phụ trách</label
       >
       ${
-        readOnly()
-          ? nothing
-          : html`<button type="button" class="btn btn-primary k-push" @click=${() => openNCRModal()}>
+        me.writes
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openNCRModal()}>
               + Ghi nhận sự không phù hợp
             </button>`
+          : nothing
       }
     </div>
     ${_renderNcrRows()}`

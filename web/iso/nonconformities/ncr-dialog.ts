@@ -12,7 +12,7 @@ import { searchSelect } from '#components/select'
 import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { isOwner, ncrOf, readOnly } from '#iso/page'
+import { isOwner, ncrOf } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { NCR_HELD, type Nonconformity } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
@@ -248,7 +248,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     source: found?.source,
     values: { ...shown },
     shown,
-    edits: !readOnly() && (!ncr || mayChange(ncr, me.id, isOwner())),
+    edits: me.writes && (!ncr || mayChange(ncr, me.id, isOwner())),
   }
   const typed = {
     name: `iso-ncr/${id || form.source?.sourcePlanId || ''}/${form.source?.sourceItemIdx ?? ''}`,
@@ -261,7 +261,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     size: 'lg',
     body: (dialog) => body(form, dialog),
     buttons: (dialog) =>
-      ncr && modules.isAdmin && !readOnly()
+      ncr && modules.isAdmin && me.writes
         ? html`<button type="button" class="btn btn-outline-danger" @click=${() => deleteNCR(ncr, dialog)}>
             🗑️ Xoá phiếu
           </button>`

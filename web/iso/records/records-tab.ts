@@ -6,10 +6,11 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { subscribeRecords } from '#iso/mirrors'
 import { openRecordModal, openTemplateManager } from '#iso/operations'
-import { allRecords, failed, loaded, readOnly } from '#iso/page'
+import { allRecords, failed, loaded } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { sorting } from '#utils/slices'
@@ -53,7 +54,7 @@ const bar = () =>
       ${mainFilters()} ${howShown()}
       <div class="k-push d-flex gap-2">
         <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${more}>Việc khác ▾</button>
-        ${readOnly() ? nothing : button('+ Tạo hồ sơ mới', () => openRecordModal(), 'btn btn-primary')}
+        ${me.writes ? button('+ Tạo hồ sơ mới', () => openRecordModal(), 'btn btn-primary') : nothing}
       </div>
     </div>
     ${moreFilters()}`
@@ -62,7 +63,7 @@ const bulkBar = () =>
   selectedRecordIds.size
     ? html`<div class="k-bar align-items-center alert alert-success py-2">
         <b>${selectedRecordIds.size} hồ sơ đã chọn</b>
-        ${readOnly() ? nothing : button('📋 Đề xuất thanh lý', bulkRequestDisposition)}
+        ${me.writes ? button('📋 Đề xuất thanh lý', bulkRequestDisposition) : nothing}
         ${button('📥 Xuất Excel', bulkExportSelected)} ${button('Bỏ chọn', clearRecordsSelection)}
       </div>`
     : nothing

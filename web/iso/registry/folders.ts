@@ -1,7 +1,7 @@
 // What is done with folders: made, named, moved, deleted, filled. A refusal is an error with words for the person.
 import { noteStep } from '#iso/documents/history'
 import { getDeptName, getDocLevel } from '#iso/names'
-import { allDocs, allFolders, hasIsoRole, loaded, readOnly } from '#iso/page'
+import { allDocs, allFolders, hasIsoRole, loaded } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_FOLDERS, type IsoDocument, type IsoFolder } from '#records/iso-documents'
 import { collection, db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { me } from '#utils/me'
@@ -27,8 +27,8 @@ const person = () => ({
   everywhere: !!modules.isAdmin || hasIsoRole('iso_owner'),
   department: me.record?.department,
 })
-export const mayArrangeBranch = (deptKey: string) => !readOnly() && mayArrange(deptKey, person())
-export const mayFile = ({ department }: IsoDocument) => !readOnly() && mayArrange(department, person())
+export const mayArrangeBranch = (deptKey: string) => me.writes && mayArrange(deptKey, person())
+export const mayFile = ({ department }: IsoDocument) => me.writes && mayArrange(department, person())
 
 /** Documents without a level stand with the older ones, on the fourth. */
 export const levelOf = (document: IsoDocument) => getDocLevel(document) || 4

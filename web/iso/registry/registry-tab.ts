@@ -12,10 +12,11 @@ import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
 import { getActiveDocs } from '#iso/names'
-import { allDocs, loaded, readOnly } from '#iso/page'
+import { allDocs, loaded } from '#iso/page'
 import { departmentItems } from '#iso/pickers/people'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { whenIdle } from '#utils/idle'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { exportActiveListExcel, exportAllRegistry } from './exports'
 import { chosen, docTexts, getFilteredActiveDocs, isSearching } from './filters'
@@ -90,11 +91,11 @@ const bar = () =>
       </button>
       <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>
       ${
-        readOnly()
-          ? nothing
-          : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
+        me.writes
+          ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
               + Tạo tài liệu
             </button>`
+          : nothing
       }
     </div>
   </div>`

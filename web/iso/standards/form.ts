@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { formatFileSize, sanitizeFileName } from '#iso/documents/files'
-import { allExternalStandards, isOwner, readOnly } from '#iso/page'
+import { allExternalStandards, isOwner } from '#iso/page'
 import {
   EXTERNAL_STANDARDS,
   type ExternalStandard,
@@ -32,7 +32,7 @@ const valuesOf = (entry: Partial<ExternalStandard> = {}): Values => ({
   description: entry.description ?? '',
 })
 
-export const mayKeepStandards = () => isOwner() && !readOnly()
+export const mayKeepStandards = () => isOwner() && me.writes
 
 async function store(pdf: File, id: string) {
   const place = ref(storage, `${STANDARD_FILES}/${id}/${sanitizeFileName(pdf.name)}`)

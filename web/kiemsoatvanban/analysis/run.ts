@@ -1,4 +1,5 @@
 // Checks the open document against the laws and the company's own rules.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { html, nothing } from 'lit-html'
 import { goTo } from '#components/frame'
@@ -13,7 +14,7 @@ import {
 } from '#kiemsoatvanban/analysis-progress'
 import { showComparisonBanner } from '#kiemsoatvanban/cases/banner'
 import { saveAnalysis } from '#kiemsoatvanban/cases/save'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { matchLaw } from '#kiemsoatvanban/references/core/citations'
 import { displayResults } from '#kiemsoatvanban/results/display'
 import { showToast } from '#kiemsoatvanban/ui'
@@ -155,7 +156,7 @@ export async function runOCRAndAnalysis() {
 export const showAnalysisActions = () => show('analysisActions', analysisActions)
 
 function analysisActions() {
-  if (readOnly() || !page.extractedText) return nothing
+  if (!me.writes || !page.extractedText) return nothing
   return html`<button
     type="button"
     class="btn btn-primary"

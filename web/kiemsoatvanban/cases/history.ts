@@ -7,7 +7,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
-import { isAdmin, page, readOnly } from '#kiemsoatvanban/page'
+import { isAdmin, page } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
@@ -44,7 +44,7 @@ const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }>
 }
 const LOOKS = { in_progress: 'k-st info', pending_approval: 'k-st warn', approved: 'k-st ok' }
 
-const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!!me.id && owner === me.id))
+const mayDelete = (owner: string | undefined) => me.writes && (isAdmin() || (!!me.id && owner === me.id))
 /** What was approved once, only the administrators delete. */
 const mayDeleteCase = ({ createdBy, approvedBy }: Pick<AssessmentCase, 'createdBy' | 'approvedBy'>) =>
   mayDelete(createdBy) && (isAdmin() || !approvedBy)

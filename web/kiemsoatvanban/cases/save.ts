@@ -1,6 +1,6 @@
 // Stores analyses, and files them into cases as numbered rounds.
 import { redraw } from '#components/screens'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
   ASSESSMENT_CASES,
@@ -45,7 +45,7 @@ const analysed = () => ({ analyzedBy: me.id, analyzedByName: userName(), analyze
 export async function saveAnalysis() {
   offerFiling(false)
   const { currentAnalysis: aiAnalysis, analysedDocument } = page
-  if (!me.id || !aiAnalysis || readOnly()) return
+  if (!me.id || !aiAnalysis || !me.writes) return
   const { fileName, text } = analysedDocument
   const write = addDoc.later(collection(db, DOCUMENT_ANALYSES), {
     fileName: fileName || 'unknown',

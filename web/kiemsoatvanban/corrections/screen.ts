@@ -1,10 +1,11 @@
 // The dialog of the corrections: the AI composes them, a person chooses, and the Word file is made.
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { luuBanSuaTuChinh } from '#kiemsoatvanban/revisions/save'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import type { Edit } from '#records/document-revisions'
@@ -20,7 +21,7 @@ let dialog: Dialog | undefined
 
 export async function openTuChinh() {
   const { currentAnalysis: analysis, extractedText: text } = page
-  if (readOnly()) return
+  if (!me.writes) return
   if (!analysis?.items?.length) return showToast('Chưa có kết quả rà soát', 'warning')
   if (!text) return showToast('Không còn toàn văn gốc — hãy tải lại tệp và phân tích', 'warning')
   const findings = chonDiemCanSua(analysis.items)

@@ -5,7 +5,8 @@ import { uploadZone } from '#components/upload-zone'
 import { runOCRAndAnalysis, showAnalysisActions, unreadWords } from '#kiemsoatvanban/analysis/run'
 import { formatFileSize } from '#kiemsoatvanban/core/format'
 import { extensionOf } from '#kiemsoatvanban/file-text'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
+import { me } from '#utils/me'
 import { handleFile, removeFile, SIGNS } from './file'
 import { pdfPagesContainer, switchViewerTab } from './pdf-view'
 import { intake } from './state'
@@ -85,8 +86,8 @@ const scanOffer = (text: string) =>
   html`<div class="alert alert-info m-0 k-bar align-items-center" id="ocrOption">
     <span class="flex-fill" style="flex-basis:14rem">${text}</span>
     ${
-      readOnly()
-        ? nothing
-        : html`<button type="button" class="btn btn-primary" @click=${runOCRAndAnalysis}>🤖 Đọc bằng AI</button>`
+      me.writes
+        ? html`<button type="button" class="btn btn-primary" @click=${runOCRAndAnalysis}>🤖 Đọc bằng AI</button>`
+        : nothing
     }
   </div>`

@@ -1,12 +1,13 @@
 // One of the company's documents with its full text.
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
-import { type InternalEntry, readOnly } from '#kiemsoatvanban/page'
+import { type InternalEntry } from '#kiemsoatvanban/page'
 import { lawLink } from '#kiemsoatvanban/register/links'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
@@ -74,7 +75,7 @@ function actions(one: InternalEntry) {
         </button>`
       : nothing
   }
-  ${readOnly() ? nothing : html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>`}`
+  ${me.writes ? html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>` : nothing}`
 }
 
 function view(one: InternalEntry) {

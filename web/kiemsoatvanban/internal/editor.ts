@@ -10,7 +10,7 @@ import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
@@ -57,7 +57,7 @@ let fileStatus = ''
 let offered: NamedDocument[] | undefined
 
 export async function openInternalDocModal(docId?: string) {
-  if (readOnly()) return
+  if (!me.writes) return
   shown = {}
   textUnread = false
   if (docId) {

@@ -4,9 +4,10 @@ import { dataTable } from '#components/data-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'
-import { type InternalEntry, page, readOnly } from '#kiemsoatvanban/page'
+import { type InternalEntry, page } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
+import { me } from '#utils/me'
 import { showInternalDetail } from './detail'
 import { loadInternalDocs, loading, stateOf } from './documents'
 import { editInternalDoc, openInternalDocModal } from './editor'
@@ -82,16 +83,16 @@ export function view() {
     <div class="card">
       ${empty(
         'Chưa có văn bản nội bộ',
-        readOnly()
-          ? nothing
-          : html`<div class="k-bar justify-content-center mt-2">
+        me.writes
+          ? html`<div class="k-bar justify-content-center mt-2">
               <button type="button" class="btn btn-primary" @click=${() => openInternalDocModal()}>
                 ➕ Thêm văn bản
               </button>
               <button type="button" class="btn btn-outline-secondary" @click=${seedInternalDocs}>
                 📥 Thêm dữ liệu mẫu
               </button>
-            </div>`,
+            </div>`
+          : nothing,
         '🏢',
       )}
     </div>

@@ -1,7 +1,7 @@
 // Laws that the open document cites and the register lacks: they are added with what the citation says, to be completed.
 import { findNumber, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
-import { type LegalReference, page, readOnly } from '#kiemsoatvanban/page'
+import { type LegalReference, page } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
 import { LAW_HELD, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
@@ -69,7 +69,7 @@ export async function addLaw(law: LegalDocument): Promise<string | undefined> {
 }
 
 export async function addCited(references: readonly LegalReference[]) {
-  if (readOnly()) return
+  if (!me.writes) return
   if (!page.legalDocsCacheReady) return showToast('CSDL đang tải, hãy thử lại sau giây lát', 'warning')
   let added = 0
   for (const one of references) {

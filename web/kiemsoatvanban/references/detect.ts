@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { redraw, show } from '#components/screens'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
-import { type LegalReference, page, readOnly } from '#kiemsoatvanban/page'
+import { type LegalReference, page } from '#kiemsoatvanban/page'
+import { me } from '#utils/me'
 import { addAllMissingToCSDL, missingFromRegister } from './add'
 import { findCitations, matchLaw } from './core/citations'
 
@@ -37,7 +38,7 @@ function stats() {
     <span class="k-st ok">Có trong CSDL: ${known}</span>
     ${missing ? html`<span class="k-st warn">Văn bản chưa có trong CSDL: ${missing}</span>` : nothing}
     ${
-      missing && !readOnly()
+      missing && me.writes
         ? busyButton(`➕ Thêm ${missing} văn bản vào CSDL`, addAllMissingToCSDL, { look: 'btn btn-outline-secondary' })
         : nothing
     }

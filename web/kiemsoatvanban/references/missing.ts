@@ -6,10 +6,10 @@ import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
-import { readOnly } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import type { LegalDocument } from '#records/legal-documents'
+import { me } from '#utils/me'
 import { addLaw } from './add'
 import { LOOKUP_PROMPT, readLaws } from './core/lookup'
 
@@ -40,7 +40,7 @@ export function missingVbSection() {
   if (!count) return nothing
   return html`<div class="k-bar align-items-center" id="missingVbSection">
     <span>${count} văn bản được viện dẫn chưa có trong CSDL.</span>
-    ${readOnly() ? nothing : busyButton(LABEL, addAllMissingReferencedVbs, { busy: 'Đang tra cứu…' })}
+    ${me.writes ? busyButton(LABEL, addAllMissingReferencedVbs, { busy: 'Đang tra cứu…' }) : nothing}
   </div>`
 }
 
@@ -55,7 +55,7 @@ async function lookUp(wanted: readonly Missing[]) {
 }
 
 export async function addAllMissingReferencedVbs() {
-  if (readOnly() || !_missingReferencedVbs.length) return
+  if (!me.writes || !_missingReferencedVbs.length) return
   const found = await lookUp(_missingReferencedVbs)
   if (!found.length) return showToast('Không tra cứu được thông tin', 'warning')
   const sure = await showCustomConfirm({

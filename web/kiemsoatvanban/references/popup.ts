@@ -5,10 +5,11 @@ import { placeBeside } from '#components/mount'
 import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
 import { beginsAhead, resolveExpDate } from '#kiemsoatvanban/updates/core/alerts'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { later } from '#utils/modules'
 import { addCited } from './add'
 import { citedNumber } from './core/citations'
@@ -81,7 +82,7 @@ export function showRefPopup(event: Event, index: number) {
           }
           ${
             // An article has no record of its own, nor has a citation without a number.
-            !law && citedNumber(text) && !readOnly()
+            !law && citedNumber(text) && me.writes
               ? html`<span id="popupAddBtn" data-index=${index}>${busyButton('➕ Thêm vào CSDL', addRefToCSDL)}</span>`
               : nothing
           }

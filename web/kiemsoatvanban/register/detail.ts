@@ -6,10 +6,11 @@ import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/form
 import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { openTVPL } from '#kiemsoatvanban/library'
-import { isAdmin, type LegalEntry, type LegalReference, readOnly } from '#kiemsoatvanban/page'
+import { isAdmin, type LegalEntry, type LegalReference } from '#kiemsoatvanban/page'
 import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { showToast } from '#kiemsoatvanban/ui'
 import { clearDocField, clearExpiredDate, restoreDocStatus } from '#kiemsoatvanban/updates/actions'
+import { me } from '#utils/me'
 import { deleteLegalDoc } from './clean-up'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { allAmending, effectiveReplacement, isOut, relationName, STATUS_NAMES } from './core/law'
@@ -96,7 +97,7 @@ const actions = (one: LegalEntry) => {
         ? html`<button type="button" class="btn btn-outline-danger" @click=${remove}>🗑️ Xóa văn bản</button>`
         : nothing
     }
-    ${readOnly() ? nothing : html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>`}`
+    ${me.writes ? html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>` : nothing}`
 }
 
 const fact = (name: string, value: unknown) =>
@@ -110,9 +111,9 @@ function undo(label: string, title: string, run: () => Promise<boolean>) {
   const press = async () => {
     if (await run()) closeLegalDetailModal()
   }
-  return readOnly()
-    ? nothing
-    : html`<button type="button" class="btn btn-link text-danger py-0" title=${title} @click=${press}>${label}</button>`
+  return me.writes
+    ? html`<button type="button" class="btn btn-link text-danger py-0" title=${title} @click=${press}>${label}</button>`
+    : nothing
 }
 
 function view(one: LegalEntry) {

@@ -16,7 +16,7 @@ import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatv
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
   LAW_HELD,
@@ -63,7 +63,7 @@ const readForm = () => readFields(inputs)
 
 /** Without an id a new record; `prefill` goes into its fields. */
 export async function openLegalDocModal(docId?: string, prefill: LegalDocument = {}) {
-  if (readOnly()) return
+  if (!me.writes) return
   shown = prefill
   textUnread = false
   if (docId) {

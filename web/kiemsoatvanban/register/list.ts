@@ -8,9 +8,10 @@ import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'
-import { isAdmin, type LegalEntry, page, readOnly } from '#kiemsoatvanban/page'
+import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { deleteDuplicateDocs, deleteIncompleteDocs, deleteLegalDoc, seedLegalDocs } from './clean-up'
 import { CONTENT_CHOICES, filterLaws, STATUS_CHOICES } from './core/filter'
 import { allAmending, effectiveReplacement } from './core/law'
@@ -86,13 +87,13 @@ const register = () =>
       ${picker('type', 'Tất cả loại', typeChoices('external'))} ${picker('status', 'Mọi tình trạng', STATUS_CHOICES)}
       ${picker('content', 'Mọi nội dung', CONTENT_CHOICES)}
       ${
-        readOnly()
-          ? nothing
-          : html`<span class="k-push d-flex flex-wrap gap-2">
+        me.writes
+          ? html`<span class="k-push d-flex flex-wrap gap-2">
               <button type="button" class="btn btn-outline-secondary" @click=${showUpdates}>🔄 Cập nhật</button>
               <button type="button" class="btn btn-primary" @click=${() => openLegalDocModal()}>➕ Thêm văn bản</button>
               <button type="button" class="btn btn-outline-secondary" aria-label="Việc khác" @click=${more}>⋯</button>
             </span>`
+          : nothing
       }
     </div>
     ${list()}
@@ -124,11 +125,11 @@ function list() {
       <div class="card">
         ${empty(
           'Không có văn bản nào. Hãy thêm mới hoặc seed dữ liệu.',
-          readOnly()
-            ? nothing
-            : html`<button type="button" class="btn btn-outline-secondary" @click=${seedLegalDocs}>
+          me.writes
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${seedLegalDocs}>
                 📥 Thêm dữ liệu mẫu
-              </button>`,
+              </button>`
+            : nothing,
           '📚',
         )}
       </div>`
@@ -192,9 +193,8 @@ function card(law: LegalEntry) {
       <small class="text-secondary d-block">${facts.filter(Boolean).join(' · ')}</small>
     </div>
     ${
-      readOnly()
-        ? nothing
-        : html`<span class="d-flex">
+      me.writes
+        ? html`<span class="d-flex">
             <button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Sửa</button>
             ${
               isAdmin()
@@ -208,6 +208,7 @@ function card(law: LegalEntry) {
                 : nothing
             }
           </span>`
+        : nothing
     }
   </li>`
 }
@@ -231,7 +232,7 @@ export async function navigateToDoc(number: string) {
   }
   redraw()
   if (!page.legalDocsCacheReady) return showToast('Lỗi tải dữ liệu', 'error')
-  if (readOnly()) return showToast(`VB "${number}" chưa có trong CSDL.`, 'warning')
+  if (!me.writes) return showToast(`VB "${number}" chưa có trong CSDL.`, 'warning')
   const message = `VB "${number}" chưa có trong CSDL.\n\nBạn có muốn thêm VB này vào CSDL không?\n(Sẽ dùng AI + Google để tự điền thông tin)`
   if (await showCustomConfirm({ message, icon: '📚', confirmText: 'Thêm văn bản' })) await quickCreateDoc(number)
 }

@@ -2,12 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { ExpiringLaw, LawWithoutContent, UsedLaw } from '#kiemsoatvanban/analysis/core/select'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
-import { type LegalEntry, readOnly } from '#kiemsoatvanban/page'
+import { type LegalEntry } from '#kiemsoatvanban/page'
 import { missingVbSection } from '#kiemsoatvanban/references/missing'
 import { isOut } from '#kiemsoatvanban/register/core/law'
 import { lawByNumber } from '#kiemsoatvanban/register/documents'
 import { editLegalDoc } from '#kiemsoatvanban/register/editor'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { later } from '#utils/modules'
 import { cut, timeLeft } from './core/words'
 import { printedAt } from './export'
@@ -50,7 +51,7 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
           'border-danger',
           `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
           'Thay bởi',
-          stored && !readOnly()
+          stored && me.writes
             ? html`<button
                 type="button"
                 class="btn btn-sm btn-outline-secondary no-print"
@@ -144,7 +145,7 @@ export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
   const section = printedAt ? nothing : missingVbSection()
   if (!laws.length && section === nothing) return nothing
   const actions = (id: string) =>
-    id && !readOnly()
+    id && me.writes
       ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button>
           <button
             type="button"

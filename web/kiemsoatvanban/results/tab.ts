@@ -8,9 +8,10 @@ import { comparisonBanner } from '#kiemsoatvanban/cases/banner'
 import { canBeFiled } from '#kiemsoatvanban/cases/save'
 import { openCaseSaveDialog } from '#kiemsoatvanban/cases/save-dialog'
 import { openTuChinh } from '#kiemsoatvanban/corrections/screen'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { showComplianceOverlay } from '#kiemsoatvanban/references/overlay'
 import type { Analysis } from '#records/assessments'
+import { me } from '#utils/me'
 import { STATUSES } from './core/words'
 import { shown, type Sources } from './display'
 import { exportExcel, exportPDF, printedAt } from './export'
@@ -22,7 +23,7 @@ const secondary = 'btn btn-outline-secondary'
 const buttons = () =>
   html`<div class="k-bar no-print">
     ${
-      canBeFiled && !readOnly()
+      canBeFiled && me.writes
         ? html`<button type="button" class="btn btn-primary" id="btnSaveCase" @click=${openCaseSaveDialog}>
             💾 Lưu vào hồ sơ
           </button>`
@@ -34,9 +35,9 @@ const buttons = () =>
         : nothing
     }
     ${
-      readOnly()
-        ? nothing
-        : html`<button type="button" class=${secondary} @click=${openTuChinh}>✍️ Tự chỉnh & xuất Word</button>`
+      me.writes
+        ? html`<button type="button" class=${secondary} @click=${openTuChinh}>✍️ Tự chỉnh & xuất Word</button>`
+        : nothing
     }
     <span class="k-push"></span>
     ${busyButton('📊 Xuất Excel', exportExcel, { look: secondary, busy: 'Đang xuất…' })}

@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { vanBanSauSua } from '#kiemsoatvanban/corrections/core/segments'
 import { type Correction, corrections } from '#kiemsoatvanban/corrections/state'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
   DOCUMENT_REVISIONS,
@@ -33,7 +33,7 @@ const MIME_GOC: Record<string, string> = {
 /** `auto`: after an export; then only success and failure are told. */
 export async function luuBanSuaTuChinh(auto = false) {
   const { _tuChinh: state } = corrections
-  if (!state?.edits || readOnly()) return
+  if (!state?.edits || !me.writes) return
   const choices = JSON.stringify(state.chon)
   if (choices === state.daLuu) {
     if (!auto) showToast('Bản chỉnh sửa này đã lưu trong Lịch sử', 'info')

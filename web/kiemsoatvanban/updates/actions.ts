@@ -1,10 +1,10 @@
 // Changes of a record that follow from a difference between the register and the law. Each answers whether it was made.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
-import { readOnly } from '#kiemsoatvanban/page'
 import {
   accumulateAmendedBy,
   extractParentDocNumbers,
@@ -44,7 +44,7 @@ export const writeLaw = (id: string, fields: object) =>
 
 /** `run` answers the message of its success, and its kind where it is another one. */
 async function act(run: () => Promise<string | readonly [string, 'info']>, failed = 'Lỗi: ') {
-  if (readOnly()) return false
+  if (!me.writes) return false
   let said: Awaited<ReturnType<typeof run>>
   try {
     said = await run()
@@ -62,7 +62,7 @@ async function act(run: () => Promise<string | readonly [string, 'info']>, faile
 // ---- the state in force
 
 export async function markAsExpired(docId: string, button?: HTMLButtonElement) {
-  if (readOnly()) return false
+  if (!me.writes) return false
   const message = 'Đánh dấu VB này là HẾT HIỆU LỰC?'
   if (!(await showCustomConfirm({ message, icon: '❌', confirmText: 'Đánh dấu' }))) return false
   try {
@@ -181,7 +181,7 @@ export const saveAndAddReplacement = (docId: string, given: Replacement | string
 
 export async function saveAllReplacements() {
   const results = [..._replacementResults]
-  if (!results.length || readOnly()) return
+  if (!results.length || !me.writes) return
   const message = `Lưu thông tin VB thay thế cho ${results.length} văn bản?`
   if (!(await showCustomConfirm({ message, icon: '💾', confirmText: 'Lưu tất cả' }))) return
   const saved = await withProgress('Đang lưu...', async () => {

@@ -2,10 +2,10 @@
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
-import { readOnly } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { restoredFields, statusFields, upcomingFields, writeAmendment, writeLaw } from './actions'
 import { type Finding, isNews, type ReverseFinding } from './core/findings'
 import { updates } from './state'
@@ -67,7 +67,7 @@ export const openChanges = () =>
 
 export async function applyAllUpdates() {
   const changes = openChanges()
-  if (!changes.length || readOnly()) return
+  if (!changes.length || !me.writes) return
   const message = `Áp dụng ${changes.length} thay đổi vào CSDL?\n\n${changes.map(({ line }) => `- ${line}`).join('\n')}`
   if (!(await showCustomConfirm({ message, icon: '🔄', confirmText: 'Áp dụng tất cả' }))) return
   const made = await withProgress('Đang lưu...', async (progress) => {

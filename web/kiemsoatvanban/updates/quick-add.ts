@@ -1,9 +1,10 @@
 // A law that the register lacks is added with what the AI finds about it.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { callAI } from '#kiemsoatvanban/ai'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { addLaw } from '#kiemsoatvanban/references/add'
 import { matchLaw } from '#kiemsoatvanban/references/core/citations'
 import { STATUS_NAMES } from '#kiemsoatvanban/register/core/law'
@@ -14,7 +15,7 @@ import { readObject, textOf } from './core/answers'
 import { QUICK_ADD_PROMPT } from './core/quick-add'
 
 export async function quickAddDoc(number: string, title = '') {
-  if (readOnly()) return false
+  if (!me.writes) return false
   const known = (one: string) => {
     showToast(`VB số "${one}" đã có trong CSDL`, 'warning')
     return false

@@ -4,11 +4,12 @@ import { busyButton } from '#components/busy-button'
 import { tabBar } from '#components/frame'
 import { empty, redraw } from '#components/screens'
 import { buildSearchUrl, formatDateVN } from '#kiemsoatvanban/core/format'
-import { type LegalEntry, readOnly } from '#kiemsoatvanban/page'
+import { type LegalEntry } from '#kiemsoatvanban/page'
 import { effectiveReplacement, hasDay } from '#kiemsoatvanban/register/core/law'
 import { lawByNumber } from '#kiemsoatvanban/register/documents'
 import { lawLink } from '#kiemsoatvanban/register/links'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import {
   clearExpiredDate,
   markUpcomingExpiry,
@@ -30,7 +31,7 @@ const LINE = 'btn btn-sm btn-outline-secondary'
 
 /** Once it has worked, it says so until the next check. */
 const action = (key: string, label: string, run: () => Promise<boolean>, title?: string) => {
-  if (readOnly()) return nothing
+  if (!me.writes) return nothing
   if (updates.done.has(key)) return html`<span class="k-st ok">Đã cập nhật</span>`
   const once = async () => {
     if (await run()) updates.done.add(key)
@@ -235,7 +236,7 @@ const passes = ({ needsUpdate }: Finding) =>
 function findingsPart() {
   const { findings } = updates
   if (!findings.length) return nothing
-  const open = updates.running || readOnly() ? 0 : openChanges().length
+  const open = updates.running || !me.writes ? 0 : openChanges().length
   const shown = findings.filter(passes)
   return html`<section class="card" id="updateFindings">
     <div class="card-body d-grid gap-2">
@@ -355,7 +356,7 @@ function replacementPart() {
       <div class="k-bar align-items-center">
         <h2 class="h6 m-0">➡ Văn bản thay thế tìm được (${count})</h2>
         ${
-          readOnly() || updates.running
+          !me.writes || updates.running
             ? nothing
             : html`<button type="button" class="btn btn-outline-secondary k-push" @click=${saveAllReplacements}>
                 💾 Lưu tất cả

@@ -14,19 +14,7 @@ import { db, doc, getDocFromServer, runTransaction, serverTimestamp, updateDoc }
 import { me } from '#utils/me'
 import { actionLabel, readChanges } from './change-log'
 import { assignRoles } from './grant'
-import {
-  appIcon,
-  applications,
-  appName,
-  failed,
-  mayChange,
-  page,
-  refresh,
-  roleName,
-  unitName,
-  userById,
-  userName,
-} from './page'
+import { appIcon, applications, appName, failed, page, refresh, roleName, unitName, userById, userName } from './page'
 
 const SHOWN = 8
 let recent: Row<RightsChange>[] | 'failed' | undefined
@@ -103,7 +91,7 @@ const requestRow = (request: Row<RightsRequest>) => {
       <span class="d-block text-secondary">${roles.map((role) => roleName(appId, role)).join(', ') || reason}</span>
     </span>
     ${
-      mayChange()
+      me.writes
         ? html`<span class="d-flex gap-2 ms-auto"
             >${busyButton('Duyệt', () => approveReq(request), { look: 'btn btn-sm btn-primary' })}
             <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => rejectReq(request)}>

@@ -154,8 +154,6 @@ export const refresh = () =>
     showToast(`Lỗi nạp dữ liệu: ${reasonOf(error)}`, 'error')
   })
 
-export const mayChange = () => me.writes
-
 export const failed = (error: unknown) => {
   console.error('[rights]', error)
   showToast(`Lỗi: ${reasonOf(error)}`, 'error')

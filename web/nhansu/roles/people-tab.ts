@@ -11,21 +11,11 @@ import type { Employee } from '#nhansu/core/people'
 import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from '#nhansu/core/units'
 import { builtInFactories } from '#nhansu/constants'
 import { nodeOf } from '#nhansu/unit-node'
+import { me } from '#utils/me'
 import { fold } from '#utils/text'
 import type { Entry } from './core/rights-map'
 import { openAssign } from './grant'
-import {
-  appChoices,
-  appIcon,
-  appName,
-  deptCanUseApp,
-  deptName,
-  mayChange,
-  page,
-  posName,
-  roleName,
-  userName,
-} from './page'
+import { appChoices, appIcon, appName, deptCanUseApp, deptName, page, posName, roleName, userName } from './page'
 
 const SEARCH = 'rolePeopleSearch'
 const SHOWN = 400
@@ -89,7 +79,7 @@ const row = (user: Employee) =>
     <td class="k-wrap">${rights(user)}</td>
     <td class="text-end">
       ${
-        mayChange()
+        me.writes
           ? html`<button type="button" class="btn btn-link" @click=${() => openAssign(user.id, appId)}>Cấp/Sửa</button>`
           : nothing
       }
@@ -124,7 +114,7 @@ export function peopleTab() {
         ${filterSearch(SEARCH, 'Tìm người dùng', '🔍 Tìm tên, tài khoản, email…', undefined, undefined, 'flex-fill')}
         ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId, 'Tất cả app'), (value) => (appId = value))}
         ${
-          mayChange()
+          me.writes
             ? html`<button type="button" class="btn btn-primary" @click=${() => openAssign(undefined, appId)}>
                 ➕ Cấp quyền
               </button>`

@@ -15,19 +15,7 @@ import { db, deleteDoc, doc, runTransaction, serverTimestamp, type Transaction }
 import { askBeforeLeaving } from '#utils/leaving'
 import { me } from '#utils/me'
 import { knownRoles } from './constants'
-import {
-  applications,
-  appChoices,
-  appName,
-  failed,
-  holdersOf,
-  logAudit,
-  mayChange,
-  page,
-  posName,
-  refresh,
-  rolesOf,
-} from './page'
+import { applications, appChoices, appName, failed, holdersOf, logAudit, page, posName, refresh, rolesOf } from './page'
 import { openRoleModal } from './role-dialog'
 
 const CHIPS = 12
@@ -64,7 +52,7 @@ function card(role: RoleDefinition) {
         <span style="color:${color || '#5b6b62'}" aria-hidden="true">●</span>
         <b class="flex-fill">${roleName || roleId}</b>
         ${
-          mayChange()
+          me.writes
             ? html`<button type="button" class="btn btn-link p-0" @click=${() => openRoleModal(role.appId, id)}>
                   Sửa
                 </button>
@@ -147,7 +135,7 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
                 class="form-check-input"
                 type="checkbox"
                 .checked=${roles.has(roleId)}
-                ?disabled=${!mayChange()}
+                ?disabled=${!me.writes}
                 @change=${turn(roleId)}
               />
               <span class="form-check-label">${roleName || roleId}</span>
@@ -157,7 +145,7 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
     </td>
     <td class="text-end">
       ${
-        mayChange()
+        me.writes
           ? busyButton('Lưu', () => savePosRole(position), {
               look: turned.has(key) ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary',
             })
@@ -193,7 +181,7 @@ export function rolesTab() {
   return html`<div class="k-bar mb-3">
       ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId()), (value) => (chosen = value))}
       ${
-        mayChange()
+        me.writes
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openRoleModal(appId())}>
               Tạo vai trò
             </button>`

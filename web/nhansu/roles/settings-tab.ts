@@ -10,7 +10,8 @@ import { showToast } from '#components/toast'
 import type { DepartmentAccess } from '#records/rights'
 import { db, doc, runTransaction, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
-import { applications, appChoices, appName, failed, mayChange, page, refresh, unitName } from './page'
+import { me } from '#utils/me'
+import { applications, appChoices, appName, failed, page, refresh, unitName } from './page'
 
 let chosen = ''
 const appId = () => chosen || applications[0]!.id
@@ -82,7 +83,7 @@ export function settingsTab() {
         </select>
         ${changed ? html`<span class="align-self-center">Lưu hoặc bỏ thay đổi trước khi chọn ứng dụng khác.</span>` : nothing}
       </div>
-      <fieldset ?disabled=${!mayChange()}>
+      <fieldset ?disabled=${!me.writes}>
         <label class="form-check form-switch mb-3">
           <input
             class="form-check-input"

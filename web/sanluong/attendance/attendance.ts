@@ -1,12 +1,13 @@
 // "Chấm công": what its four views share. Each keeps what it has read while the others are shown.
 import type { PanelPlace } from '#records/panels'
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
 import { panelPlaces } from '#sanluong/catalogs'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'
-import { _canViewScope, _isSlAdmin, mayWrite, scopeTest } from '#sanluong/rights'
+import { _canViewScope, _isSlAdmin, scopeTest } from '#sanluong/rights'
 import { thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
@@ -112,7 +113,7 @@ export function initChamCong() {
 
 // ---- the server's table
 
-export const mayRecompute = () => _isSlAdmin() && mayWrite()
+export const mayRecompute = () => _isSlAdmin() && me.writes
 /** Reads a month or a year again after its computation. */
 export const reloads: { month: Loader; year: Loader } = { month: () => {}, year: () => {} }
 

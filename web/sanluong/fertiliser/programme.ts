@@ -260,22 +260,21 @@ export function catalog() {
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
-const mayWriteAtAll = () => me.writes
-export const isAdmin = () => _isSlAdmin() && mayWriteAtAll()
+export const isAdmin = () => _isSlAdmin() && me.writes
 /** All teams. */
-export const allTeams = () => mayWriteAtAll() && (_isSlAdmin() || !!modules.CAN_EDIT)
-export const ownTeam = (code: string) => allTeams() || (mayWriteAtAll() && _myDois().includes(idOf(code)))
+export const allTeams = () => me.writes && (_isSlAdmin() || !!modules.CAN_EDIT)
+export const ownTeam = (code: string) => allTeams() || (me.writes && _myDois().includes(idOf(code)))
 /** It may have gone to another team or point since the record was made. */
 export function mayWriteLot(record: Place) {
   const lot = catalog().get(record.loKey ?? '')
   const { doi = '', idphongban, idbophan }: Place = lot?.idphongban ? lot : record
   return (
     allTeams() ||
-    (mayWriteAtAll() && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
+    (me.writes && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
   )
 }
 /** Some lot. */
-export const mayWriteSome = () => allTeams() || (mayWriteAtAll() && (_myDois().length > 0 || _myTos().length > 0))
+export const mayWriteSome = () => allTeams() || (me.writes && (_myDois().length > 0 || _myTos().length > 0))
 
 export const stateOf = (code: string): ApprovalState => year.states[code]?.trangThai ?? 'lap'
 /** Handed in or approved: only administrators change the team's plans. */

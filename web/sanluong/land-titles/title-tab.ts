@@ -3,12 +3,13 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { guardEdit, mayWrite } from '#sanluong/rights'
+import { guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -121,7 +122,7 @@ function row(title: StoredTitle, day: string) {
   return html`<tr>
     <td class="text-end no-print">
       ${
-        mayWrite() && modules.CAN_EDIT
+        me.writes && modules.CAN_EDIT
           ? html`<button
                 type="button"
                 class="btn btn-link p-1"
@@ -198,7 +199,7 @@ export function view() {
       <span class="k-push d-flex gap-2">
         ${busyButton('📥 Xuất Excel', () => SanluongSoDatTab.exportXlsx(), { look: 'btn btn-outline-secondary' })}
         ${
-          mayWrite() && modules.CAN_EDIT
+          me.writes && modules.CAN_EDIT
             ? html`<button type="button" class="btn btn-primary" @click=${() => SanluongSoDatTab.form()}>
                 ＋ Thêm sổ
               </button>`

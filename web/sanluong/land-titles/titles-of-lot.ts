@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { switchTab } from '#sanluong/frame'
-import { mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
@@ -53,7 +53,7 @@ export async function render(lot: DossierRecord) {
   return () => {
     const titles = SanluongSoDat.forLot(lot.code)
     return html`${
-      modules.CAN_EDIT && mayWrite()
+      modules.CAN_EDIT && me.writes
         ? html`<button type="button" class="btn btn-outline-secondary mb-3" @click=${() => addFor(lot)}>
             ＋ Thêm sổ
           </button>`

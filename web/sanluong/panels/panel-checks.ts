@@ -6,8 +6,9 @@ import { redraw } from '#components/screens'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcDateStr, codeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
 import { PCS } from '#sanluong/page'
+import { me } from '#utils/me'
 import { archiveDouble } from './panels'
-import { _canEditPc, mayWrite } from '#sanluong/rights'
+import { _canEditPc } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -188,7 +189,7 @@ const doubleColumns: PlainColumn<DoubleRow>[] = [
       html`<button
         type="button"
         class="btn btn-link"
-        ?hidden=${!mayWrite()}
+        ?hidden=${!me.writes}
         title="Lưu trữ bản ghi TRÙNG này (giữ bản còn lại). Khôi phục được ở Thùng rác."
         @click=${() => pcTrungResolve(id)}
       >

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { choices } from '#components/choices'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
@@ -27,7 +28,7 @@ import {
 import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/panel-sheet'
 import { LOS, unread } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
-import { _canEditPc, _isSlAdmin, _myTos, mayWrite } from '#sanluong/rights'
+import { _canEditPc, _isSlAdmin, _myTos } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -66,7 +67,7 @@ export async function onPcImportFile(input: HTMLInputElement) {
   const chosen = input.files?.[0]
   input.value = '' // the same file can be chosen again
   if (!chosen) return
-  if (!_isSlAdmin() || !mayWrite())
+  if (!_isSlAdmin() || !me.writes)
     return showAlert(
       'Chỉ admin tổng được nhập phần cạo từ Excel.\n\nThao tác này cập nhật hàng loạt phần cạo của cả điểm tiếp nhận theo tệp. Cần thêm hoặc đổi người thì dùng nút ✎ trên từng dòng.',
     )
@@ -426,7 +427,7 @@ const outline = ({ items }: Plan) =>
 
 async function commitPcImport(dialog: Dialog) {
   if (!file?.plan || !readiness().ready) return false
-  if (!_isSlAdmin() || !mayWrite()) {
+  if (!_isSlAdmin() || !me.writes) {
     dialog.problem = 'Chỉ admin tổng được nhập phần cạo từ Excel.'
     return false
   }

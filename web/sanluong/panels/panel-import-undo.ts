@@ -1,17 +1,18 @@
 // Takes an import of tapping panels back.
 import { ask, askReason, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import type { PanelImport } from '#records/audit-log'
 import { loadPc } from '#sanluong/catalogs'
 import { pastImports, planUndo, runUndo, type PastImport } from './panel-import'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin } from '#sanluong/rights'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { some } from './panel-import-dialog'
 import { refreshAssignNote } from './panel-ledger'
 
-const refused = () => !_isSlAdmin() || !mayWrite()
+const refused = () => !_isSlAdmin() || !me.writes
 
 /** A whole company has dozens of reception points. */
 function shortly(toNames: string) {

@@ -48,9 +48,8 @@ type Period = Row<Panel>
 const refuse = (reason: string): never => {
   throw new Error(reason)
 }
-const by = () => me.id
 const now = () => thisMoment().toISOString()
-const stamps = () => ({ updatedAt: now(), updatedBy: by() })
+const stamps = () => ({ updatedAt: now(), updatedBy: me.id })
 const refOf = (id: string) => doc(db, COL.phancao, id)
 
 /** Before anything is decided by the catalog: a page may have been open since the morning. */
@@ -102,7 +101,7 @@ const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
     tuNgay,
     denNgay: _pcDateStr(panel.ngay_hethieuluc),
     closedSrc: panel.closedByImport && sourceOf(panel.closedByImport),
-    by: by(),
+    by: me.id,
     before,
   })
 
@@ -124,7 +123,7 @@ const newPeriod = (panel: Panel, from: string): Panel => ({
   ngay_hieuluc: from,
   ngay_hethieuluc: null,
   createdAt: now(),
-  createdBy: by(),
+  createdBy: me.id,
   ...stamps(),
 })
 
@@ -372,7 +371,7 @@ export const isHeld = ({ idnhanvien, ten_congnhan, trongChoPhan }: Panel) =>
 const archived = (archiveReason: string) => ({
   la_archived: true,
   archivedAt: now(),
-  archivedBy: by(),
+  archivedBy: me.id,
   archiveReason,
 })
 
@@ -411,7 +410,7 @@ export async function restorePanel(panel: Period) {
   }
   await runTransaction(db, async (transaction) => {
     await stored(transaction, panel.id)
-    const restored = { la_archived: false, archivedAt: '', archiveReason: '', restoredAt: now(), restoredBy: by() }
+    const restored = { la_archived: false, archivedAt: '', archiveReason: '', restoredAt: now(), restoredBy: me.id }
     const isOpen = lastDay(panel) >= today()
     transaction.update(refOf(panel.id), { ...restored, ...(isOpen && hasLostTapper(panel) && tapper('')) })
   })
@@ -451,7 +450,7 @@ export async function reopenPanel(panel: Period) {
       ngung_lydo: deleteField(),
       reopenedFromHet: _pcDateStr(ngay_hethieuluc),
       reopenedAt: now(),
-      reopenedBy: by(),
+      reopenedBy: me.id,
       ...stamps(),
     })
   })

@@ -1,4 +1,5 @@
 // "Quy hoạch SDĐ": filters, five views of the roadmap, and the way in for a new workbook.
+import { me } from '#utils/me'
 import './planning.css'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -9,7 +10,7 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import type { PlanningLink } from '#records/planning'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin } from '#sanluong/rights'
 import { onQhImportFile } from '#sanluong/tracking-workbooks'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
@@ -118,7 +119,7 @@ export function view() {
             ? busyButton('📊 Xuất Excel', () => SanluongQuyHoach.exportXlsx(), { look: 'btn btn-outline-secondary' })
             : nothing
         }
-        ${_isSlAdmin() && mayWrite() ? importButtons() : nothing}
+        ${_isSlAdmin() && me.writes ? importButtons() : nothing}
       </span>
     </div>
     ${roadmap.links.length ? html`<div class="k-bar align-items-center mb-2">${filters()}<span id="qhCount" role="status">${count(rows)}</span></div>` : nothing}

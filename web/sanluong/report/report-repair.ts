@@ -2,11 +2,12 @@
 // weighbridge system.
 import { html } from 'lit-html'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { duplicates, monthPieces } from '#sanluong/yield/core/harvest-repair'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin } from '#sanluong/rights'
 import { importHarvest } from '#sanluong/yield/yield-server'
 import { inBatches } from '#utils/batches'
 import { isDay, today } from '#utils/dates'
@@ -15,7 +16,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { bcDefaultMonth, loadBaocao, report } from './report-state'
 
-export const mayRepair = () => _isSlAdmin() && mayWrite()
+export const mayRepair = () => _isSlAdmin() && me.writes
 
 function say(note: string) {
   report.note = note

@@ -5,9 +5,10 @@ import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin } from '#sanluong/rights'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
 import { showDay, yearsBack } from '#utils/dates'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
@@ -89,7 +90,7 @@ function controls() {
       title: 'Tải lại số liệu của năm',
     })}
     ${
-      _isSlAdmin() && mayWrite()
+      _isSlAdmin() && me.writes
         ? html`<span class="k-push d-flex flex-wrap gap-2"
             >${busyButton('📄 Tải mẫu Excel', saveTrackingTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
             <button

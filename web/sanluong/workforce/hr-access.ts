@@ -1,6 +1,5 @@
 // What the signed-in person may do in the workforce mode. The grants are read once; each question looks at them anew.
 import { COL, type HrAccess } from '#records/garden'
-import { mayWrite } from '#sanluong/rights'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
@@ -32,14 +31,14 @@ export async function rereadHrAccess() {
 }
 
 /** May grant, and read the audit log. */
-export const _canGrantHr = () => isHrMaster(me.record) && mayWrite()
+export const _canGrantHr = () => isHrMaster(me.record) && me.writes
 export const _myGrant = () => grantOf(me.record, me.record?.id ?? '', _hrGrants)
 export const _isHrAdmin = () => !!_myGrant()
 export const _hrCanPii = () => !!_myGrant()?.pii
 export const _hrFullScope = () => _myGrant()?.scope === '*'
 export const _hrInScope = (unit: string | null | undefined) => covers(_myGrant(), unit)
-export const _canManageWorkers = () => mayWrite() && (!!modules.CAN_EDIT || _isHrAdmin())
+export const _canManageWorkers = () => me.writes && (!!modules.CAN_EDIT || _isHrAdmin())
 export const _canManageWorkerDoi = (unit: string | null | undefined) =>
-  mayWrite() && (!!modules.CAN_EDIT || _hrInScope(unit))
+  me.writes && (!!modules.CAN_EDIT || _hrInScope(unit))
 
 publish({ loadHrAccess })

@@ -12,7 +12,6 @@ import { loadMaster } from '#sanluong/catalogs'
 import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
 import { DOIS_ENDED, unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
-import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
 import { dayOf, isDay, thisMoment, today } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
@@ -37,7 +36,7 @@ const say = (text: string) => {
   redraw()
 }
 
-export const _hrCanImport = () => _hrFullScope() && mayWrite()
+export const _hrCanImport = () => _hrFullScope() && me.writes
 
 /** The first sheet with such a table: before it may stand a cover. Of further ones the person hears. */
 async function firstOf<Found>(file: File, read: (rows: unknown[][], notes: string[]) => Found[] | undefined) {

@@ -5,12 +5,12 @@ import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openPrintSheet, paper, paperHead, signs } from '#components/print-sheet'
 import { redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/stands'
 import { FILE_DAYS, type WorkPeriod } from '#records/personnel-files'
-import { mayWrite } from '#sanluong/rights'
 import { chooseFiles } from '#utils/attachments'
 import { isDay, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -38,19 +38,19 @@ function _hsInput(key: string, type: 'date' | 'text', value: string, take: (valu
   const listen = ({ target }: Event) => take((target as HTMLInputElement).value)
   if (options) {
     const all = value && !options.includes(value) ? [value, ...options] : options
-    return html`<select class="form-select" id=${idOf(key)} ?disabled=${!mayWrite()} @change=${listen}>
+    return html`<select class="form-select" id=${idOf(key)} ?disabled=${!me.writes} @change=${listen}>
       ${choices(all, value, '— chọn —')}
     </select>`
   }
   if (type === 'date')
-    return dateField({ id: idOf(key), value, change: take, disabled: !mayWrite(), ...bounds(FILE_DAYS, key) })
+    return dateField({ id: idOf(key), value, change: take, disabled: !me.writes, ...bounds(FILE_DAYS, key) })
   const list = HOSO_DLIST[key]
   return html`<input
       class="form-control"
       id=${idOf(key)}
       autocomplete="off"
       list=${list ? `dl_${key}` : nothing}
-      ?readonly=${key === 'maNV' || !mayWrite()}
+      ?readonly=${key === 'maNV' || !me.writes}
       .value=${live(value)}
       @input=${listen}
     />${list ? html`<datalist id="dl_${key}">${suggestions(list)}</datalist>` : nothing}`
@@ -77,7 +77,7 @@ function historyTable(dialog: Dialog, file: OpenFile) {
         class="form-control form-control-sm"
         aria-label=${label}
         placeholder=${hint}
-        ?readonly=${!mayWrite()}
+        ?readonly=${!me.writes}
         .value=${live(row[key])}
         @input=${({ target }: Event) => (row[key] = (target as HTMLInputElement).value)}
       />
@@ -108,7 +108,7 @@ function historyTable(dialog: Dialog, file: OpenFile) {
                       ${cell(row, 'nd', 'Nội dung')}
                       <td>
                         ${
-                          mayWrite()
+                          me.writes
                             ? html`<button
                                 type="button"
                                 class="btn btn-link"
@@ -129,7 +129,7 @@ function historyTable(dialog: Dialog, file: OpenFile) {
         : html`<p class="text-secondary">Chưa có dòng — bấm “+ Thêm dòng”.</p>`
     }
     ${
-      mayWrite()
+      me.writes
         ? html`<button
             type="button"
             class="btn btn-outline-secondary btn-sm"
@@ -172,7 +172,7 @@ function photoBox(file: OpenFile, said: { photo: string }) {
   return html`<div class="d-flex flex-wrap align-items-end gap-3 mb-3">
     <span id="hsPhoto">${picture(file, '7rem')}</span>
     ${
-      mayWrite()
+      me.writes
         ? html`${busyButton('📷 Đổi ảnh', upload, { look: 'btn btn-outline-secondary btn-sm', busy: 'Đang tải…' })}
           ${
             file.photoUrl
@@ -261,7 +261,7 @@ export async function openHoso(id: string) {
             🖨️ In hồ sơ
           </button>`
         : nothing,
-    save: mayWrite()
+    save: me.writes
       ? {
           label: '💾 Lưu',
           busy: 'Đang lưu…',

@@ -13,7 +13,6 @@ import { doiName, toNameGoc } from '#sanluong/core/names'
 import { PCS, type Row } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { countPanels } from '#sanluong/panels/core/panel-code'
-import { mayWrite } from '#sanluong/rights'
 import { uploadFile } from '#utils/attachments'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
 import {
@@ -154,7 +153,7 @@ async function isBack({ worker, stored, values, leftBefore }: OpenFile) {
  */
 export async function saveFile(file: OpenFile) {
   const { worker, stored, values, canPii } = file
-  if (!maySeeFile(worker) || !mayWrite()) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
+  if (!maySeeFile(worker) || !me.writes) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
   if (!(await isBack(file))) return false
   const trimmed = Object.entries(values).map(([key, value]) => [key, value.trim()] as const)
   const { base, pii } = _splitPii(

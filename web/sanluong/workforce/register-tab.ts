@@ -12,8 +12,9 @@ import { unroll } from '#components/unroll'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { type Row, unread } from '#sanluong/page'
-import { _isMasterAdmin, mayWrite } from '#sanluong/rights'
+import { _isMasterAdmin } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
@@ -155,10 +156,10 @@ const action = (label: unknown, title: string, worker: Worker, run: (event: Even
 
 function actions(worker: Row<Worker>) {
   const { id } = worker
-  const mayEdit = !!modules.CAN_EDIT && mayWrite()
+  const mayEdit = !!modules.CAN_EDIT && me.writes
   if (worker.la_archived)
     return html`${mayEdit ? action('↩', 'Khôi phục', worker, () => restoreWorker(id)) : nothing}${
-      _isMasterAdmin() && mayWrite() ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
+      _isMasterAdmin() && me.writes ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
     }`
   const file = maySeeFile(worker) ? action('📁', 'Hồ sơ nhân sự', worker, () => openHoso(id)) : nothing
   if (!_canManageWorkerDoi(worker.idphongban)) return file
@@ -193,7 +194,7 @@ const buttons = () =>
         : nothing
     }
     ${
-      modules.CAN_EDIT && mayWrite()
+      modules.CAN_EDIT && me.writes
         ? html`<button type="button" class="btn btn-outline-secondary" id="wkImportBtn" @click=${openImportWorkers}>
               📥 Nhập Excel
             </button>

@@ -16,7 +16,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
-import { _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin, guardEdit } from '#sanluong/rights'
 import { SanluongYield } from './yield'
 
 /** `YYYY-MM-DD`; empty: every day counts. */
@@ -102,7 +102,7 @@ show('cycleCard', () =>
             Đang áp dụng:
             <strong id="cycleStartLbl">${cycleStart ? showDay(cycleStart) : '(chưa đặt — tính tất cả)'}</strong>
           </p>
-          <div class="k-bar align-items-end" ?hidden=${!mayWrite()}>
+          <div class="k-bar align-items-end" ?hidden=${!me.writes}>
             <div>
               <label class="form-label" for="cycleStartInput">Ngày bắt đầu</label>
               ${dateField({ id: 'cycleStartInput', value: cycleStart })}

@@ -20,7 +20,6 @@ import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { mayWrite } from '#sanluong/rights'
 import { showMonth, thisMoment, thisMonth } from '#utils/dates'
 import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
 
@@ -99,7 +98,7 @@ const returnedRows = () =>
       {
         label: '',
         show: ({ id }) =>
-          mayWrite()
+          me.writes
             ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>`
             : nothing,
       },
@@ -176,7 +175,7 @@ export function initQuiTra() {
     'qtSlCard',
     () =>
       html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))}
-      ${mayWrite() ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
+      ${me.writes ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
   )
   return loadQuiTraList()
 }

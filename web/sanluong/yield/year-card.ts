@@ -6,8 +6,9 @@ import { showConfirm } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
+import { me } from '#utils/me'
 import { notify } from '#utils/notify'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { _isSlAdmin } from '#sanluong/rights'
 
 export const months = Array.from({ length: 12 }, (_, at) => String(at + 1))
 
@@ -54,8 +55,8 @@ export function mayNot() {
 }
 
 /** An auditor reads the cards and gets no buttons that write. */
-export const writes = (label: string, run: () => unknown) => (mayWrite() ? busyButton(label, run) : nothing)
-export const fields = (content: TemplateResult) => html`<fieldset ?disabled=${!mayWrite()}>${content}</fieldset>`
+export const writes = (label: string, run: () => unknown) => (me.writes ? busyButton(label, run) : nothing)
+export const fields = (content: TemplateResult) => html`<fieldset ?disabled=${!me.writes}>${content}</fieldset>`
 
 export const yearSelect = (of: Card, id: string, again: () => unknown) =>
   html`<select

@@ -18,7 +18,6 @@ import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { mayWrite } from '#sanluong/rights'
 import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
 import { merge, type Versions } from '#utils/merge'
 
@@ -264,7 +263,7 @@ const purchaseForm = () =>
         </div>
         <span class="text-secondary pb-2">${inKg(purchase.total)}</span>
         ${
-          mayWrite()
+          me.writes
             ? html`<button type="button" class="btn btn-outline-secondary" @click=${khTmChiaDeu}>
                 ➗ Chia đều 12 tháng
               </button>`

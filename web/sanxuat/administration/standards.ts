@@ -109,7 +109,7 @@ export async function saveTCCSOverride() {
     const specs = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(place)).data() as StandardOverride | undefined
       const next: Specs = merge({ shown, mine, stored: stored?.specs ?? {} })
-      const updatedBy = me.id || me.id || null
+      const updatedBy = me.id || null
       transaction.set(place, { specs: next, updatedAt: serverTimestamp(), updatedBy })
       return next
     })

@@ -62,8 +62,6 @@ export const setSourceRecords = (lineRecords: readonly string[]) => void (pendin
 /** The code is part of the form, which draws what it holds. */
 export const updateLotCodePreview = redraw
 
-const by = () => me.id
-
 interface Typed {
   day: string
   product: string
@@ -219,9 +217,9 @@ async function write(data: Record<string, any>) {
   const id = await takeNumbers(series, { count, start: lotNumber(now), entered }, async (transaction) => {
     const twin = renamed && (await doubleOf({ id: place.id, code, year, factory, product }))
     if (twin) refuse(twin.deletedAt ? inBinText(code) : `Lô "${code}" đã tồn tại trong năm ${year}`)
-    const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
+    const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
     if (!lot) {
-      transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
+      transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: me.id, ...stamps })
       return place.id
     }
     const tooFew = await fewerThanShipped(lot, typed.bales ?? 0)

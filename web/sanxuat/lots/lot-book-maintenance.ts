@@ -9,8 +9,7 @@ import { addDoc, collection, db, doc, getDocsFromServer, serverTimestamp, update
 import { notify } from '#utils/notify'
 import { loadFinishedLots } from './factory-lots'
 
-const by = () => me.id
-const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: by() })
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 
 function mayMaintain() {
   const may = SxPerm.isAdmin()
@@ -83,7 +82,7 @@ export async function migrateOldLots(dry = false) {
         migratedFrom: OLD_LOTS,
         migratedFromId: lot.id,
         createdAt: lot.createdAt ?? serverTimestamp(),
-        createdBy: lot.createdBy ?? by(),
+        createdBy: lot.createdBy ?? me.id,
         ...stamps(),
       })
       migrated++

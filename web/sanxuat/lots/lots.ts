@@ -410,8 +410,6 @@ const recordsBy = (slot: Slot, options: CreateOptions) =>
     ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
     : options.sourceLineRecordIds
 
-const by = () => me.id
-
 async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, { product }: CreateOptions) {
   const year = Number(day.slice(0, 4))
   const code = makeLotCode(nm, nm, suffix)
@@ -460,8 +458,8 @@ function newLot(number: number | string, slot: Slot, plan: PlannedLots, options:
     ...ownerFields(origin),
     status: 'packed' as const,
     source: 'sanxuat' as const,
-    createdBy: by(),
-    updatedBy: by(),
+    createdBy: me.id,
+    updatedBy: me.id,
   }
 }
 
@@ -471,7 +469,7 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
   for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
   return {
     id: lot.id,
-    ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: by() }),
+    ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: me.id }),
     sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
     packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
     ...((options.hoBanh || options.compartment) && { hoBanh }),

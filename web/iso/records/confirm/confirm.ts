@@ -6,7 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { personLabel } from '#iso/names'
-import { allPersonnel, readOnly, recordOf } from '#iso/page'
+import { allPersonnel, recordOf } from '#iso/page'
 import { checkCode } from '#iso/records/core/check-code'
 import { noteInTrail, recordPlace } from '#iso/records/trail/entries'
 import type { IsoRecord } from '#records/iso-records'
@@ -36,7 +36,7 @@ export function storeConfirmation({ id, formData }: IsoRecord, role: string): Pr
 
 export async function signRecordOnline(id: string) {
   const record = recordOf(id)
-  if (!record || readOnly()) return
+  if (!record || !me.writes) return
   const answer = await askReason('Bạn xác nhận hồ sơ này với vai trò gì?', {
     text: '(vd: Người thực hiện, Người kiểm tra, Trưởng phòng)',
     label: 'Vai trò',

@@ -15,7 +15,7 @@ import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
-import { allDocs, allRecords, docOf, loaded, readOnly } from '#iso/page'
+import { allDocs, allRecords, docOf, loaded } from '#iso/page'
 import { isCycle, isOutside, periodChoice, rcPeriodEnd, rcPeriodLabel } from '#iso/records/core/cycles'
 import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
 import { expiryOf } from '#iso/records/core/retention'
@@ -25,6 +25,7 @@ import { RECORD_HELD } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { saySame } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
@@ -398,7 +399,7 @@ async function save(draft: Draft) {
 }
 
 function open(docId = '', annexId = '') {
-  if (readOnly()) {
+  if (!me.writes) {
     showToast('Bạn đang ở chế độ chỉ xem', 'warning')
     return undefined
   }

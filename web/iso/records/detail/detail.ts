@@ -19,7 +19,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
-import { docOf, readOnly, recordOf } from '#iso/page'
+import { docOf, recordOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
 import { rcPeriodLabel } from '#iso/records/core/cycles'
 import { fillerOf } from '#iso/records/core/filter'
@@ -96,8 +96,8 @@ function further(record: IsoRecord, may: boolean) {
 export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
   const { id, fileUrl, mode } = record
   const status = _recordStatus(record)
-  const isAdmin = !!modules.isAdmin && !readOnly()
-  const may = isAdmin || (ownsRecord(record, me.id) && !readOnly())
+  const isAdmin = !!modules.isAdmin && me.writes
+  const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = status !== 'disposed' && mode !== 'online' && !!fileUrl
   const filled = status !== 'disposed' && hasForm(record)
   const button = (shown: boolean, label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
@@ -128,7 +128,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
           })
         : nothing
     }
-    ${button(filled && !readOnly(), '🖊️ Ký xác nhận', () => signRecordOnline(id), 'btn btn-primary')}
+    ${button(filled && me.writes, '🖊️ Ký xác nhận', () => signRecordOnline(id), 'btn btn-primary')}
     ${button(true, 'Đóng', leave)}`
 }
 

@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { docOf, readOnly, recordOf } from '#iso/page'
+import { docOf, recordOf } from '#iso/page'
 import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
@@ -40,7 +40,7 @@ export function openDispositionModal(id: string, mode: 'request' | 'approve') {
   if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
   const { filePath } = shown
   const approves = mode === 'approve'
-  if (readOnly() || !(modules.isAdmin || (!approves && ownsRecord(shown, me.id))))
+  if (!me.writes || !(modules.isAdmin || (!approves && ownsRecord(shown, me.id))))
     return showToast('Không có quyền thanh lý hồ sơ này', 'error')
   let comment = ''
   const hint = shown.dispositionReason ? `Lý do đề xuất: ${shown.dispositionReason}` : ''
@@ -105,7 +105,7 @@ export async function cancelDisposition(id: string) {
 }
 
 function whyNot(record: IsoRecord) {
-  if (readOnly()) return 'Không có quyền xoá hồ sơ này'
+  if (!me.writes) return 'Không có quyền xoá hồ sơ này'
   if (modules.isAdmin || mayDeleteRecord(record, me.id)) return ''
   if (record.createdBy === me.id && record.status === 'pending_disposal')
     return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'

@@ -8,7 +8,6 @@ import {
   openRecordVersionsHistory,
   openUpdateRecordFileModal,
 } from '#iso/operations'
-import { readOnly } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
 import type { IsoRecord } from '#records/iso-records'
@@ -24,8 +23,8 @@ const button = (sign: string, title: string, run: () => unknown) =>
 export function _renderRecordActions(record: IsoRecord) {
   const { id } = record
   const status = _recordStatus(record)
-  const isAdmin = !!modules.isAdmin && !readOnly()
-  const may = isAdmin || (ownsRecord(record, me.id) && !readOnly())
+  const isAdmin = !!modules.isAdmin && me.writes
+  const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = !!record.fileUrl && record.mode !== 'online'
   const pending = status === 'pending_disposal'
   return html`${

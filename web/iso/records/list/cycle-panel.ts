@@ -5,9 +5,10 @@ import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
-import { allDocs, allRecords, isKnown, readOnly, seesAllRecords } from '#iso/page'
+import { allDocs, allRecords, isKnown, seesAllRecords } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 
@@ -54,7 +55,7 @@ const row = (one: CycleRow) =>
     <td>${state(one)}</td>
     <td>
       ${
-        one.records.length || readOnly()
+        one.records.length || !me.writes
           ? nothing
           : html`<button
               type="button"

@@ -5,7 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { allRecords, readOnly } from '#iso/page'
+import { allRecords } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
@@ -32,7 +32,7 @@ export function clearRecordsSelection() {
 }
 
 export async function bulkRequestDisposition() {
-  if (!selectedRecordIds.size || readOnly()) return
+  if (!selectedRecordIds.size || !me.writes) return
   const open = allRecords.filter(
     (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
   )

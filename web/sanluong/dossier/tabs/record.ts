@@ -8,8 +8,6 @@ import { showNumber } from '#utils/numbers'
 import type { DossierRecord } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
 
-const mayWrite = () => me.writes
-
 addTab({
   id: 'lylich',
   icon: '📋',
@@ -32,7 +30,7 @@ function render({ lo, loDocId, code }: DossierRecord) {
   if (!lo.idvc_danhmuc_lo && !loDocId)
     return empty(
       `Lô ${code} chỉ có trên bản đồ, chưa có trong danh mục lô.`,
-      mayWrite()
+      me.writes
         ? html`<button type="button" class="btn btn-outline-secondary" data-act="edit">Cách đưa vào danh mục</button>`
         : nothing,
       '🗺️',
@@ -50,7 +48,7 @@ function render({ lo, loDocId, code }: DossierRecord) {
         </dl>`,
   )}
   ${
-    loDocId && mayWrite()
+    loDocId && me.writes
       ? html`<p class="mt-3">
           <button type="button" class="btn btn-outline-secondary" data-act="edit">✎ Sửa danh mục lô</button>
         </p>`
