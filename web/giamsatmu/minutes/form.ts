@@ -1,5 +1,4 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
-import { me } from '#utils/me'
 import './minutes.css'
 import { behind } from '#components/behind'
 import { selectField } from '#components/select-field'
@@ -12,6 +11,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { _dtn, dates, doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { fold } from '#utils/text'
 import { BB_KHOI, BB_TO_GS, COMMENT, HEAD, PRODUCTION } from './core/blocks'
 import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'

@@ -1,10 +1,10 @@
 // The drawer on the screen: header, figures, strip of tabs, body.
-import { me } from '#utils/me'
 import './drawer.css'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { onBack } from '#components/back-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { inSight } from '#components/frame'
 import { placeBeside } from '#components/mount'

@@ -1,5 +1,4 @@
 // "Quy hoạch SDĐ": filters, five views of the roadmap, and the way in for a new workbook.
-import { me } from '#utils/me'
 import './planning.css'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -12,6 +11,7 @@ import { viewSwitch } from '#components/view-switch'
 import type { PlanningLink } from '#records/planning'
 import { _isSlAdmin } from '#sanluong/rights'
 import { onQhImportFile } from '#sanluong/tracking-workbooks'
+import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { filtered, KEPT_ONLY, lotOf, type PlanningFilter } from './core/planning-groups'

@@ -1,7 +1,6 @@
 // The waste-water page: who is here, what the stations are judged by, then the dashboard, the alerts, and every five
 // minutes both again.
 import '#utils/console-gate'
-import { me } from '#utils/me'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/frame'
@@ -15,6 +14,7 @@ import { page } from '#moitruong/page'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { SCREENS, tabs } from './tabs'
 
