@@ -9,7 +9,9 @@ import { auth, connect } from '#utils/backend'
 import { CatalogCache } from '#utils/catalog-cache'
 import { keptCollection } from '#utils/kept-collection'
 import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
+import { Permissions } from '#utils/permissions'
 import { sentToSign } from './outside/signing-contract'
+import { rightsIn } from './rules/kept-rights'
 import { startBackend } from './server'
 import type { Backend } from './services'
 import { forgetPlots } from './trace/plots'
@@ -33,7 +35,8 @@ async function tooLong() {
 
 /**
  * Gives the test an empty back end with these documents, by path. The caller is an administrator called "tester", or
- * who `as` says; with `as: null` nobody is signed in. It starts once per worker, and each call empties it.
+ * who `as` says; with `as: null` nobody is signed in. Pages know at once what he may do by these documents; after a change
+ * `Permissions.loadRights()` tells them. It starts once per worker, and each call empties it.
  */
 export async function withBackend(documents: Record<string, object> = {}, { as }: { as?: Person | null } = {}) {
   started ??= start()
@@ -59,6 +62,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
     await backend.identity.createUser({ uid, email, password, claims })
     await signInWithEmailAndPassword(auth, email, password)
   }
+  Permissions.take(as === null ? [] : rightsIn(backend.store, uid))
   emptied = false
   // An auditor of an earlier file may have closed the page for writing.
   if (person.role !== 'auditor') Object.assign(globalThis, { __RO_ACTIVE__: false })

@@ -14,7 +14,7 @@ import type { Ask, Rules } from './index'
 import { isOwn, staff } from './people'
 
 const seesAll = (ask: Ask) => ask.may('fuel.see')
-const seesStation = (ask: Ask) => ask.may('fuel.see') || ask.may('fuel.station.see')
+const seesStation = (ask: Ask) => ask.may('fuel.see.station')
 const nobody = () => false
 /** Read by everybody at the page's start. */
 const open = ['vi', 'boSung']

@@ -21,7 +21,7 @@ import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */
 const withPlace =
-  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|decide|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.station)/
+  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|decide|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.see\.station)/
 /** What the roles bring that come with a position. */
 const withRoles = /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen|garden|planning)\b/
 const rankOf = (right: string) => Number(/^rank\.(\d+)/.exec(right)?.[1])
@@ -46,7 +46,7 @@ export function mayGive(held: Rights, right: string) {
 
 /** What those hold who lead nobody, approve nothing and give nobody a right. */
 const ofEverybody =
-  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.station|factory:|garden\.see$|quality\.test:|laboratory\.(?!canApprove|canManageHR))/
+  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.see\.station|factory:|garden\.see$|quality\.test:|laboratory\.(?!canApprove|canManageHR))/
 const inApplications =
   /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen)\.(?!.*(approve|admin|manage))/i
 

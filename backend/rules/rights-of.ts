@@ -229,7 +229,7 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   if (fuel?.xem?.includes(uid)) rights.push('fuel.see')
   const station = reader.get('appPermissions/nhienlieu_department_access') as DepartmentAccess | null
   if (station ? station.allowAll || station.departments?.includes(department) : roleOf(person) === 'vpp')
-    rights.push('fuel.station.see')
+    rights.push('fuel.see.station')
 
   const files = grantsOf(reader.get(`${COL.rights}/hr_access`) as HrAccess | null)[uid]
   for (const unit of files ? (files.scope === '*' ? [''] : files.scope.map((id) => `:${id}`)) : [])

@@ -1,4 +1,4 @@
-// What all parts of the fuel page share: rights, settings, wallets, and what the station tells. Whoever changes a value
+// What all parts of the fuel page share: settings, wallets, and what the station tells. Whoever changes a value
 // says `redraw()`.
 import { showToast } from '#components/toast'
 import type {
@@ -14,7 +14,6 @@ import type {
 } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
-import { type FuelRights, NO_RIGHTS } from './core/rights'
 
 export type Wallet = FuelWallet & { id: string }
 export type Pending = PendingFill & { id: string }
@@ -25,7 +24,6 @@ export interface Period {
 }
 
 export const page = {
-  quyen: NO_RIGHTS as FuelRights,
   /** `nhienLieuDanhMuc/vi`; empty when it could not be read, and then nothing is saved over it. */
   cfgVi: {} as WalletSettings,
   cfgViHong: false,

@@ -115,7 +115,7 @@ async function askServer() {
   const answer = await postFunction<Answer>('getUserRolesHttp')
   const next = answer.rights ?? []
   const isNew = next.length !== rights.size || next.some((right) => !rights.has(right))
-  rights = new Set(next)
+  Permissions.take(next)
   keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
   if (isNew) changed('rights')
   return answer
@@ -257,8 +257,9 @@ export const Permissions = {
     if (answered) return
     answer.catch(() => {})
     if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
-    rights = new Set(kept.rights)
+    Permissions.take(kept.rights)
   },
+  take: (held: Iterable<string>) => void (rights = new Set(held)),
 
   async loadCurrentUserPermissions() {
     try {

@@ -35,7 +35,7 @@ export type Right =
   | `quality.${'approve' | 'compile' | `test${Place}`}`
   /** `work`: has any task there; else what the assignment allows. */
   | `laboratory.${string}`
-  | `fuel${'' | '.manage' | '.see' | '.station.see'}`
+  | `fuel${'' | '.manage' | '.see' | '.see.station'}`
   /** Reads the list of the company's computers: no role brings it, only the console's own list of viewers. */
   | 'computers.see'
   /** Personnel files of workers, and their personal part. */

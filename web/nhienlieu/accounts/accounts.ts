@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -57,12 +58,12 @@ function chosen() {
 }
 
 function veBangTK() {
-  const { dsVi, quyen, cfgVi } = page
+  const { dsVi, cfgVi } = page
   if (areWalletsUnread()) return nothing
   if (!dsVi.length)
     return empty(
       'Chưa có ví nào.',
-      quyen.quanLy
+      me.may('fuel.manage')
         ? html`<span
             >Bấm <b>+ Mở ví</b> để mở ví và gắn thẻ cho từng người, hoặc cấp nhiên liệu lần đầu ở tab Cấp nhiên liệu (ví
             tự mở).</span
@@ -108,7 +109,7 @@ function veBangTK() {
         ${away.has(id) ? html`<span class="k-st bad">${the.length ? 'Nghỉ việc, còn thẻ' : 'Nghỉ việc'}</span>` : nothing}
       </td>
       ${
-        quyen.quanLy
+        me.may('fuel.manage')
           ? html`<td>
               <button
                 type="button"
@@ -136,7 +137,7 @@ function veBangTK() {
             ${types.map((typeId) => html`<th class="k-num">${nameOf(typeId)} (L)</th>`)}
             <th class="k-num">Hạn mức ứng</th>
             <th>Trạng thái</th>
-            ${quyen.quanLy ? html`<th aria-label="Sửa"></th>` : nothing}
+            ${me.may('fuel.manage') ? html`<th aria-label="Sửa"></th>` : nothing}
           </tr>
         </thead>
         <tbody>
@@ -148,7 +149,7 @@ function veBangTK() {
 }
 
 export function view() {
-  const { dsVi, quyen, cfgVi } = page
+  const { dsVi, cfgVi } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
   const without = dsVi.length - coThe
   const byType = loaiTrongVi(dsVi).map((typeId) => `${nameOf(typeId)}: ${showNumber(tongLoai(dsVi, typeId), 0)}`)
@@ -201,7 +202,7 @@ export function view() {
             busy: 'Đang xuất…',
           })}
           ${
-            quyen.quanLy
+            me.may('fuel.manage')
               ? html`<button type="button" class="btn btn-primary" id="btMoVi" @click=${() => edit()}>+ Mở ví</button>`
               : nothing
           }

@@ -16,7 +16,6 @@ test('what a colleague saved meanwhile stays, and a nozzle that is taken out is 
     'nhienLieuMeta/ipsTrangThai': { voi: { 1: {}, 2: {}, 3: {} } },
   })
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'Tester' } })
-  page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
   page.tomTat = { dsLoai: [{ id: 1, ten: 'DO' }] }
   document.body.innerHTML =
     '<div id="page"><div id="wallets"></div><div id="nozzles"></div></div><div id="dialogs"></div>'

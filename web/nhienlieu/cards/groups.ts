@@ -8,6 +8,7 @@ import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { type PlainColumn, table } from '#components/plain-table'
 import { NO_CARD } from '#records/fuel'
+import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
 import {
@@ -73,7 +74,7 @@ function veNhomKH(groups: readonly GroupRow[]) {
       <h2 class="h6 m-0">Nhóm khách hàng</h2>
       <span class="text-secondary" id="tagNhom">${total ? `${showNumber(total, 0)} L trong kỳ` : nothing}</span>
       ${
-        page.quyen.admin
+        me.may('fuel')
           ? busyButton('✎ Sửa danh mục', async () => (await import('#nhienlieu/catalogue/editor')).moSuaDanhMuc(), {
               id: 'btSuaDM',
               look: 'btn btn-outline-secondary k-push',

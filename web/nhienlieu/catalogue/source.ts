@@ -21,7 +21,7 @@ const chosen = new Map<string, string>()
 let read = false
 
 export async function open() {
-  if (!page.quyen.admin) return
+  if (!me.may('fuel')) return
   page.cfgIPS = ((await getDocFromServer(place())).data() as SourceSettings | undefined) ?? {}
   read = true
   await napIPS()
@@ -135,7 +135,7 @@ const remapped = () =>
     : nothing
 
 export function view() {
-  if (!page.quyen.admin || !read) return nothing
+  if (!me.may('fuel') || !read) return nothing
   const ips = page.cfgIPS.nguon === 'ips'
   return html`<details class="card" id="veIPS">
     <summary class="card-header">

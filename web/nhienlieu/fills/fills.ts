@@ -7,6 +7,7 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { type FuelDay, holderFinder } from '#records/fuel'
+import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
@@ -107,7 +108,7 @@ export function view() {
                   { label: 'Giờ', phone: 'bare', show: (row) => row.gio.slice(0, 5) },
                   { label: 'Cột', show: (row) => row.cot },
                   { label: 'Loại NL', phone: 'bare', show: (row) => row.loai },
-                  page.quyen.xemTatCa && {
+                  me.sees('fuel.see') && {
                     label: 'Người (ví)',
                     phone: 'bare',
                     show: (row) =>

@@ -18,7 +18,6 @@ test('a fill stands under the wallet that paid it, also when its card has anothe
     'nhienLieuVi/ca': { hoTen: 'Ca', the: ['A1'] },
     'nhienLieuVi/bao': { hoTen: 'Bảo', the: [], giuThe: [{ the: 'A1', tu: '', den: `${day} 10:00` }] },
   })
-  page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
   page.khoang = { tu: day, den: day }
   await veTheoKhoang()
   const written = vi.spyOn(BaoCaoExcel, 'xuatNhieu').mockResolvedValue(null)

@@ -3,6 +3,7 @@ import { fillKey, FUEL_LEDGER, holderFinder, type LedgerEntry } from '#records/f
 import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
+import { me } from '#utils/me'
 import { readNumber, round } from '#utils/numbers'
 import { readMany } from '#utils/whole-collection'
 import { dayRecords, page, type Period, tenLoaiTheoId, toast } from '#nhienlieu/page'
@@ -25,7 +26,7 @@ async function payersOf({ tu, den }: Period) {
 export async function xuatExcel() {
   const days = dayRecords()
   if (!days) return toast('Chi tiết của kỳ này chưa tải xong — thử lại sau giây lát.', true)
-  const { xemTatCa } = page.quyen
+  const xemTatCa = me.sees('fuel.see')
   if (xemTatCa && !page.dsVi.length) await docDsVi() // unread, every card would be nobody's
   const { tu, den } = page.khoang
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`

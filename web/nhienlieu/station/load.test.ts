@@ -8,7 +8,6 @@ test('of two periods the newest is shown, whichever answers first; after a failu
   await withBackend(
     Object.fromEntries(['2026-03-01', '2026-03-02'].map((date) => [`nhienLieuNgay/${date}`, { date, tongLit: 5 }])),
   )
-  page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
   const show = (day: string) => {
     page.khoang = { tu: day, den: day }
     return veTheoKhoang()

@@ -4,10 +4,11 @@ import { redraw } from '#components/screens'
 import { FUEL_DAYS, FUEL_STATUS, FUEL_TYPES, type FuelDay, type StationSummary } from '#records/fuel'
 import { answered, collection, db, doc, getDoc, getDocs, orderBy, query, where } from '#utils/db'
 import { page, type Period } from '#nhienlieu/page'
+import { me } from '#utils/me'
 
 export async function napTomTat() {
   try {
-    const place = doc(db, FUEL_STATUS, page.quyen.dashboard ? 'tomTat' : FUEL_TYPES)
+    const place = doc(db, FUEL_STATUS, me.sees('fuel.see.station') ? 'tomTat' : FUEL_TYPES)
     page.tomTat = ((await getDoc(place)).data() as StationSummary | undefined) ?? {}
     page.tomTatHong = false
   } catch (error) {
@@ -28,7 +29,7 @@ export const detail = { loading: false, failed: false }
 
 /** Shows the period in front: what the summary knows at once, the rest when its day records have come. */
 export async function veTheoKhoang() {
-  if (!page.quyen.dashboard) return redraw()
+  if (!me.sees('fuel.see.station')) return redraw()
   const mine = ++lanVe
   const { tu, den } = page.khoang
   Object.assign(detail, { loading: true, failed: false })

@@ -8,6 +8,7 @@ import { isDay, showShortDay } from '#utils/dates'
 import { PRESETS, soNgayGiua, tinhPreset } from '#nhienlieu/core/period'
 import { ddmmyy } from '#nhienlieu/core/format'
 import { page } from '#nhienlieu/page'
+import { me } from '#utils/me'
 import { datKhoang, detail, napTomTat, veTheoKhoang } from './load'
 
 let preset = '30'
@@ -88,7 +89,7 @@ export function periodBar() {
         ${ddmmyy(den)} · ${detail.loading ? 'đang tải' : `${soNgayGiua(tu, den)} ngày`}</span
       >
       ${
-        page.quyen.dashboard
+        me.sees('fuel.see.station')
           ? busyButton('📥 Xuất Excel', async () => (await import('./export')).xuatExcel(), {
               id: 'btXuat',
               look: 'btn btn-outline-secondary k-push',

@@ -44,7 +44,6 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
     },
   })
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin' } })
-  page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
   page.cfgVi = { hanMucUngMacDinh: 30 }
   await Promise.all([lamMoiVi(), napTomTat()])
   document.body.innerHTML = '<div id="page"><div id="cap"></div></div><div id="dialogs"></div>'

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
@@ -51,7 +52,7 @@ function goiYThe() {
 
 /** For the wallet of this holder, or a new one; `cards` are added at once. */
 export function moSuaVi(id?: string, cards: readonly string[] = []) {
-  if (!page.quyen.quanLy) return
+  if (!me.may('fuel.manage')) return
   void loadPeople()
   const wallet = page.dsVi.find((one) => one.id === id)
   let holder: Colleague | undefined = wallet && {

@@ -6,6 +6,7 @@ import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
 import { TEN_KIEU, toldHolders } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
+import { me } from '#utils/me'
 import { soDu, thayDoi } from './marks'
 
 export type Entry = LedgerEntry & { id: string }
@@ -39,7 +40,7 @@ interface TableOptions {
 }
 
 const cancelButton = (entry: Entry, then?: () => unknown) =>
-  then && entry.kieu === 'cap' && !entry.daHoan && page.quyen.quanLy
+  then && entry.kieu === 'cap' && !entry.daHoan && me.may('fuel.manage')
     ? html`<button
         type="button"
         class="btn btn-link text-danger"
@@ -54,7 +55,7 @@ const cancelButton = (entry: Entry, then?: () => unknown) =>
 export function bangButToan(entries: readonly Entry[], options: TableOptions = {}) {
   const { anNguoi, huy, gioiHan = 500, gon } = options
   const shown = entries.slice(0, gioiHan)
-  const buttons = huy && page.quyen.quanLy
+  const buttons = huy && me.may('fuel.manage')
   if (gon) {
     const names = new Map(toldHolders(page.dsVi).map(({ id, hoTen }) => [id, hoTen]))
     return html`<div class="k-scroll">

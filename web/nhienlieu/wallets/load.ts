@@ -33,7 +33,7 @@ export async function docDsVi() {
 }
 
 const napDsVi = async () => {
-  if (page.quyen.xemTatCa) await attempt('dsVi', 'ds ví', docDsVi)
+  if (me.sees('fuel.see')) await attempt('dsVi', 'ds ví', docDsVi)
 }
 
 const napViToi = () =>
@@ -43,7 +43,7 @@ const napViToi = () =>
   })
 
 const napChoGan = async () => {
-  if (!page.quyen.xemTatCa) return
+  if (!me.sees('fuel.see')) return
   await attempt('choGan', 'chờ gán', async () => {
     const found = await getDocsFromServer(query(collection(db, FUEL_PENDING), limit(MOST_PENDING)))
     page.choGan = found.docs.map((one) => ({ ...(one.data() as PendingFill), id: one.id }))
@@ -55,7 +55,7 @@ export async function docVi(uid: string) {
   const stored = await getDoc(doc(db, FUEL_WALLETS, uid))
   const wallet = stored.exists() ? walletIn(stored) : null
   if (uid === me.id) page.viToi = wallet
-  if (wallet && page.quyen.xemTatCa)
+  if (wallet && me.sees('fuel.see'))
     page.dsVi = [...page.dsVi.filter(({ id }) => id !== uid), wallet].sort(byText(({ hoTen }) => hoTen))
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { table } from '#components/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
 import { gomChoGan } from '#nhienlieu/core/wallets'
@@ -13,8 +14,8 @@ import { walletTrouble } from './load'
 const moment = (at: string) => `${showShortDay(at.slice(0, 10))} ${at.slice(11, 16)}`
 
 export function veChoGan() {
-  const { choGan, quyen } = page
-  if (!quyen.xemTatCa) return nothing
+  const { choGan } = page
+  if (!me.sees('fuel.see')) return nothing
   if (!choGan.length) return walletTrouble('choGan')
   const cards = new Map(dsTheDayDu().map((card) => [card.rfid, card]))
   const about = (code: string) => {
@@ -37,7 +38,7 @@ export function veChoGan() {
           { label: 'Số lượt', show: ({ luot }) => luot, number: true },
           { label: 'Số lít', show: ({ lit }) => html`<b>${showNumber(lit, 2)}</b> L`, number: true, phone: 'first' },
           { label: 'Từ – đến', phone: 'bare', show: ({ tu, den }) => html`${moment(tu)} – ${moment(den)}` },
-          quyen.quanLy && {
+          me.may('fuel.manage') && {
             label: html`<span class="visually-hidden">Gắn thẻ</span>`,
             end: true,
             show: ({ the }) =>

@@ -12,6 +12,7 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { coDau, fmtL } from '#nhienlieu/core/format'
 import { newestFirst, saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
+import { me } from '#utils/me'
 import { chiTietBT, type Entry, reversed, tenKieu, tenLoai } from './entries'
 import { docVi } from './load'
 import { soDu, thayDoi } from './marks'
@@ -185,7 +186,7 @@ export function moXemVi(id: string) {
       return wallet ? veViChiTiet(wallet, statement, id === page.viToi?.id) : nothing
     },
     buttons: (dialog) =>
-      page.quyen.quanLy
+      me.may('fuel.manage')
         ? html`<button
               type="button"
               class="btn btn-outline-secondary"

@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { goTo } from '#components/frame'
 import { tiles } from '#components/tiles'
+import { me } from '#utils/me'
 import { sum } from '#utils/numbers'
 import { tongHopVi } from '#nhienlieu/core/wallets'
 import { page } from '#nhienlieu/page'
 import { areWalletsUnread, walletTrouble } from './load'
 
 function startBand() {
-  const { cfgVi, cfgViHong, quyen } = page
+  const { cfgVi, cfgViHong } = page
   if (cfgVi.ngayBatDau) return nothing
   if (cfgViHong)
     return html`<div class="alert alert-warning m-0">
@@ -17,7 +18,7 @@ function startBand() {
   return html`<div class="alert alert-info m-0">
     <b>Chưa bật trừ ví tự động.</b> Lượt đổ ở trụ chưa trừ vào ví ai.
     ${
-      quyen.admin
+      me.may('fuel')
         ? html`Vào tab <b>Thiết lập</b> chọn ngày bắt đầu khi đã phát thẻ và nạp số dư đầu kỳ.`
         : 'Quản trị hệ thống sẽ bật khi đã phát thẻ cho người dùng.'
     }
@@ -25,7 +26,7 @@ function startBand() {
 }
 
 export function veTomTatVi() {
-  if (!page.quyen.xemTatCa) return nothing
+  if (!me.sees('fuel.see')) return nothing
   const { dsVi, choGan } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
   const open = (key: string, filter?: string) => () => void goTo(key, filter)

@@ -5,7 +5,6 @@ import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { linkedTab } from '#components/place'
 import type { TabFiles } from '#components/tab-files'
-import { fuelRights } from '#nhienlieu/core/rights'
 import { page } from '#nhienlieu/page'
 import { napTomTat, veTheoKhoang } from '#nhienlieu/station/load'
 import { khoangNay, periodBar } from '#nhienlieu/station/period-bar'
@@ -17,7 +16,6 @@ import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { joined, labelled, tabs, tabsOffered } from './tabs'
 
@@ -26,12 +24,12 @@ const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 const starts: Record<string, { nap: () => Promise<unknown> }> = import.meta.glob('./start/*.ts', { eager: true })
 
 const TAB = 'nl_tab'
-const offered = () => tabsOffered(page.quyen, files)
+const offered = () => tabsOffered(files)
 
 /** A tab that this person does not have becomes the first that everybody of his rights has. */
 async function moTab(key: string) {
   const keys = offered().map((tab) => tab.key)
-  await goTo(keys.includes(key) ? key : page.quyen.dashboard && keys.includes('tongquan') ? 'tongquan' : 'vi')
+  await goTo(keys.includes(key) ? key : me.sees('fuel.see.station') && keys.includes('tongquan') ? 'tongquan' : 'vi')
 }
 
 const read = async <T>(path: string) => {
@@ -43,15 +41,14 @@ const read = async <T>(path: string) => {
   }
 }
 
-async function tinhQuyen() {
+async function readSettings() {
   const settings = await read<WalletSettings>(`${FUEL_CATALOGS}/vi`)
   page.cfgVi = settings ?? {}
   page.cfgViHong = settings === undefined
-  page.quyen = fuelRights(Permissions.may, me.writes)
 }
 
 export async function initApp() {
-  await tinhQuyen()
+  await readSettings()
   await Promise.all(
     Object.entries(starts).map(([path, { nap }]) => nap().catch((error) => console.error(`[${path}]`, error))),
   )

@@ -4,15 +4,15 @@ import { html } from 'lit-html'
 import { drawNow } from '#components/screens'
 import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
 import { fmtL } from '#nhienlieu/core/format'
-import type { FuelRights } from '#nhienlieu/core/rights'
 import { tongHopVi } from '#nhienlieu/core/wallets'
 import { page } from '#nhienlieu/page'
+import { me } from '#utils/me'
 import { sum } from '#utils/numbers'
 
 export interface FuelTab {
   key: string
   label: string
-  for: (rights: FuelRights) => boolean
+  for: () => boolean
   /** It shows the days that are chosen above it. */
   period?: true
   /** One below the other. */
@@ -21,8 +21,8 @@ export interface FuelTab {
   count?: () => [number: number, hint: string]
 }
 
-const station = ({ dashboard }: FuelRights) => dashboard
-const seesAll = ({ xemTatCa }: FuelRights) => xemTatCa
+const station = () => me.sees('fuel.see.station')
+const seesAll = () => me.sees('fuel.see')
 
 const beyondLimit = (): [number, string] => {
   const { nVuot } = tongHopVi(page.dsVi)
@@ -36,14 +36,14 @@ const waiting = (): [number, string] => {
 export const tabs: FuelTab[] = [
   { key: 'tongquan', label: '📊 Tổng quan', for: station, period: true, parts: ['so', 'vi', 'bieudo'] },
   { key: 'vi', label: '👛 Ví của tôi', for: () => true },
-  { key: 'cap', label: '➕ Cấp nhiên liệu', for: ({ quanLy }) => quanLy },
+  { key: 'cap', label: '➕ Cấp nhiên liệu', for: () => me.may('fuel.manage') },
   { key: 'taikhoan', label: '👥 Tài khoản', for: seesAll, count: beyondLimit },
   { key: 'socai', label: '📒 Sổ cái', for: seesAll, period: true },
   { key: 'luot', label: '🧾 Lượt đổ', for: station, period: true, parts: ['chogan', 'bang'], count: waiting },
   { key: 'cot', label: '⛽ Cột bơm', for: station, period: true, parts: ['nguon', 'bang'] },
   { key: 'nhom', label: '🪪 Nhóm & thẻ', for: station, period: true },
   { key: 'kho', label: '🛢️ Kho', for: station, period: true },
-  { key: 'thietlap', label: '⚙️ Thiết lập', for: ({ admin }) => admin },
+  { key: 'thietlap', label: '⚙️ Thiết lập', for: () => me.may('fuel') },
 ]
 
 const namesOf = ({ key, parts }: FuelTab) => parts?.map((part) => `${key}-${part}`) ?? [key]
@@ -57,8 +57,8 @@ export function labelled({ key, label, count }: FuelTab) {
   }
 }
 
-export const tabsOffered = (rights: FuelRights, files: TabFiles) =>
-  tabs.filter((tab) => tab.for(rights) && namesOf(tab).some((name) => files[`./tabs/${name}.ts`]))
+export const tabsOffered = (files: TabFiles) =>
+  tabs.filter((tab) => tab.for() && namesOf(tab).some((name) => files[`./tabs/${name}.ts`]))
 
 /** The files of all tabs, those of several parts made into one each. */
 export function joined(files: TabFiles): TabFiles {
