@@ -28,7 +28,7 @@ import { approvesHimself } from './authors'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
 import { keepsNumbers, staysWhole } from './lab-registers'
-import { keeps, mayInLaboratory } from './laboratory'
+import { keeps } from './laboratory'
 import { type NumberBook, runsOn } from './running-numbers'
 import { ownTicks } from './next-steps'
 import { isNow, keepsDecisions, keptFor } from './iso-traces'
@@ -192,7 +192,7 @@ export const rules: Rules = {
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&
       keepsDecisions(ask, { verifiedBy: 'verifiedAt' }) &&
-      approvesHimself(ask, ISO_NCRS, 'nguoiChoPhep', isIsoAdmin(ask) || mayInLaboratory(ask, 'canApprove')),
+      approvesHimself(ask, ISO_NCRS, 'nguoiChoPhep', isIsoAdmin(ask) || ask.may('laboratory.canApprove')),
   },
   [ISO_AUDIT_PLANS]: {
     holds: AUDIT_PLAN_HELD,

@@ -13,7 +13,7 @@ import { documentId } from '#utils/text'
 import { signs } from './authors'
 import { worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
-import { keepsSources, mayInLaboratory } from './laboratory'
+import { keepsSources } from './laboratory'
 import { isPartnerMap } from './partner-plots'
 import { OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
@@ -61,7 +61,7 @@ export const rules: Rules = {
     ),
   },
   // The laboratory keeps them: they decide how many samples a lot needs.
-  [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty') && keepsSources(ask)),
+  [MATERIAL_SOURCES]: company((ask) => ask.may('laboratory.canEditSampleQty') && keepsSources(ask)),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: (ask) =>

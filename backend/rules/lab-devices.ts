@@ -19,7 +19,7 @@ import { isOwnWord } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
-import { evidence, intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
+import { evidence, intoTrash, tellsWho, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 import { insist } from './refusal'
 
@@ -55,7 +55,7 @@ function keepsItsCode(ask: Ask) {
  */
 function keepsCalibration(ask: Ask) {
   const device = ask.next as unknown as LabDevice | null
-  if (!device || mayInLaboratory(ask, 'canApprove')) return true
+  if (!device || ask.may('laboratory.canApprove')) return true
   keepsItsCode(ask)
   // An older copy in the bin may be from before it failed.
   const known = (ask.doc ? [ask.doc] : binnedAs(ask, device.code)) as unknown as LabDevice[]
@@ -111,7 +111,7 @@ function isAllowedBack(ask: Ask) {
   if (!ask.doc && isAdmin(ask)) return true // a backup
   const [before, now] = [ask.doc, ask.next].map((one) => (one as LabDevice | null)?.kiemTraTroLai ?? [])
   const fresh = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
-  return fresh.every(({ nguoiChoPhep }) => isOwnWord(ask, nguoiChoPhep, mayInLaboratory(ask, 'canApprove')))
+  return fresh.every(({ nguoiChoPhep }) => isOwnWord(ask, nguoiChoPhep, ask.may('laboratory.canApprove')))
 }
 
 /** As it went into the bin: it names whoever changed it before. */

@@ -44,7 +44,7 @@ import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { approvesHimself } from './authors'
 import type { Ask, Rule, Rules } from './index'
-import { keeps, mayInLaboratory, tellsWho } from './laboratory'
+import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 import { LABORATORY_FOLDERS } from './own-files'
 import { insist, noted } from './refusal'
@@ -190,7 +190,7 @@ export const rules: Rules = {
       keeps.write(ask) &&
       keepsNumbers(ask, COMPLAINTS) &&
       staysWhole(ask, lacksOf) &&
-      approvesHimself(ask, COMPLAINTS, 'nguoiPheDuyet', mayInLaboratory(ask, 'canApprove')),
+      approvesHimself(ask, COMPLAINTS, 'nguoiPheDuyet', ask.may('laboratory.canApprove')),
   },
   [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
   [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, environment) },

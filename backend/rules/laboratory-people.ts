@@ -18,7 +18,7 @@ import { assessmentLacks, seededPositions } from '#chatluong/people/core/compete
 import { isCaller, isOwnWord, signsNow } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
-import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
+import { inLab, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
@@ -34,7 +34,7 @@ const isSeed = ({ doc, next }: Ask) =>
   !!next &&
   seededPositions.some((one) => Object.entries(one).every(([field, value]) => isDeepStrictEqual(next[field], value)))
 
-const keepsPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR') || mayInLaboratory(ask, 'canInput')
+const keepsPeople = (ask: Ask) => ask.may('laboratory.canManageHR') || ask.may('laboratory.canInput')
 
 const isSigned = (one: Data | null) => one?.status === 'signed'
 const content = ({ status: _status, kyTPQLCL: _by, updatedAt: _at, buocTiep: _ticks, ...rest }: Data) => rest
@@ -49,9 +49,9 @@ function assesses(ask: Ask) {
   // The page finds it by its name alone: one that names nobody would still be that person's.
   const isNamed = !doc || changed(ask).some((name) => ['userId', 'nam'].includes(name))
   if (next && isNamed && !isOfPerson(ask)) return false
-  if (!next) return !isSigned(doc) && mayInLaboratory(ask, 'canApprove')
+  if (!next) return !isSigned(doc) && ask.may('laboratory.canApprove')
   if (!isSigned(doc) && !isSigned(next)) return !next.kyTPQLCL
-  if (!mayInLaboratory(ask, 'canApprove')) return false
+  if (!ask.may('laboratory.canApprove')) return false
   if (isSigned(doc)) return !isSigned(next) && isDeepStrictEqual(content(doc!), content(next))
   const lacks = assessmentLacks(next as unknown as Assessment)
   insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
@@ -125,7 +125,7 @@ const coursesOf = (ask: Ask) =>
       judgesAsHimself(ask)
     : managesPeople(ask)
 
-const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
+const managesPeople = (ask: Ask) => ask.may('laboratory.canManageHR')
 /** Older pages write salary rows into the profile, from where the server moves them to their own place. */
 const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
 
@@ -144,7 +144,7 @@ function checksAsHimself(ask: Ask) {
 
 function keepsProfile(ask: Ask) {
   if (!ask.next) return managesPeople(ask)
-  const leads = managesPeople(ask) || mayInLaboratory(ask, 'canApprove')
+  const leads = managesPeople(ask) || ask.may('laboratory.canApprove')
   const may = leads || keepsPeople(ask)
   return (
     may &&
@@ -158,12 +158,12 @@ function keepsProfile(ask: Ask) {
 
 export const rules: Rules = {
   [LAB_PROFILES]: { holds: PROFILES_HELD, ...kept(keepsProfile) },
-  /** Salaries. */
+  /** Salaries: personal data, closed to auditors. */
   [`${LAB_PROFILES}/{uid}/private`]: {
-    read: (ask) => isAdmin(ask) || managesPeople(ask) || (!!staff(ask) && ask.above.uid === ask.caller?.uid),
+    read: (ask) => ask.may('laboratory.canManageHR.private') || (!!staff(ask) && ask.above.uid === ask.caller?.uid),
     write: managesPeople,
   },
-  [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || mayInLaboratory(ask, 'canApprove')),
+  [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || ask.may('laboratory.canApprove')),
   [LAB_TRAININGS]: {
     holds: TRAININGS_HELD,
     ...kept(coursesOf),

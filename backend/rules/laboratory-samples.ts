@@ -44,7 +44,7 @@ import { type NumberBook, runsOn } from './running-numbers'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { filedAs } from '#chatluong/sheets/core/latex'
 import { keepsSettled } from './settled'
-import { hidesAsHimself, intoTrash, mayInLaboratory, record, WITH_LISTS, worksInLab } from './laboratory'
+import { hidesAsHimself, intoTrash, record, WITH_LISTS, worksInLab } from './laboratory'
 
 /** Where nothing else was agreed: no plan asks for fewer samples. */
 function leastOf(flag: SvrFlag, grade: string | undefined) {
@@ -58,7 +58,7 @@ function leastOf(flag: SvrFlag, grade: string | undefined) {
  */
 function asksEnough(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
-  if (!sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
+  if (!sample || ask.may('laboratory.canEditSampleQty')) return true
   const { grade, factory, materialSource, sampleDate = '', batchNM } = sample
   const byGrade = getGradeIndicatorsAt(grade, sampleDate)
   const before = getGradeIndicatorsAt(old?.grade, old?.sampleDate)
@@ -77,7 +77,7 @@ function asksEnough(ask: Ask) {
 }
 
 /** Who answers for it corrects samples that have results, and takes them out. */
-export const mayCorrect = (ask: Ask) => mayInLaboratory(ask, 'canDelete') || mayInLaboratory(ask, 'canApprove')
+export const mayCorrect = (ask: Ask) => ask.may('laboratory.canDelete') || ask.may('laboratory.canApprove')
 
 /** By these the quantity table says how many samples a lot needs. */
 const BY_TABLE = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM'] as const
@@ -134,7 +134,7 @@ function hasGrade(ask: Ask) {
   const grade = sample?.grade
   if (!grade || grade === old?.grade || isAdmin(ask)) return true
   insist(SAMPLE_GRADE_OPTIONS.includes(grade), `Không có hạng "${grade}": chọn lại trong danh sách.`)
-  if (!old || isInternalGrade(grade) || mayInLaboratory(ask, 'canApprove')) return true
+  if (!old || isInternalGrade(grade) || ask.may('laboratory.canApprove')) return true
   return insist(
     hasLimits(ask, grade) || !isTested(ask, old),
     `Hạng ${grade} chưa có giới hạn trong tiêu chuẩn: lô đã có kết quả, nhờ người có quyền phê duyệt đổi hạng.`,
@@ -381,7 +381,7 @@ function hasOwnLot(ask: Ask) {
   const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
   const other = others.find(({ deletedAt }) => !deletedAt)
   insist(!other, `${name} đã có mẫu số P.KN ${other?.batchPKN}.`)
-  if (mayInLaboratory(ask, 'canDelete')) return true
+  if (ask.may('laboratory.canDelete')) return true
   // Hidden, or where lot or sample have another grade now, it would leave its results behind for better ones.
   const before = (ask.earlier(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(
     (one) => one.id !== ask.id && isSameNumber(one),
@@ -419,7 +419,7 @@ const sample: Rule = {
   read: record.read,
   write: (ask) =>
     worksInLab(ask) &&
-    (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete') || changesYear(ask)) &&
+    (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || ask.may('laboratory.canDelete') || changesYear(ask)) &&
     noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
     (!ask.next || tellsAdjustments(ask)) &&
     hasGrade(ask) &&

@@ -14,9 +14,7 @@ import { CALIBRATION_ITEMS, CALIBRATION_LIST, type CalibrationItem } from '#reco
 import {
   LAB_ASSIGNMENTS,
   LAB_RIGHTS,
-  type LabAssignment,
   type LabPermission,
-  type LabRights,
   PRODUCTS,
   SYNC_EPOCH,
   ASSIGNMENTS_HELD,
@@ -61,19 +59,17 @@ import {
 import { PERSONNEL } from '#records/personnel'
 import { type Moved, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
-import { holdsOn } from '#chatluong/frame/core/assignments'
 import { evaluationLacks, judgeEvaluation } from '#chatluong/assurance/core/evaluation'
 import { isReckoned } from '#chatluong/assurance/core/proficiency'
 import { figuresOf, FIRST_VALIDATION, MV_2023_DATA, tableInForce } from '#chatluong/assurance/core/validation-data'
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
-import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { approvesHimself, isCaller, signs, signsNow } from './authors'
 import { binned, moved } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
-import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
+import { changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -106,28 +102,6 @@ export const worksInLab = (ask: Ask, largest = LARGEST) =>
   noted(isMadeByCaller(ask), 'made in the name of somebody else') &&
   ownTicks(ask)
 
-/** The assignments of who asks that hold today. */
-export function assignmentsOf(ask: Asker) {
-  const { uid = '' } = ask.caller ?? {}
-  const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
-  return assignments.flatMap((id) => {
-    const one = ask.get(`${LAB_ASSIGNMENTS}/${id}`) as LabAssignment | null
-    const theirs = !!one?.userId && [uid, staff(ask)?.email].includes(one.userId)
-    return theirs && holdsOn(today(), one) ? [one] : []
-  })
-}
-
-/**
- * Does an assignment that holds today give this right? Administrators have all. The same is asked on pages by
- * `mayInLab`.
- */
-export function mayInLaboratory(ask: Asker, right: LabPermission) {
-  if (!mayWrite(ask)) return false
-  if (isAdmin(ask)) return true
-  const isGiven = assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
-  return isGiven && (ask.may?.(`laboratory.${right}`) ?? true)
-}
-
 /** Each limit is a number that can be: by a text nothing would fail. */
 function hasLimits({ id, next }: Ask) {
   const specs = id.startsWith('standardSpecs_') && id !== 'standardSpecs_latex' ? next?.specs : undefined
@@ -156,8 +130,7 @@ export function keepsSources(ask: Ask): boolean {
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
 const assigns = (ask: Ask) =>
-  isAdmin(ask) ||
-  (mayInLaboratory(ask, 'canManageHR') && ![ask.doc, ask.next].some((one) => isCaller(ask, one?.userId)))
+  isAdmin(ask) || (ask.may('laboratory.canManageHR') && ![ask.doc, ask.next].some((one) => isCaller(ask, one?.userId)))
 
 const isIssuedByCaller = (ask: Ask) => {
   const { createdBy, createdByName, ngayLap } = ask.next!
@@ -168,7 +141,7 @@ const issuesJobs = (ask: Ask) =>
   ask.id.startsWith(ISSUED_JOBS) &&
   !ask.doc &&
   !!ask.next &&
-  mayInLaboratory(ask, 'canManageHR') &&
+  ask.may('laboratory.canManageHR') &&
   isIssuedByCaller(ask) &&
   isLight(ask, WITH_LISTS) &&
   !faultsOf(JOBS_HELD, ask.next).some(({ unlikely }) => !unlikely)
@@ -296,7 +269,7 @@ const changes: Rule = {
 const register = (...rights: readonly LabPermission[]): Rule => ({
   read: record.read,
   write: (ask) =>
-    worksInLab(ask, WITH_LISTS) && (rights.some((right) => mayInLaboratory(ask, right)) || onlyTicks(ask)),
+    worksInLab(ask, WITH_LISTS) && (rights.some((right) => ask.may(`laboratory.${right}`)) || onlyTicks(ask)),
 })
 const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
 export const onlyTicks = ({ doc, next }: Ask) =>
@@ -385,7 +358,7 @@ function evaluates(ask: Ask) {
   if (isSigned(next)) return isDeepStrictEqual(evaluated(doc!), evaluated(next))
   return approves(ask) && isDeepStrictEqual(unsigned(doc!), unsigned(next))
 }
-const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
+const approves = (ask: Ask) => ask.may('laboratory.canApprove')
 
 const resultsOf = (round: Data | null) => (Array.isArray(round?.chiTieu) ? (round.chiTieu as PtRow[]) : [])
 /** Not the indicator: it is corrected, also of rows whose older scores have more decimals. */

@@ -20,7 +20,7 @@ import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
-import { intoTrash, mayInLaboratory, record, worksInLab } from './laboratory'
+import { intoTrash, record, worksInLab } from './laboratory'
 
 /** "LTX261224-179". A day begins where all days before have ended, in the laboratory's own book. */
 const latexBook: NumberBook = {
@@ -45,7 +45,7 @@ function keepsTests(ask: Ask) {
   const dropped = doc && next ? latexTests.filter(([flag]) => doc[flag] === true && !next[flag]) : []
   return (
     !dropped.length ||
-    mayInLaboratory(ask, 'canApprove') ||
+    ask.may('laboratory.canApprove') ||
     insist(
       !isMeasured(ask, filedAs(doc as Partial<LatexSample>)),
       `Mẫu đã có kết quả: nhờ người có quyền phê duyệt bỏ chỉ tiêu ${dropped.map(([, label]) => label).join(', ')}.`,

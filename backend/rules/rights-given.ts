@@ -46,7 +46,7 @@ export function mayGive(held: Rights, right: string) {
 
 /** What those hold who lead nobody, approve nothing and give nobody a right. */
 const ofEverybody =
-  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.see\.station|factory:|garden\.see$|quality\.test:|laboratory\.(?!canApprove|canManageHR))/
+  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.see\.station|factory:|garden\.see$|laboratory\.(?!canApprove|canManageHR))/
 const inApplications =
   /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen)\.(?!.*(approve|admin|manage))/i
 

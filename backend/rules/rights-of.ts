@@ -30,7 +30,7 @@ import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { identifiers, isListed } from '#sanxuat/core/rights'
 import { grantsOf } from '#sanluong/workforce/core/hr-grants'
-import { holdsOn } from '#chatluong/frame/core/assignments'
+import { assignmentOn, laboratoryRights } from '#chatluong/frame/core/assignments'
 import { applications, mayOpen } from '#utils/applications'
 import { today } from '#utils/dates'
 import { ALL, holds, type Rights } from '#utils/rights'
@@ -221,8 +221,8 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   if (list(reports?.tpknUids).includes(uid)) rights.push('quality.approve')
   if (list(reports?.tkklUids).includes(uid)) rights.push('quality.compile')
   for (const [indicator, uids] of Object.entries(reports?.knvByIndicator ?? {}))
-    if (list(uids).includes(uid)) rights.push(`quality.test:${indicator}`)
-  if (rights.some((one) => one.startsWith('quality.'))) rights.push('laboratory.work')
+    if (list(uids).includes(uid)) rights.push(`laboratory.enters:${indicator}`)
+  if (rights.some((one) => /^(quality|laboratory)\./.test(one))) rights.push('laboratory.work')
 
   const fuel = reader.get(`${FUEL_CATALOGS}/vi`) as WalletSettings | null
   if (fuel?.quanLy?.includes(uid)) rights.push('fuel.manage', 'fuel.see')
@@ -243,12 +243,16 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
       rights.push(`garden.${name}:${id}`)
   if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see')
   // Not from `qualityPermIndex`: the server makes it after the commit.
-  for (const name of accountNames(uid, person))
-    for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
-      if (holdsOn(today(), soon ? { ...one, validFrom: null } : one)) {
-        rights.push('laboratory.work')
-        for (const [right, on] of Object.entries(one.permissions ?? {})) if (on) rights.push(`laboratory.${right}`)
-      }
+  const byName = (name: unknown) => name !== uid && name !== person.email
+  const tasks = [...accountNames(uid, person)].flatMap((name) =>
+    (reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[]).map((one) =>
+      soon ? { ...one, validFrom: null } : one,
+    ),
+  )
+  for (const named of [true, false]) {
+    const task = assignmentOn(today(), tasks, ({ userId }) => named || !byName(userId))
+    if (task) rights.push(...laboratoryRights(task, named))
+  }
   return rights
 }
 

@@ -17,14 +17,14 @@ import { judgeLots } from './lot-verdicts'
 import type { Reader } from './reader'
 import { areFew, isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
-import { assignmentsOf, hidesAsHimself, isInTrash, mayInLaboratory, record, worksInLab } from './laboratory'
+import { hidesAsHimself, isInTrash, record, worksInLab } from './laboratory'
 
 /** Pages write them one by one; each is held against the results of its lot. */
 const MOST_TOLD = 5
 /** Ten lots that passed let the next ones be sampled less: the results say which did, as far as they say anything yet. */
 function tellsVerdict(ask: Ask) {
   const { doc, next, earlier } = ask
-  if (!next || mayInLaboratory(ask, 'canDelete')) return true
+  if (!next || ask.may('laboratory.canDelete')) return true
   const isBack = () =>
     binned(ask, SAMPLING_TRACKING).some(
       ({ result, createdBy }) => result === next.result && createdBy === next.createdBy,
@@ -56,7 +56,7 @@ const tracking: Rule = {
   read: record.read,
   write: (ask) =>
     worksInLab(ask) &&
-    (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
+    (!!ask.next || ask.may('laboratory.canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
     hidesAsHimself(ask, SAMPLING_TRACKING) &&
     tellsVerdict(ask),
 }
@@ -117,8 +117,7 @@ const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByNa
 function issues(ask: Ask) {
   const { doc, next } = ask
   const indicator = String((next ?? doc)?.indicator ?? '').slice('chk'.length)
-  const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
-  if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
+  if (!next || !ask.may('laboratory.canEditSampleQty') || !ask.may(`laboratory.tests:${indicator}`)) return false
   // The latest version is in force, and says who issued it.
   if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt) && keepsFailures(ask)
   const fields = Object.keys({ ...doc, ...next })
@@ -137,6 +136,6 @@ export const rules: Rules = {
   [SAMPLING_SEASONS]: {
     holds: SEASON_HELD,
     read: (ask) => !!staff(ask),
-    write: (ask) => mayInLaboratory(ask, 'canApprove'),
+    write: (ask) => ask.may('laboratory.canApprove'),
   },
 }

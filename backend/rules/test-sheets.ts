@@ -2,16 +2,7 @@
 // Everybody who works there keeps the sheets in order: the grades that the sample book gives, rows that nobody needs.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import {
-  LAB_ASSIGNMENTS,
-  LAB_RIGHTS,
-  type LabAssignment,
-  type LabRights,
-  LATEX_SAMPLES,
-  SAMPLES,
-  TESTS_LATEX,
-  TESTS_SVR,
-} from '#records/laboratory'
+import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
 import { TEST_SHEET_HELD } from '#records/laboratory-held'
 import { TRASH_COLLECTION } from '#records/lab-trash'
@@ -19,7 +10,7 @@ import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import type { StoredDate } from '#records/values'
-import { assignmentOn, mayEnter } from '#chatluong/frame/core/assignments'
+
 import { _auditDiffRows, editKey, removedRows } from '#chatluong/sheets/core/edits'
 import { filedAs } from '#chatluong/sheets/core/latex'
 import { followsReadings, rowFaults } from '#chatluong/sheets/core/possible'
@@ -28,29 +19,20 @@ import { sheetName } from '#chatluong/sheets/core/sheet-name'
 import { isMeasured, isPractice } from '#chatluong/sheets/core/typing'
 import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { LotBook, productionYear } from '#chatluong/terms/core/lot-identity'
-import { instantOf, isDay, showDay, today } from '#utils/dates'
+import { instantOf, isDay, showDay } from '#utils/dates'
 import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
-import { intoTrash, isInTrash, mayInLaboratory, WITH_LISTS, worksInLab } from './laboratory'
+import { intoTrash, isInTrash, WITH_LISTS, worksInLab } from './laboratory'
 import { testDays } from './lot-verdicts'
 import { changed, isAdmin, staff } from './people'
 import { insist, noted } from './refusal'
 
 type Kind = 'svr' | 'latex'
 
-function tests(ask: Ask, kind: Kind) {
-  const uid = ask.caller?.uid ?? ''
+const tests = (ask: Ask) => {
   const { indicator = '' } = (ask.doc ?? ask.next ?? {}) as { indicator?: string }
-  const { knvByIndicator = {} } = ask.get('appConfig/qualityApprovalConfig') ?? {}
-  if ((knvByIndicator as Partial<Record<string, string[]>>)[indicator]?.includes(uid)) return true
-  const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
-  const own = assignments.flatMap((id) => (ask.get(`${LAB_ASSIGNMENTS}/${id}`) ?? []) as LabAssignment | [])
-  return mayEnter(
-    assignmentOn(today(), own, () => true),
-    kind,
-    indicator,
-  )
+  return ask.may(`laboratory.enters:${indicator}`)
 }
 
 const rowsOf = (sheet: Data | null) => (Array.isArray(sheet?.rows) ? (sheet.rows as TestRow[]) : [])
@@ -118,7 +100,7 @@ function movedHere({ next, stored, earlier, find, get }: Ask, kind: Kind) {
 /** Does the write leave every result as it was? Who may delete takes rows out and gives lots other numbers. */
 function keepsResults(ask: Ask, kind: Kind) {
   const { doc, next, stored, earlier } = ask
-  const deletes = mayInLaboratory(ask, 'canDelete')
+  const deletes = ask.may('laboratory.canDelete')
   if (!next) return deletes
   if (!doc) {
     // Brought back from the trash, or of samples that have another day now.
@@ -371,7 +353,7 @@ function isExplained(ask: Ask, kind: Kind) {
     )
   const other = now.filter((one) => !kept.has(`${String(next?.testDate)} ${readings(one)}`))
   // Who may delete clears the lots of a day; the bin keeps their sheets as they were.
-  if (!other.length && mayInLaboratory(ask, 'canDelete') && isInTrash(nameOf[kind], ask)) return true
+  if (!other.length && ask.may('laboratory.canDelete') && isInTrash(nameOf[kind], ask)) return true
   const said = new Set(
     stored(TEST_CHANGES).flatMap((entry) =>
       entry.docId === id && String(entry.reason ?? '').trim() ? told(entry as unknown as CellEdit) : [],
@@ -502,7 +484,7 @@ const sheets = (kind: Kind): Rule => ({
     if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
     if (doc?.submittedBy) return false
     if (next?.submittedBy && !signs(ask, next.submittedBy, next.submittedByName)) return false
-    const mayWrite = tests(ask, kind) || keepsResults(ask, kind)
+    const mayWrite = tests(ask) || keepsResults(ask, kind)
     if (!mayWrite && !ask.stored(samplesOf[kind]).length) return false
     insist(
       mayWrite,

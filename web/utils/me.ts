@@ -2,7 +2,7 @@
 import { type CurrentUser, userName } from './current-user'
 import { modules } from './modules'
 import { Permissions } from './permissions'
-import type { Right } from './rights'
+import { ALL, type Right } from './rights'
 
 export const me = {
   /** The account; '' as long as the page does not know who is here. */
@@ -19,6 +19,10 @@ export const me = {
   /** False for auditors, and for everybody where the page is open for reading only. */
   get writes(): boolean {
     return !modules.__RO_ACTIVE__
+  },
+  /** Administrator of the suite: no auditor, though his record reads so. */
+  get isAdmin(): boolean {
+    return me.may(ALL)
   },
   /** Before whatever changes something: "fuel.manage". The rule of the record asks the same. */
   may: (right: Right): boolean => me.writes && Permissions.may(right),

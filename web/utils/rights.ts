@@ -32,9 +32,9 @@ export type Right =
   | `assistant.${'congty' | 'donvi'}`
   /** Administrator of the factories; one flag of one tab: "factory:mes/e". */
   | `factory${Place}`
-  | `quality.${'approve' | 'compile' | `test${Place}`}`
-  /** `work`: has any task there; else what the assignment allows. */
-  | `laboratory.${string}`
+  | `quality.${'approve' | 'compile'}`
+  /** `work`: has any task there; `tests:CB`: it is his indicator; `enters:CB`: enters its results; else what the assignment allows. */
+  | `laboratory${'' | `.${string}`}`
   | `fuel${'' | '.manage' | '.see' | '.see.station'}`
   /** Reads the list of the company's computers: no role brings it, only the console's own list of viewers. */
   | 'computers.see'

@@ -118,7 +118,6 @@ function files(
 ) {
   const round = register.row!
   const list = round[field] ?? []
-  const { hoTen, name } = me.record ?? {}
   async function store(next: Attachment[]) {
     if (register.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
     const before = round[field]
@@ -133,7 +132,7 @@ function files(
     files: list,
     folder: async () => (register.open || (await saveAudit(true)) ? `auditRecords/${register.open}/${upload}` : ''),
     ...(may && {
-      add: (file: Attachment) => store([...(round[field] ?? []), { ...file, nguoi: hoTen || name || '' }]),
+      add: (file: Attachment) => store([...(round[field] ?? []), { ...file, nguoi: me.name }]),
       remove: (file: Attachment) => store((round[field] ?? []).filter((one) => one !== file)),
     }),
     label: isSigned ? '🔏 Tải bản ký' : '📎 Thêm tệp',

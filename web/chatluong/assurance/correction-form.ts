@@ -311,7 +311,6 @@ function signedCopies(sheet: OpenSheet) {
 
 function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean) {
   const { row } = sheet
-  const { hoTen, name } = me.record ?? {}
   async function change(next: (list: Attachment[]) => Attachment[]) {
     if (open !== sheet) throw new Error('phiếu đã đóng trước khi tệp được lưu')
     const before = row[field] ?? []
@@ -324,7 +323,7 @@ function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean
     files: row[field],
     folder: async () => (sheet.before || (await store(sheet, true)) ? `hdkpRecords/${sheet.before!.id}` : ''),
     ...(may && {
-      add: (file: Attachment) => change((list) => [...list, { ...file, nguoi: hoTen || name || '' }]),
+      add: (file: Attachment) => change((list) => [...list, { ...file, nguoi: me.name }]),
       async remove(file: Attachment) {
         await change((list) => list.filter((one) => one !== file))
         if (field === 'tepDaKy' && !row.tepDaKy?.length) showToast('Đã mở khóa phiếu', 'info')

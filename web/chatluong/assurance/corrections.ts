@@ -1,6 +1,7 @@
 // Corrective actions as other records raise them: numbers, new sheets, and changes of single fields.
 import { html } from 'lit-html'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -16,7 +17,6 @@ import {
   yearOf,
 } from '#chatluong/assurance/core/corrections-rules'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import type { Batch } from '#chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
@@ -111,7 +111,7 @@ export async function _createCARFromEval(evaluationId: string) {
 
 /** The same from the steps that follow an evaluation. */
 export async function _evalTaoHDKP(evaluationId: string) {
-  if (!_currentUserCan('canManageHR') && !_currentUserCan('canInput')) return showToast('Không đủ quyền', 'error')
+  if (!me.may('laboratory.canManageHR') && !me.may('laboratory.canInput')) return showToast('Không đủ quyền', 'error')
   const evaluation = evaluations.byId(evaluationId)
   if (!evaluation) return showToast('Không tìm thấy phiên đánh giá', 'error')
   if (evaluation.correctiveActionId) return showToast('Phiên này đã có phiếu HĐKP', 'warning')

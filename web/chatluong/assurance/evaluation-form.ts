@@ -34,7 +34,6 @@ import {
 import { timCAR } from './raised-corrections'
 import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
@@ -93,13 +92,13 @@ export function openEval(id?: string) {
 }
 const closeEval = () => dialog?.close()
 
-const mayEnter = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
+const mayEnter = () => me.may('laboratory.canManageHR') || me.may('laboratory.canInput')
 /** Who approves also corrects what he signs. */
-export const mayWork = () => mayEnter() || _currentUserCan('canApprove')
+export const mayWork = () => mayEnter() || me.may('laboratory.canApprove')
 
 function buttons() {
   const signed = isLocked()
-  const approves = _currentUserCan('canApprove')
+  const approves = me.may('laboratory.canApprove')
   return html`${
     signed && approves
       ? busyButton('Hủy ký', unsignEval, { look: 'btn btn-outline-danger', id: 'evUnsignBtn' })
@@ -391,19 +390,18 @@ async function saveEval() {
 }
 
 async function signEval() {
-  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  if (!me.may('laboratory.canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   if (draft?.performerId && draft.performerId === me.id)
     return showToast('Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký', 'warning')
   const lacks = evaluationLacks(draft as Partial<Evaluation>)
   if (lacks.length) return showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
   if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return
-  const { id = null, hoTen, name } = me.record ?? {}
   try {
     const { entry, isNew } = await store({
       status: 'signed',
       signedAt: today(),
-      signedByUserId: id,
-      signedByName: hoTen || name || '',
+      signedByUserId: me.id,
+      signedByName: me.name,
     })
     showToast('Đã ký phê duyệt')
     done(entry, isNew)
@@ -420,7 +418,7 @@ function done(entry: Evaluation, isNew: boolean) {
 
 async function unsignEval() {
   const entry = evaluations.byId(opened?.id)
-  if (!entry || !_currentUserCan('canApprove')) return
+  if (!entry || !me.may('laboratory.canApprove')) return
   if (!(await ask({ title: 'Hủy ký?', text: 'Phiên trở lại bản nháp và sửa được.', yes: 'Hủy ký', no: 'Giữ chữ ký' })))
     return
   const change = { status: 'draft', signedAt: null, signedByUserId: null, signedByName: null } as const

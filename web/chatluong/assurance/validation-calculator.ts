@@ -173,7 +173,6 @@ function _mvcAp() {
   const { kq, of } = result
   const good = kq.filter(isReckoned)
   for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))
-  const { hoTen, name } = me.record ?? {}
   const record: ValidationComputation = {
     dan: of.dan,
     hang: [...of.hang],
@@ -182,7 +181,7 @@ function _mvcAp() {
     u: of.u,
     phienBan: 'TCVN 6910-2 / TCVN 10861 — QlclMvCalc',
     luc: thisMoment().toISOString(),
-    nguoi: hoTen || name || '',
+    nguoi: me.name,
     tomTat: kq.map(({ hang, dc, u }) => ({
       hang,
       p: dc.p,

@@ -22,7 +22,6 @@ import {
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
 import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { safeUrl } from '#utils/html'
@@ -97,7 +96,7 @@ export function entryOf(indicator: string, grade: string): ValidationEntry {
 }
 
 export function openCreateMV(id?: string) {
-  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  if (!me.may('laboratory.canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   const stored = validations.byId(id)
   draft = stored ? copyOf(stored) : newVersion()
   before = stored && copyOf(stored)
@@ -241,10 +240,9 @@ async function _mvTaiTep(code: string) {
     await removeFile(entry.duong)
     return showToast('Bản MV đã đóng trước khi tệp tải xong: tệp chưa được đính kèm', 'warning')
   }
-  const { hoTen, name } = me.record ?? {}
   version.tepHoSo = {
     ...version.tepHoSo,
-    [code]: [...(version.tepHoSo?.[code] ?? []), { ...entry, nguoi: hoTen || name || '' }],
+    [code]: [...(version.tepHoSo?.[code] ?? []), { ...entry, nguoi: me.name }],
   }
   if (await saveMVDraft(true)) showToast('Đã tải tệp lên')
 }
@@ -312,7 +310,7 @@ Vẫn lưu vào bản đang hiệu lực?`
 }
 
 async function activateMV() {
-  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  if (!me.may('laboratory.canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   const version = gathered()
   if (!version) return
   if (!version.version || !version.effectiveDate) return showToast('Phiên bản + Ngày hiệu lực bắt buộc', 'error')

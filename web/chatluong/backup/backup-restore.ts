@@ -7,7 +7,6 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
@@ -27,7 +26,7 @@ const listLabels: Record<BackupList, string> = {
   sampTracking: 'dòng theo dõi lấy mẫu',
 }
 
-const mayRestore = () => me.writes && _isAdminUser()
+const mayRestore = () => me.isAdmin
 
 const stores = {
   samples: { name: SAMPLES, list: sampleList, load: loadSamples },

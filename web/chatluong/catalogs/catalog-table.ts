@@ -4,7 +4,6 @@ import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/plain-table'
 import type { LabList, LabRow } from '#chatluong/frame/lists'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { me } from '#utils/me'
 
 export interface CatalogTable<Row extends LabRow> {
@@ -20,7 +19,7 @@ export interface CatalogTable<Row extends LabRow> {
   nameOf: (row: Row) => string | undefined
 }
 
-export const mayKeep = () => _isAdminUser() && me.writes
+export const mayKeep = () => me.isAdmin
 
 /** Settings that are edited where they stand: an auditor reads them, without the controls that write. */
 export const inPlace = (view: unknown) =>

@@ -4,11 +4,11 @@ import { markupOf } from '#components/markup'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_PLANS, type EquipmentPlan } from '#records/equipment-sheets'
-import { mayApprove } from '#chatluong/reports/approval'
 import { _tbKeHoach, TB_VIEC } from '#chatluong/equipment/core/control-plan'
 import { _tbKetLuan, _tbSapXepMeCon, figure } from '#chatluong/equipment/core/devices'
 import { cycleText, monthsText, scheduleOf } from '#chatluong/equipment/core/schedule'
@@ -20,7 +20,6 @@ import { _showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
 import { following, showDay, thisMoment, today, yearsBack } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 let year = thisYear()
 const follow = following(thisYear)
@@ -69,14 +68,14 @@ const states = {
   obsolete: ['Hết hiệu lực', 'k-st'],
 } as const
 /** What is in force is for the approvers to take away. */
-const mayDelete = ({ trangThai }: EquipmentPlan) => trangThai === 'draft' || mayApprove()
+const mayDelete = ({ trangThai }: EquipmentPlan) => trangThai === 'draft' || me.may('quality.approve')
 const nameOf = ({ lan }: Pick<EquipmentPlan, 'lan'>) => (lan ? `Bổ sung lần ${lan}` : 'Ban hành lần đầu')
 const quiet = { look: 'btn btn-outline-secondary' }
 
 export function view() {
   const years = yearsBack({ ahead: 1 })
   const one = current()
-  const may = !modules.__RO_ACTIVE__
+  const may = me.writes
   return html`<div class="k-bar align-items-center mb-2">
       <label for="bnNam">Năm</label>
       <select
@@ -94,7 +93,7 @@ export function view() {
       ${
         may && versions
           ? html`<div class="d-flex flex-wrap gap-2 k-push">
-              ${one?.trangThai === 'draft' && mayApprove() ? busyButton('✅ Duyệt ban hành', bnDuyet) : nothing}
+              ${one?.trangThai === 'draft' && me.may('quality.approve') ? busyButton('✅ Duyệt ban hành', bnDuyet) : nothing}
               ${one && mayDelete(one) ? busyButton('🗑 Xóa bản này', bnXoa, { look: 'btn btn-outline-danger' }) : nothing}
               ${
                 versions.length
@@ -214,10 +213,6 @@ async function print(id: string) {
 
 // ---- issuing
 
-const me = () => {
-  const { id = null, hoTen, name } = modules.currentUser ?? {}
-  return { id, name: hoTen || name || '' }
-}
 /** The database takes no larger document. */
 const LARGEST = 1_000_000
 
@@ -243,7 +238,7 @@ async function bnChot(lan: number) {
 Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này không đụng tới nó — muốn cập nhật thì tạo bản bổ sung.`
     if (!(await ask({ title: `Chốt danh mục & kế hoạch ${inYear}`, text, yes: 'Chốt' }))) return
   }
-  const { id, name } = me()
+  const { id, name } = me
   try {
     if (JSON.stringify(device).length > LARGEST)
       throw new Error(`danh mục ${count} thiết bị quá lớn cho một bản; rút gọn ghi chú của thiết bị rồi chốt lại.`)
@@ -287,7 +282,7 @@ function lacking({ thietBi }: EquipmentPlan) {
 async function bnDuyet() {
   const one = current()
   if (!one) return
-  if (!mayApprove()) return showToast('⛔ Bạn không được phân công phê duyệt tài liệu', 'error')
+  if (!me.may('quality.approve')) return showToast('⛔ Bạn không được phân công phê duyệt tài liệu', 'error')
   const missing = lacking(one)
   const incomplete = {
     title: 'Bản này còn dòng chưa đủ thông tin',
@@ -301,7 +296,7 @@ Bản đã ban hành là tài liệu có hiệu lực. Dòng để dấu gạch 
 
 Bản đang hiệu lực của năm này (nếu có) sẽ chuyển sang hết hiệu lực — không xoá, vẫn xem và in lại được.`
   if (!(await ask({ title: 'Duyệt ban hành', text, yes: 'Ban hành' }))) return
-  const { id, name } = me()
+  const { id, name } = me
   try {
     // All at once: the year is never without a version in force, nor has it two.
     await runTransaction(db, async (transaction) => {

@@ -174,8 +174,7 @@ export async function unconfirm(code: string) {
 }
 
 function tickNow(ghiChu: string): StepTick {
-  const { id = '', hoTen, name, username, email } = me.record ?? {}
-  return { by: id, byName: hoTen || name || username || email || '', at: thisMoment().toISOString(), ghiChu }
+  return { by: me.id, byName: me.name, at: thisMoment().toISOString(), ghiChu }
 }
 
 /** Writes or takes away a single tick: others may tick other steps, or save the record's form, at the same time. */

@@ -22,7 +22,7 @@ import { positionLabel } from '#chatluong/frame/core/levels'
 import { isPresent } from '#chatluong/frame/organisation'
 import { personnelList, staffAssignments } from '#chatluong/frame/page'
 import { type RecordBook, recordBook, type Stored } from '#chatluong/register-frame/register-book'
-import { _currentUserCan, _pcTim } from '#chatluong/frame/rights'
+import { _pcTim } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { changes, mergedMembers } from '#utils/merged-members'
@@ -44,7 +44,7 @@ export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)
 
 export const myId = () => me.id || null
 /** Profiles and trainings. */
-export const mayKeepPeople = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
+export const mayKeepPeople = () => me.may('laboratory.canManageHR') || me.may('laboratory.canInput')
 
 /** What a dialog's main button does: a failure is told, and the dialog stays with what was typed. */
 export const orTell = (work: (dialog: Dialog) => unknown) => async (dialog: Dialog) => {

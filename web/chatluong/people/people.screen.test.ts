@@ -8,6 +8,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { POSITION_LABELS } from '#chatluong/frame/core/levels'
 import { assessedAs, requirements } from './people-books'
 import { QlclHR } from './people-module'
@@ -53,8 +54,8 @@ test('the empty form of requirements is filled once, and never after a failed re
   expect(QlclHR._state().competenceReqs.map(({ order }) => order)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10])
   expect(QlclHR._state().competenceReqs[5]!.positionLabel).toBe('Khác')
 
-  // An assignment decides for an administrator too.
-  refill(staffAssignments, [{ id: 'a', userId: 'u', permissions: { canInput: true } }])
+  // Who only enters results reads them.
+  Permissions.take(['laboratory.canInput'])
   QlclHR.openCompetenceReq('knvSVR')
   expect(document.getElementById('competenceReqModal')).toBeNull()
 })

@@ -1,13 +1,11 @@
 // The salary rows of a profile, which not everybody who opens it may read.
 import { type LabSalary, salaryPath, type SalaryRow } from '#records/laboratory-people'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { me } from '#utils/me'
 import { mergedRows } from '#utils/merged-members'
 import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
-import { myId } from './people-books'
 
-export const mayKeepSalary = () => _currentUserCan('canManageHR')
-const mayReadSalary = (userId: string) => userId === myId() || mayKeepSalary() || me.record?.role === 'admin'
+export const mayKeepSalary = () => me.may('laboratory.canManageHR')
+const mayReadSalary = (userId: string) => userId === me.id || me.sees('laboratory.canManageHR.private')
 
 /** Undefined for those who may not know them. */
 export async function salaryOf(userId: string): Promise<SalaryRow[] | undefined> {

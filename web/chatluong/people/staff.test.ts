@@ -8,8 +8,10 @@ import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, deleteDoc, doc, getDoc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { refill, staffAssignments } from '#chatluong/frame/page'
-import { mayFillAssisted, seesIndicator } from '#chatluong/frame/rights'
+import { seesIndicator } from '#chatluong/frame/rights'
 import { mayAssign } from './staff'
 
 afterEach(() => {
@@ -51,13 +53,14 @@ test('who manages the laboratory’s people gives rights to others, never to him
 
 test('an assignment shows its own indicators; without one all are seen', () => {
   setCurrentUser('u1', { email: 'an@x.vn', role: 'user', isAdmin: true })
-  expect([seesIndicator('svr', 'CB'), mayFillAssisted()]).toEqual([true, true])
+  expect(seesIndicator('svr', 'CB')).toBe(true)
   refill(staffAssignments, [
     { id: 'a', userId: 'an', svrIndicators: { CB: 'G', ML: false }, latexIndicators: { pH: true } },
   ])
   expect(['CB', 'ML', 'PRI', 'TONGHOP'].filter((tab) => seesIndicator('svr', tab))).toEqual(['CB', 'TONGHOP'])
   expect(['TSC', 'NH3_PH', 'VISCOSITY'].filter((tab) => seesIndicator('latex', tab))).toEqual(['NH3_PH'])
-  expect(mayFillAssisted()).toBe(false)
+  expect(mayAssign({ userId: 'an' })).toBe(false)
+  Permissions.take([ALL])
   expect(mayAssign({ userId: 'an' })).toBe(true)
   setCurrentUser('u1', { email: 'an@x.vn', role: 'admin' })
   expect(seesIndicator('svr', 'ML')).toBe(true)
@@ -108,4 +111,7 @@ test('salaries are for the person and for who manages people; nobody proves his 
   await expect(updateDoc(doc(db, LAB_PROFILES, 'hoa'), { userId: 'lan' })).rejects.toMatchObject(refused)
   await expect(setDoc(doc(db, LAB_PROFILES, 'minh'), { hoTen: 'Minh', ...rows })).rejects.toMatchObject(refused)
   await expect(deleteDoc(doc(db, LAB_PROFILES, 'hoa'))).rejects.toMatchObject(refused)
+
+  await withBackend({ [salaryPath('hoa')]: rows }, { as: { uid: 'giam', role: 'auditor' } })
+  expect(await read('hoa')).toBe('refused')
 })

@@ -11,7 +11,6 @@ import { compareText } from '#utils/text'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { labList } from '#chatluong/frame/lists'
 import { staffAssignments } from '#chatluong/frame/page'
-import { _canManageStaffAssignments, _isAdminUser } from '#chatluong/frame/rights'
 
 export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
   rows: staffAssignments,
@@ -45,7 +44,7 @@ export function endedText() {
   return last ? `đã hết hạn ngày ${showDay(last)}. Nhờ quản lý nhân sự của phòng gia hạn.` : ''
 }
 export const mayAssign = (one: Pick<LabAssignment, 'userId'>) =>
-  _canManageStaffAssignments() && (_isAdminUser() || !isOwnAssignment(one))
+  me.may('laboratory.canManageHR') && (me.isAdmin || !isOwnAssignment(one))
 
 export async function deleteStaff(id: string) {
   const one = assignments.byId(id)

@@ -8,7 +8,6 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { labSetting, readSettings } from '#chatluong/frame/setting'
 
 const kept = labSetting<ApprovalSettings>('qualityApprovalConfig', () => ({
@@ -59,7 +58,7 @@ export async function changeApproval(edit: (stored: ApprovalSettings) => void) {
   redraw()
 }
 
-// ---- roles of the signed-in person. Administrators have none by themselves: ask for them too where they may.
+// ---- who is named there, for others; what the person may do, ask `me.may('quality.approve')`
 
 const isIn = (list: readonly string[] | undefined) => !!list?.includes(me.id)
 /** Of the indicator, else of any. */
@@ -69,9 +68,6 @@ const _qcIsKnv = (indicator?: string) =>
     : isIn(qualityApprovalConfig.knvByIndicator[indicator])
 const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
 const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
-
-export const mayCompile = () => me.writes && (_qcIsTkkl() || _isAdminUser())
-export const mayApprove = () => me.writes && (_qcIsTpkn() || _isAdminUser())
 
 const names = { qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn }
 publish(names)

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { placeName } from '#records/factories'
 import { isPublished, type QualityReport, type ReportedLot } from '#records/quality-reports'
-import { mayApprove, qualityApprovalConfig } from './approval'
+import { qualityApprovalConfig } from './approval'
 import { blockFactories } from '#chatluong/reports/core/auto-reports'
 import { isOtherLot, reportedKey, sealOf } from '#chatluong/reports/core/report-lots-rules'
 import { lots } from '#chatluong/samples/samples'
@@ -128,7 +129,7 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
 }
 
 async function qrAutoDuyet(ids: string | readonly string[]) {
-  if (!mayApprove()) return showToast('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt', 'error')
+  if (!me.may('quality.approve')) return showToast('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt', 'error')
   const chosen = new Set([ids].flat())
   const reports = _qcReports
     .filter((one) => isWaiting(one) && chosen.has(one.id))
@@ -184,7 +185,7 @@ function cell(report: QualityReport | undefined) {
   const failed = lotsSnapshot.filter(({ ketLuan }) => ketLuan === 'RH').length
   return html`<b>${lotsSnapshot.length}</b>
     lô${failed ? html` · <span class="text-danger">${failed} rớt hạng</span>` : nothing}${lan ? ` (bổ sung ${lan})` : ''}
-    ${link('Xem PDF', () => qrAutoXemPdf(id))}${mayApprove() ? html` · ${link('Duyệt', () => qrAutoDuyet(id))}` : nothing}`
+    ${link('Xem PDF', () => qrAutoXemPdf(id))}${me.may('quality.approve') ? html` · ${link('Duyệt', () => qrAutoDuyet(id))}` : nothing}`
 }
 
 function _qrRenderAutoPanel() {
@@ -204,7 +205,7 @@ function _qrRenderAutoPanel() {
       <span class="text-secondary"
         >${waiting.length} báo cáo · ${days.length} ngày sản xuất · app tự lập khi lô có đủ kết quả</span
       >
-      ${mayApprove() && waiting.length > 1 ? html`<span class="k-push">${approve(`Duyệt tất cả (${waiting.length})`, waiting)}</span>` : nothing}
+      ${me.may('quality.approve') && waiting.length > 1 ? html`<span class="k-push">${approve(`Duyệt tất cả (${waiting.length})`, waiting)}</span>` : nothing}
     </div>
     <div class="k-scroll" style="max-height:20rem">
       <table class="table k-table k-stack mb-0">
@@ -226,7 +227,7 @@ function _qrRenderAutoPanel() {
                 html`<tr>
                   ${at ? html`<td class="d-lg-none d-print-none">${showDay(day)}</td>` : html`<td rowspan=${rows}><b>${showDay(day)}</b></td>`}
                   ${columns.map((reports, place) => html`<td class=${reports[at] ? 'k-whole' : 'k-off'} data-label=${blocks[place]![1]}>${cell(reports[at])}</td>`)}
-                  ${at ? nothing : html`<td rowspan=${rows}>${mayApprove() ? approve('Duyệt cả ngày', own) : nothing}</td>`}
+                  ${at ? nothing : html`<td rowspan=${rows}>${me.may('quality.approve') ? approve('Duyệt cả ngày', own) : nothing}</td>`}
                 </tr>`,
             )
           })}
@@ -241,7 +242,7 @@ reportActions.push((report) =>
     ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => qrAutoXemPdf(report.id)}>
           Xem PDF
         </button>
-        ${mayApprove() ? busyButton('Duyệt và công bố', () => qrAutoDuyet(report.id), { busy: 'Đang duyệt…' }) : nothing}`
+        ${me.may('quality.approve') ? busyButton('Duyệt và công bố', () => qrAutoDuyet(report.id), { busy: 'Đang duyệt…' }) : nothing}`
     : nothing,
 )
 

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -13,10 +14,8 @@ import {
   type ReportedLot,
   type ReportStep,
 } from '#records/quality-reports'
-import { mayCompile } from './approval'
 import { statusTexts } from '#chatluong/reports/core/public-results'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { sourceName } from '#chatluong/samples/sources'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
@@ -70,7 +69,7 @@ const closeReport = () => shown?.dialog.close()
 const actions = (report: QualityReport) => {
   const button = { look: 'btn btn-outline-secondary', busy: 'Đang làm…' }
   return html`${
-    _qrIsDraftLike(report) && _isAdminUser()
+    _qrIsDraftLike(report) && me.isAdmin
       ? busyButton('🗑️ Xoá nháp', async () => (await qrDeleteDraft(report.id)) && closeReport(), {
           ...button,
           look: 'btn btn-outline-danger',
@@ -78,11 +77,11 @@ const actions = (report: QualityReport) => {
       : nothing
   }
   ${
-    _qrIsDraftLike(report) && mayCompile()
+    _qrIsDraftLike(report) && me.may('quality.compile')
       ? busyButton('🔄 Dựng lại PDF', () => qrRegenDraftPdf(report.id), button)
       : nothing
   }
-  ${isToAmend(report) && mayCompile() ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
+  ${isToAmend(report) && me.may('quality.compile') ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
   ${reportActions.map((action) => action(report))}`
 }
 

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dayPicker } from '#components/day-picker'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
-import { mayCompile } from './approval'
 import { type Chosen, isChosen } from '#chatluong/reports/core/report-lots-rules'
 import { factoryChoices } from '#chatluong/frame/organisation'
 import { samples } from '#chatluong/samples/samples'
@@ -144,7 +144,7 @@ async function qrCreateDraftReport(dialog: Dialog) {
 }
 
 export function openCreateQualityReportModal() {
-  if (!mayCompile()) return showToast(NOT_COMPILER, 'error')
+  if (!me.may('quality.compile')) return showToast(NOT_COMPILER, 'error')
   type = 'SVR'
   scan = undefined
   loading = false

@@ -1,5 +1,6 @@
 // Drafts of quality reports: drawn up from the lots of a production day, built anew, deleted.
 import { ask, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -11,13 +12,11 @@ import {
   reportFile,
 } from '#records/quality-reports'
 import { logWith } from '#chatluong/trash/action-log'
-import { mayApprove, mayCompile } from './approval'
 import { type Chosen, lotsOfDay, uncorrected } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import type { SummaryPaper } from '#chatluong/reports/core/summary-paper'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { lots, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { sourceName } from '#chatluong/samples/sources'
@@ -90,7 +89,7 @@ export async function createDraft(
   eligible: ReportedLot[],
   amended?: Pick<QualityReport, 'id' | 'certNumber'>,
 ): Promise<string> {
-  if (!mayCompile()) throw new Error(NOT_COMPILER)
+  if (!me.may('quality.compile')) throw new Error(NOT_COMPILER)
   const place = doc(collection(db, QUALITY_REPORTS))
   const { file, signAnchors } = await _qrGenDraftPDF({ ...chosen, lotsSnapshot: eligible }).catch((error: unknown) => {
     throw new Error(`Lỗi gen PDF: ${reasonOf(error)}`, { cause: error })
@@ -170,7 +169,7 @@ export async function createAmendment(id: string): Promise<string | undefined> {
     ? `\n\n⚠️ Lô ${moved.join(', ')} nay thuộc ngày sản xuất khác hoặc không còn trong sổ nên KHÔNG có trong bản sửa đổi.`
     : ''
   const same = sayUncorrected(report, eligible)
-  const alone = mayApprove() ? ' Bạn lập thì người khác phải ký duyệt.' : ''
+  const alone = me.may('quality.approve') ? ' Bạn lập thì người khác phải ký duyệt.' : ''
   const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
 
 Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}${gone}${same && `\n\n${same}`}`
@@ -196,7 +195,7 @@ export async function qrRegenDraftPdf(id: string) {
   rebuilt.add(id)
   redraw()
   try {
-    if (!mayCompile()) throw new Error(NOT_COMPILER)
+    if (!me.may('quality.compile')) throw new Error(NOT_COMPILER)
     const report = await stored(id)
     if (!report) return showToast('Không tìm thấy phiếu', 'error')
     if (!_qrIsDraftLike(report)) return showToast(ONLY_DRAFTS, 'warning')
@@ -234,7 +233,7 @@ const refusal = (report: QualityReport | undefined) =>
     ? 'Không tìm thấy phiếu'
     : !_qrIsDraftLike(report)
       ? '⛔ Chỉ xoá được phiếu NHÁP. Phiếu đã công bố phải phát hành bản sửa đổi.'
-      : _isAdminUser()
+      : me.isAdmin
         ? ''
         : '⛔ Chỉ admin được xoá phiếu'
 

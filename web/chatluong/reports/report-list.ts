@@ -7,9 +7,9 @@ import { selectField } from '#components/select-field'
 import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
 import type { QualityReport, ReportStatus } from '#records/quality-reports'
-import { mayCompile } from './approval'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { showDayTime } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { openQReportDetail } from './report-detail'
 import { openCreateQualityReportModal } from './report-draft-dialog'
@@ -124,7 +124,7 @@ function filters() {
       (value) => (reportList.status = value as typeof status),
     )}
     ${
-      mayCompile()
+      me.may('quality.compile')
         ? html`<span class="k-push d-flex flex-wrap gap-2">
             ${reportButtons.map((button) => button())}
             <button type="button" class="btn btn-primary" @click=${openCreateQualityReportModal}>📝 Tạo báo cáo</button>

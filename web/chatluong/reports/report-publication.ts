@@ -3,13 +3,13 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'
 import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#chatluong/trash/action-log'
-import { mayApprove, mayCompile } from './approval'
 import { changeOf, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots, sampleList } from '#chatluong/samples/samples'
@@ -91,7 +91,7 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
 }
 
 export async function qrPublishReport(id: string) {
-  if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới công bố')
+  if (!me.may('quality.approve')) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới công bố')
   await resultsRead()
   const { certNumber } = await changeReport(
     id,
@@ -131,7 +131,7 @@ async function qlrBackfillPublished() {
 
 Dữ liệu này KHÁCH HÀNG QUÉT MÃ SẼ XEM ĐƯỢC (chỉ tiêu, giới hạn, kết luận, số hiệu phiếu).
 Bấm nhiều lần vô hại — ghi đè bản cũ.`
-  if (!mayCompile() || running || !(await showConfirm(question))) return
+  if (!me.may('quality.compile') || running || !(await showConfirm(question))) return
   say('⏳ Đang chạy...')
   try {
     const { docs } = await getDocsFromServer(
@@ -160,7 +160,7 @@ Bấm nhiều lần vô hại — ghi đè bản cũ.`
 // ---- withdrawing a lot
 
 async function qrWithdrawLot(id: string, pkn: string) {
-  if (!mayApprove()) return showToast('⛔ Chỉ TPKN hoặc admin được rút lô khỏi phiếu đã công bố', 'error')
+  if (!me.may('quality.approve')) return showToast('⛔ Chỉ TPKN hoặc admin được rút lô khỏi phiếu đã công bố', 'error')
   const text = `• Lô sẽ mở khoá để sửa lại kết quả.
 • Bản PDF đã ký GIỮ NGUYÊN — phiếu sẽ bị đánh dấu cần phát hành bản sửa đổi.
 • Kết quả của lô này cũng bị gỡ khỏi mã QR lô hàng.`
@@ -201,12 +201,12 @@ async function qrWithdrawLot(id: string, pkn: string) {
 // ---- their buttons
 
 reportActions.push((report) =>
-  report.status === 'APPROVED' && mayApprove()
+  report.status === 'APPROVED' && me.may('quality.approve')
     ? busyButton('📢 Công bố', () => qrPublishReport(report.id), { busy: 'Đang công bố…' })
     : nothing,
 )
 reportedLotActions.push((report, lot) =>
-  isPublished(report) && !lot.withdrawn && mayApprove()
+  isPublished(report) && !lot.withdrawn && me.may('quality.approve')
     ? html`<button
         type="button"
         class="btn btn-outline-danger btn-sm text-nowrap"

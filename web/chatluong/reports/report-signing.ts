@@ -5,6 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
 import { download } from '#utils/download'
 import { me } from '#utils/me'
+import { Permissions } from '#utils/permissions'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
@@ -18,7 +19,6 @@ import {
 } from '#records/signing'
 import { actor } from '#chatluong/trash/action-log'
 import { sayWithdrawn, withdrawnSince } from '#chatluong/reports/core/report-lots-rules'
-import { loadQualityApprovalConfig, mayApprove, mayCompile } from './approval'
 import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
@@ -223,8 +223,8 @@ async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl, sampleDate }: 
 /** The compiler's signature: the report goes to the approver. */
 const qrSignDraft = (report: QualityReport) =>
   alone(async () => {
-    await loadQualityApprovalConfig() // a right that was lent may have ended since
-    if (!mayCompile()) throw new Error(NOT_COMPILER)
+    await Permissions.loadRights() // a right that was lent may have ended since
+    if (!me.may('quality.compile')) throw new Error(NOT_COMPILER)
     await refuseOld(report)
     await resultsRead()
     refuseChanged(report)
@@ -249,8 +249,8 @@ function refuseSamePerson({ history }: Pick<QualityReport, 'history'>) {
 /** The approver's signature; publication follows at once. */
 const qrApprove = (report: QualityReport) =>
   alone(async () => {
-    await loadQualityApprovalConfig()
-    if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
+    await Permissions.loadRights()
+    if (!me.may('quality.approve')) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
     refuseSamePerson(report)
     await refuseOld(report)
     const count = report.lotsSnapshot.length
@@ -288,7 +288,7 @@ const maySendBack = (report: QualityReport) => report.status === 'PENDING_APPROV
 async function qrRejectReport(id: string) {
   const report = _qcReports.find((one) => one.id === id)
   if (!report) return
-  if (!mayApprove()) return showToast('⛔ Chỉ TPKN mới Reject', 'error')
+  if (!me.may('quality.approve')) return showToast('⛔ Chỉ TPKN mới Reject', 'error')
   const WRONG_STATE = 'Báo cáo không ở trạng thái PENDING_APPROVAL'
   if (!maySendBack(report)) return showToast(WRONG_STATE, 'warning')
   const reason = await askReason('Trả lại báo cáo', {
@@ -316,9 +316,9 @@ async function qrRejectReport(id: string) {
 
 reportActions.push((report) => {
   const busy = 'Chờ xác nhận ký…'
-  if (_qrIsDraftLike(report) && mayCompile())
+  if (_qrIsDraftLike(report) && me.may('quality.compile'))
     return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy, disabled: isRebuilt(report) })
-  if (!maySendBack(report) || !mayApprove()) return nothing
+  if (!maySendBack(report) || !me.may('quality.approve')) return nothing
   return html`<button type="button" class="btn btn-outline-danger" @click=${() => qrRejectReport(report.id)}>
       ↩️ Trả lại
     </button>

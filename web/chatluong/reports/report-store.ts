@@ -1,5 +1,7 @@
 // Quality reports: the list of the tab, and how a report is changed.
 import { redraw } from '#components/screens'
+import { me } from '#utils/me'
+import { Permissions } from '#utils/permissions'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import {
@@ -12,7 +14,6 @@ import {
 import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
-import { loadQualityApprovalConfig, mayApprove, mayCompile } from './approval'
 import { removeFile, uploadFile } from '#utils/attachments'
 import { complete } from '#utils/complete'
 import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
@@ -120,8 +121,8 @@ export async function storeFile(id: string, field: FileField, file: Blob) {
   } catch (error) {
     if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
     void loadQualityReports()
-    await loadQualityApprovalConfig()
-    const may = field === 'finalPdfUrl' ? mayApprove() : mayCompile()
+    await Permissions.loadRights()
+    const may = field === 'finalPdfUrl' ? me.may('quality.approve') : me.may('quality.compile')
     // In its new state the report takes no other file.
     throw new Error(may ? OVERTAKEN : RIGHT_ENDED, { cause: error })
   }

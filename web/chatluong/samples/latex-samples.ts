@@ -13,7 +13,6 @@ import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#chatluong/sheets/core/latex'
 import { statusTexts } from '#chatluong/samples/core/sample-book'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
-import { mayInLab } from '#chatluong/frame/rights'
 import { logAuditAction } from '#chatluong/trash/action-log'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
@@ -62,7 +61,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     // An older sample gets its marks.
     const marks = latexTests.filter(([flag]) => stored[flag] === undefined).map(([flag]) => [flag, !!typed[flag]])
     const dropped = latexTests.filter(([flag]) => stored[flag] && !typed[flag]).map(([, label]) => label)
-    const isAnswered = dropped.length > 0 && stored.status !== 'pending' && mayInLab('canApprove')
+    const isAnswered = dropped.length > 0 && stored.status !== 'pending' && me.may('laboratory.canApprove')
     const reason = isAnswered ? await askReason(`Bỏ chỉ tiêu ${dropped.join(', ')} của mẫu ${stored.batchPKN}?`) : ''
     if (reason === null) return false
     await saveLatexSample({ ...changes(record, shown), ...Object.fromEntries(marks) }, stored, shown)

@@ -22,8 +22,8 @@ import { definitionOf, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
-import { mayInLab } from '#chatluong/frame/rights'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
+import { me } from '#utils/me'
 import { lots, sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
 import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
@@ -267,7 +267,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const holding = behind.length || (isFiledAnew && !isLocal(sample.id)) ? await sheetsWith(from) : []
   // Of an indicator that was measured on both days only people know which readings count.
   holding.push(...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator)))
-  const mayRenumber = !holding.length || mayInLab('canDelete')
+  const mayRenumber = !holding.length || me.may('laboratory.canDelete')
   const refusedNumber = () =>
     new Error(`Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
   if (needsNumber && !mayRenumber) throw refusedNumber()

@@ -12,7 +12,6 @@ import type { StoredDate } from '#records/values'
 import { actor } from '#chatluong/trash/action-log'
 import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { keyOfTracking } from '#chatluong/sampling/core/sampling-chain'
-import { _isAdminUser, mayInLab } from '#chatluong/frame/rights'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling-plan'
 import { changeIn } from '#chatluong/sheets/sheet-changes'
@@ -32,7 +31,7 @@ import { firstTaken, lotsTaken, runOf } from './core/batch'
 import { filter } from './sample-state'
 
 /** Who may take many samples out at once, or give them other numbers. The server asks the same. */
-export const mayRearrange = () => me.writes && mayInLab('canDelete')
+export const mayRearrange = () => me.may('laboratory.canDelete')
 
 // ---- one sample
 
@@ -141,7 +140,7 @@ async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable
     .flat()
     .filter((sheet) => sheet.rows?.some(({ lot }) => isGone(sheet, lot)))
   const closed = sheets.find(({ submittedBy }) => submittedBy)
-  if (closed && !_isAdminUser())
+  if (closed && !me.isAdmin)
     throw new Error(`Phiếu ${closed.indicator} ngày ${showDay(closed.testDate)} đã hoàn tất: nhờ quản trị viên xóa.`)
   const done = { deleted: 0, updated: 0, '': 0 }
   for (const sheet of sheets)

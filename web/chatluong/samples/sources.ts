@@ -5,10 +5,10 @@ import { showToast } from '#components/toast'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { TOLL_PARTNERS } from '#records/toll'
 import { answered, collection, db, doc, getDocs, runTransaction } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { refill } from '#chatluong/frame/page'
-import { mayInLab } from '#chatluong/frame/rights'
 import { isUnread, labSetting, readSettings } from '#chatluong/frame/setting'
 
 const PATH = `${MATERIAL_SOURCES}/default`
@@ -39,7 +39,7 @@ export const loadMaterialSources = () =>
 export const sourcesRead = () => (isUnread(PATH) ? loadMaterialSources() : undefined)
 
 /** Who may change them: they decide how many samples a lot needs. */
-export const maySetSources = () => mayInLab('canEditSampleQty')
+export const maySetSources = () => me.may('laboratory.canEditSampleQty')
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 

@@ -2,24 +2,19 @@
 import type { SvrFlag } from '#records/laboratory-samples'
 import { INDICATOR_LABELS, indicatorOf } from '#chatluong/terms/core/indicators'
 import { staffAssignments } from '#chatluong/frame/page'
-import { _isAdminUser, ownAssignment } from '#chatluong/frame/rights'
+import { ownAssignment } from '#chatluong/frame/rights'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 
-const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
-
 /** Without an indicator: for any. */
 export function _canEditSampleQty(indicator?: SvrFlag): boolean {
-  if (!me.writes) return false
-  if (_isAdminUser()) return true
-  const own = _myStaffAssignment()
-  return own?.permissions?.canEditSampleQty === true && (!indicator || !!own.svrIndicators?.[indicatorOf(indicator)])
+  return me.may('laboratory.canEditSampleQty') && (!indicator || me.may(`laboratory.tests:${indicatorOf(indicator)}`))
 }
 
 /** Why not, for the person. */
 export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
-  const own = _myStaffAssignment()
+  const own = ownAssignment()
   if (own)
     return own.permissions?.canEditSampleQty === true && indicator
       ? `Bạn không được phân công chỉ tiêu ${INDICATOR_LABELS[indicator]}.`

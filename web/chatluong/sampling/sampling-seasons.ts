@@ -13,7 +13,6 @@ import { showToast } from '#components/toast'
 import { SEASON_HELD } from '#records/laboratory-held'
 import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
 import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
-import { mayInLab } from '#chatluong/frame/rights'
 import { db, doc, setDoc } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
@@ -23,7 +22,7 @@ import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
 import { _cascadeFactorySeasonChange } from './sampling-repair'
 
-export const maySetSeasons = () => mayInLab('canApprove') && me.writes
+export const maySetSeasons = () => me.may('laboratory.canApprove')
 
 const blank = () => ({ id: '', factory: '', startDate: '', seasonLabel: '', note: '' })
 let form = blank()

@@ -9,7 +9,6 @@ import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { keyOfTracking, NEEDED_RUN } from '#chatluong/sampling/core/sampling-chain'
-import { mayInLab } from '#chatluong/frame/rights'
 import { loadSamples, lots, sampleList, samples } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { softDeleteBatch } from '#chatluong/trash/trash'
@@ -32,7 +31,7 @@ import {
 } from './sampling-plan'
 import { getAutoSampleQty } from './sampling-quantities'
 
-export const mayCleanTracking = () => me.writes && mayInLab('canDelete')
+export const mayCleanTracking = () => me.may('laboratory.canDelete')
 
 /** Nothing is deleted by lists that could not be read. */
 async function listsRead() {

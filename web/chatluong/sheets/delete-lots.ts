@@ -11,7 +11,6 @@ import { definitionOf } from '#chatluong/terms/core/indicators'
 import type { Numbered } from '#chatluong/terms/core/lot-identity'
 import { me } from '#utils/me'
 import { changeIn, sendSheets } from './sheet-changes'
-import { fillsIndicator, mayInLab } from '#chatluong/frame/rights'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { lots } from '#chatluong/samples/samples'
 import { bookThere } from './early-day'
@@ -36,7 +35,7 @@ interface Open {
 export const mayDeleteLots = ({ day, indicator }: Pick<Open, 'day' | 'indicator'>) =>
   me.writes &&
   !day.sheets[indicator]?.submittedBy &&
-  (fillsIndicator(day.kind === 'SVR' ? 'svr' : 'latex', indicator) || mayInLab('canDelete'))
+  (me.may(`laboratory.enters:${indicator}`) || me.may('laboratory.canDelete'))
 
 /** What others go by is not emptied: published results, reports that wait, certificates, delivery orders. */
 async function refuseSettled({ day }: Open, numbers: ReadonlySet<string>) {

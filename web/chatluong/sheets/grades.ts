@@ -2,10 +2,10 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { TestRow } from '#records/laboratory-sheets'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { inTurns } from '#utils/slices'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { bookGrade, gradeOfLot, lots, samples } from '#chatluong/samples/samples'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { changeSheet } from './sheet-changes'
@@ -64,7 +64,7 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
       const before = total
       for (const sheet of await readDay('SVR', day)) {
         // A closed sheet is its administrators' alone; on the page its rows follow the book all the same.
-        if (!sheet.rows?.some(isOld) || (sheet.submittedBy && !_isAdminUser())) continue
+        if (!sheet.rows?.some(isOld) || (sheet.submittedBy && !me.isAdmin)) continue
         let count = 0
         await changeSheet('SVR', sheet.id, ({ rows = [] }) => {
           count = rows.filter(isOld).length

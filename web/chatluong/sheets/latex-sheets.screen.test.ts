@@ -8,6 +8,7 @@ import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { saveLatexSample } from '#chatluong/samples/latex-entry'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
 import { deleteLots } from './delete-lots'
@@ -125,6 +126,7 @@ test('what is counted by the solids of a lot is stored with them, whichever shee
   refill(staffAssignments, [
     { id: 'a', userId: 'tester', latexIndicators: { TSC: 'chinh', KOH: 'chinh' }, permissions: { canInput: true } },
   ])
+  Permissions.take(['laboratory.enters:TSC', 'laboratory.enters:KOH'])
   const answer = async (button: string) => {
     await vi.waitFor(() => expect(document.getElementById('auditCommonReason')).toBeTruthy())
     const common = document.querySelector<HTMLInputElement>('#auditCommonReason')!

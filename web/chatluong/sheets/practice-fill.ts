@@ -21,8 +21,8 @@ import {
   randomTime,
 } from '#chatluong/sheets/core/practice'
 import { getAllowableRange } from '#chatluong/verdicts/decision-rules'
-import { mayFillAssisted } from '#chatluong/frame/rights'
 import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { day, grid, isLocked, isOut, openIndicator, svr } from './svr'
@@ -102,7 +102,7 @@ function onAIFillGradeChange(name: string) {
 
 function executeAIFill(dialog?: Dialog): boolean {
   if (!open) return false
-  if (!mayFillAssisted() || isLocked()) {
+  if (!me.may('laboratory.canAIFill') || isLocked()) {
     showToast('⛔ Bạn không có quyền điền tự động CT này', 'error')
     return false
   }
@@ -146,7 +146,7 @@ const line = (one: Line) =>
 
 function openAIFillModal() {
   const indicator = openIndicator()
-  if (!indicator || !mayFillAssisted() || isLocked()) return
+  if (!indicator || !me.may('laboratory.canAIFill') || isLocked()) return
   const grade = usualGrade(indicator)
   const { lines, bands } = linesOf(indicator, gradeNow(grade))
   open = { indicator, grade, lines, typed: shown(bands) }
@@ -182,7 +182,7 @@ function openAIFillModal() {
 
 /** Beside the sheet, for those who may. */
 export const fillButton = () =>
-  mayFillAssisted() && !isLocked()
+  me.may('laboratory.canAIFill') && !isLocked()
     ? html`<button type="button" class="btn btn-outline-secondary" id="btnAIFill" @click=${openAIFillModal}>
         ✨ Điền tập luyện
       </button>`

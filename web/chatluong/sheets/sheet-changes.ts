@@ -43,7 +43,6 @@ import {
 import { filedAs } from './core/latex'
 import { filedNow, type LotsTyped, numbersIn } from './core/lots-typed'
 import { reasonOf } from '#utils/reason'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
 import { editsOf } from './core/edits'
 import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
@@ -106,7 +105,7 @@ async function write(changes: readonly SheetChange[], isLate = () => false): Pro
       if (old?.submittedBy)
         throw new SheetClosed(`Phiếu đã được ${old.submittedByName ?? 'KNV'} hoàn tất, chỉ quản trị viên mở khoá được.`)
       const merged = mergeRows(definitionOf(kind, indicator)!, old?.rows ?? [], change.rows, tester)
-      if (!_isAdminUser()) {
+      if (!me.isAdmin) {
         const sheet = { collection: sheetLists[kind].name, docId: ref.id, indicator, testDate }
         _writeAuditLog(transaction, sheet, editsOf(old?.rows ?? [], merged.rows, indicator), reasons)
       }

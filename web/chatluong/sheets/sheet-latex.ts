@@ -27,7 +27,7 @@ import {
   latexYear,
 } from '#chatluong/sheets/core/latex'
 import { newRow } from '#chatluong/sheets/core/typing'
-import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
+import { seesIndicator } from '#chatluong/frame/rights'
 import { latexSampleList, latexSamples } from '#chatluong/samples/samples'
 import { bookFollows, bookThere, openChosen } from './early-day'
 import { latexSampleNow, samplesFor, sheetLists, testsLatex } from './sheets'
@@ -53,7 +53,7 @@ const isIndicator = (key: string): key is LatexIndicator => Object.hasOwn(LATEX_
 export const openIndicator = () => (isIndicator(latex.tab) ? latex.tab : undefined)
 
 export const maySee = (key: string) => seesIndicator('latex', key)
-export const isLocked = () => !fillsIndicator('latex', latex.tab)
+export const isLocked = () => !me.may(`laboratory.enters:${latex.tab}`)
 
 // ---- rows
 
@@ -91,7 +91,7 @@ const taken = new WeakMap<TestRow, Partial<Record<string, Reading>>>()
 /** What the lot's other sheets say comes along with the readings. */
 function takeSolids() {
   for (const key of bySolids) {
-    if (!fillsIndicator('latex', key)) continue
+    if (!me.may(`laboratory.enters:${key}`)) continue
     const definition = LATEX_INDICATORS_CONFIG[key]
     for (const row of day.sheets[key]!.rows) {
       if (!hasValue(row.m) && !hasValue(row.V)) continue

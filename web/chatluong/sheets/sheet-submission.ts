@@ -9,7 +9,6 @@ import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { logAuditAction } from '#chatluong/trash/action-log'
 import { assignments, endedText } from '#chatluong/people/staff'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { me } from '#utils/me'
 import { changeSheet } from './sheet-changes'
 import { userName } from '#utils/current-user'
@@ -71,7 +70,7 @@ async function restoreSVRIndicator() {
   const key = openIndicator()
   const { docId, testDate, submittedBy } = (key && day.sheets[key]) || {}
   if (!docId || !submittedBy) return
-  if (!_isAdminUser()) return showToast('⛔ Chỉ admin mới mở khoá được CT đã Submit', 'error')
+  if (!me.isAdmin) return showToast('⛔ Chỉ admin mới mở khoá được CT đã Submit', 'error')
   const text = 'KNV phụ trách sẽ edit được lại. Audit log sẽ ghi nhận.'
   if (!(await ask({ title: `Mở khoá CT ${key} (ngày ${testDate})?`, text, yes: 'Mở khoá' }))) return
   try {

@@ -21,7 +21,8 @@ import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
 import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
 import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
-import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
+import { seesIndicator } from '#chatluong/frame/rights'
+import { me } from '#utils/me'
 import { bookTurn, lots } from '#chatluong/samples/samples'
 import { getSampleQty, getSampleQtyForLot } from '#chatluong/sampling/sampling-quantities'
 import { keepRefused } from './sheet-changes'
@@ -48,7 +49,7 @@ export const openIndicator = () => (isIndicator(svr.tab) ? svr.tab : undefined)
 // ---- rights
 
 export const maySee = (key: string) => seesIndicator('svr', key)
-export const mayEdit = (key: string) => fillsIndicator('svr', key)
+export const mayEdit = (key: string) => me.may(`laboratory.enters:${key}`)
 export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submittedBy
 
 // ---- rows

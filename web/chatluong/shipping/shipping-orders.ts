@@ -11,7 +11,6 @@ import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
@@ -125,7 +124,7 @@ function row(one: ShippingOrder, at: number, may: boolean) {
             ${
               status === 'pending'
                 ? action('🗑️', 'Xóa', () => remove(one))
-                : _isAdminUser()
+                : me.isAdmin
                   ? action('🗑️', 'Xóa (Admin - bỏ qua trạng thái)', () => remove(one), 'text-danger')
                   : nothing
             }
@@ -157,7 +156,7 @@ async function remove(one: ShippingOrder) {
   if (status === 'pending') {
     if (!(await ask({ title: 'Xác nhận xóa chỉ thị giao hàng này?', text: one.orderNo, yes: 'Xóa', ...danger }))) return
   } else {
-    if (!_isAdminUser()) return showToast('Chỉ admin mới được xóa', 'error')
+    if (!me.isAdmin) return showToast('Chỉ admin mới được xóa', 'error')
     const text = 'CTGH này đã qua trạng thái pending (có thể đã cấp CC/ký/giao). Xóa sẽ ảnh hưởng dữ liệu liên quan.'
     if (!(await ask({ title: `⚠️ Xóa CTGH ${one.orderNo} (${status})?`, text, yes: 'Tiếp tục', ...danger }))) return
     const again = `Xác nhận lần 2: Bạn thực sự muốn xóa CTGH ${one.orderNo} + các chứng chỉ liên quan?`

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -15,7 +16,6 @@ import {
 } from '#records/quality-shipping'
 import { thisYear } from '#chatluong/equipment/instruments'
 import { _capTv } from '#chatluong/frame/libraries'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { softDelete } from '#chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { following, monthRange, showDay, today, yearsBack } from '#utils/dates'
@@ -94,7 +94,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   }
 
   async function remove({ id }: Row) {
-    if (!_isAdminUser()) return showToast('Chỉ admin mới được xóa', 'error')
+    if (!me.isAdmin) return showToast('Chỉ admin mới được xóa', 'error')
     if (!(await ask({ title: 'Xóa chứng chỉ này khỏi sổ?', yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
     try {
       await softDelete(name, id, { label: `Chứng chỉ ${kind}` })
@@ -184,7 +184,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
                             { look: 'btn btn-link p-1', busy: '…', title: 'In chứng chỉ' },
                           )}
                           ${
-                            _isAdminUser()
+                            me.isAdmin
                               ? html`<button
                                   type="button"
                                   class="btn btn-link text-danger p-1"

@@ -8,7 +8,6 @@ import {
   type ShippingOrder,
   type ShippingStatus,
 } from '#records/quality-shipping'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { bookLine, type Issue } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { labList } from '#chatluong/frame/lists'
@@ -24,6 +23,7 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { mergedChanges } from '#utils/merged-members'
 import { refuseUnread } from '#utils/unread'
 import { isOffline } from '#utils/when-saved'
@@ -130,7 +130,7 @@ export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
 /** Into the trash, with the certificates; answers how many. The administrators' right once one is issued. */
 export async function removeOrder({ id, orderNo }: ShippingOrder) {
   const stored = (await getDocFromServer(doc(db, SHIPPING_ORDERS, id))).data() as ShippingOrder | undefined
-  if (stored && statusOf(stored) !== 'pending' && !_isAdminUser()) throw moved()
+  if (stored && statusOf(stored) !== 'pending' && !me.isAdmin) throw moved()
   let count = 0
   for (const name of [CERTIFICATES_SVR, CERTIFICATES_LATEX]) {
     const found = await getDocsFromServer(query(collection(db, name), where('shippingOrderId', '==', id)))

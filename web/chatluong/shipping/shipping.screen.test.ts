@@ -23,13 +23,18 @@ import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
 import { db, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { deliveryOf, packedOtherwise, shippableLots } from './shipping-lots'
 import { issue, moveOn, orders, removeOrder } from './shipping-store'
 
 const before = modules.currentUser
 afterAll(() => void (modules.currentUser = before))
-const actAs = (role: string) => void (modules.currentUser = { id: 'tester', role } as typeof modules.currentUser)
+function actAs(role: string) {
+  modules.currentUser = { id: 'tester', role } as typeof modules.currentUser
+  Permissions.take(role === 'admin' ? [ALL] : ['staff', 'laboratory.work'])
+}
 
 const order = (orderNo: string, more: Partial<ShippingOrder> = {}) => ({
   orderNo,

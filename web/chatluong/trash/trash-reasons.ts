@@ -8,7 +8,6 @@ import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { lots } from '#chatluong/samples/samples'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -192,7 +191,7 @@ export async function _runAuditFlow(
   known: readonly TestRow[] = [],
   because = '',
 ): Promise<boolean> {
-  if (!docId || _isAdminUser()) return true
+  if (!docId || me.isAdmin) return true
   said.delete(docId)
   let stored: readonly TestRow[]
   try {

@@ -9,9 +9,8 @@ import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
-import { me } from '#utils/me'
 import { backupCard } from '#chatluong/backup/backup-restore'
-import { _isAdminUser } from '#chatluong/frame/rights'
+import { me } from '#utils/me'
 import { trashLabel } from './trash-labels'
 import {
   endChosen,
@@ -28,7 +27,7 @@ import {
   trash,
 } from './trash-list'
 
-const mayEnd = () => me.writes && _isAdminUser()
+const mayEnd = () => me.isAdmin
 
 const filters = () =>
   html`${selectField('trashKind', 'Loại dữ liệu', choices(kinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {

@@ -16,9 +16,9 @@ import {
   type Transaction,
   writeBatch,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { later, publish } from '#utils/modules'
 import { actor, logWith } from './action-log'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { editsOf } from '#chatluong/sheets/core/edits'
 import { thisMoment } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
@@ -145,7 +145,7 @@ export const restoreFromTrash = (trashId: string, reasons?: CellReasons) =>
   })
 
 function adminsOnly() {
-  if (!_isAdminUser()) throw new Error('Chỉ quản trị viên được xóa vĩnh viễn.')
+  if (!me.isAdmin) throw new Error('Chỉ quản trị viên được xóa vĩnh viễn.')
 }
 
 /** Ends a record that lies in the trash. For administrators. */

@@ -100,8 +100,7 @@ export async function loadStandardSpecs() {
 }
 
 export async function saveStandardTable(standard: Standard, specs: GradeTable) {
-  const { hoTen, name } = (me.record ?? {}) as { hoTen?: string; name?: string }
-  const data = { specs, updatedAt: thisMoment().toISOString(), updatedBy: hoTen || name || 'system' }
+  const data = { specs, updatedAt: thisMoment().toISOString(), updatedBy: me.name || 'system' }
   const stored = await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
   tables[standard].take(stored.specs)
   changed('standards')

@@ -10,7 +10,7 @@ import { lots } from '#chatluong/samples/samples'
 import { bookFollows } from '#chatluong/sheets/early-day'
 import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
 import { unsavedNote } from '#chatluong/sheets/unsaved-note'
-import { _isAdminUser } from '#chatluong/frame/rights'
+import { me } from '#utils/me'
 import { activeStandard, getActiveSpecs } from './standards'
 import { _getLotStatus, lacksLimits, neededResults, NO_LIMITS } from './verdict'
 import { showRecommendation } from './verdict-recommendation'
@@ -109,7 +109,7 @@ function view() {
     </p>`
   const practised = _summaryLots.filter(({ generated }) => generated).map(({ lot }) => lot)
   return html`<p id="summaryStandardInfo">
-      ${_isAdminUser() ? standardSelect('summaryStandardSelect') : html`<b>${standardLabels[standard]}</b>`}
+      ${me.isAdmin ? standardSelect('summaryStandardSelect') : html`<b>${standardLabels[standard]}</b>`}
       <span class="text-secondary">${rules[standard]}</span>
     </p>
     ${unsavedNote(day)}

@@ -12,9 +12,9 @@ import { bounds } from '#components/stands'
 import { GRADE_LIMITS, type GradeSpec, type GradeTable, type Standard } from '#records/laboratory-standards'
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
+import { me } from '#utils/me'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
 import { mayBeJudgedAnew } from './judged-anew'
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { askBeforeLeaving } from '#utils/leaving'
 import { showNumber } from '#utils/numbers'
 
@@ -67,7 +67,7 @@ export function standardInfo() {
   const table = Object.entries(gradeTable())
   return html`<p id="standardInfoHead">
       <b>Đang áp dụng: ${standardLabels[activeStandard()]}</b> (${table.length} hạng)
-      ${_isAdminUser() ? standardSelect('activeStandardSelect') : nothing}
+      ${me.isAdmin ? standardSelect('activeStandardSelect') : nothing}
     </p>
     <div class="k-scroll">
       <table class="table k-table k-stack" id="standardInfo">

@@ -12,8 +12,8 @@ import { byGrade } from '#chatluong/assurance/core/validation-data'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister } from '#chatluong/register-frame/register-print'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 
 let history = false
 
@@ -78,7 +78,7 @@ function inForce() {
         <button type="button" class="btn btn-outline-secondary" @click=${showMVHistory}>📜 Lịch sử</button>
         <button type="button" class="btn btn-outline-secondary" @click=${printMV}>🖨 In bảng tổng hợp</button>
         ${
-          _currentUserCan('canApprove')
+          me.may('laboratory.canApprove')
             ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateMV()}>+ Bản MV mới</button>`
             : nothing
         }

@@ -15,7 +15,6 @@ import { asStoredNow } from '#chatluong/frame/lists'
 import { isAway, knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -32,7 +31,7 @@ const planOf = (of: number) => plans.rows.find((plan) => +plan.year === of)
 const itemOf = (indicator: string) => planOf(yearShown())?.planItems?.find((item) => item.indicator === indicator)
 const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL
 
-const mayPlan = () => _currentUserCan('canManageHR') || _currentUserCan('canApprove')
+const mayPlan = () => me.may('laboratory.canManageHR') || me.may('laboratory.canApprove')
 
 function _setPlanYear(year: number | string) {
   chosen = +year || chosen

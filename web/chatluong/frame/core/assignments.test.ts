@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LabAssignment } from '#records/laboratory'
-import { assignmentOn } from './assignments'
+import { assignmentOn, laboratoryRights } from './assignments'
 
 const day = '2026-03-05'
 const on = (...list: Partial<LabAssignment>[]) =>
@@ -30,4 +30,21 @@ test('only assignments that hold today count, and several become one', () => {
     validTo: null,
     _gop: ['0', '1'],
   })
+})
+
+test('an assignment says its rights in the words of pages and rules; by a user name nobody approves', () => {
+  const deputy: LabAssignment = {
+    id: 'a',
+    svrIndicators: { CB: 'R', ML: false },
+    latexIndicators: { pH: true },
+    permissions: { canApprove: true, canEditSampleQty: true, canDelete: false },
+  }
+  const own = ['tests:CB', 'tests:NH3_PH', 'enters:CB', 'enters:NH3_PH'].map((right) => `laboratory.${right}`)
+  const issues = 'laboratory.canEditSampleQty'
+  expect(laboratoryRights(deputy)).toEqual(['laboratory.work', 'laboratory.canApprove', issues, ...own])
+  expect(laboratoryRights(deputy, true)).toEqual(['laboratory.work', issues, ...own])
+  expect(laboratoryRights({ ...deputy, permissions: { canInput: false } })).toEqual([
+    'laboratory.work',
+    ...own.slice(0, 2),
+  ])
 })

@@ -58,12 +58,29 @@ const behind: Record<string, readonly string[]> = {
   DONHOT: ['Viscosity'],
 }
 
+const joined = new Set(Object.values(behind).flat())
+
 /** Does it give any level for the indicator, as the tabs of the test sheets name it? */
 export function isAssigned(one: LabAssignment | undefined, kind: 'svr' | 'latex', tab: string) {
   const given = kind === 'svr' ? one?.svrIndicators : one?.latexIndicators
   return (behind[tab] ?? [tab]).some((key) => !!given?.[key])
 }
 
-/** May results of it be entered? Older assignments do not name the right. */
-export const mayEnter = (one: LabAssignment | undefined, kind: 'svr' | 'latex', tab: string) =>
-  isAssigned(one, kind, tab) && one?.permissions?.canInput !== false
+/** Rights that a user name does not bring: two people may have the same. */
+const byAccount: readonly string[] = ['canApprove', 'canManageHR', 'canDelete'] satisfies LabPermission[]
+
+/** What an assignment allows, in the words that pages and access rules ask with. `named`: it names a user name only. */
+export function laboratoryRights(one: LabAssignment, named = false) {
+  const given = Object.entries(one.permissions ?? {}).flatMap(([right, on]) => (on === true ? right : []))
+  const tabs = Object.keys({ ...one.svrIndicators, ...one.latexIndicators }).filter((key) => !joined.has(key))
+  const own = [...new Set([...tabs, ...Object.keys(behind)])].filter(
+    (tab) => isAssigned(one, 'svr', tab) || isAssigned(one, 'latex', tab),
+  )
+  return [
+    'work',
+    ...given.filter((right) => !named || !byAccount.includes(right)),
+    ...own.map((tab) => `tests:${tab}`),
+    // Older assignments do not name the right.
+    ...(one.permissions?.canInput === false ? [] : own.map((tab) => `enters:${tab}`)),
+  ].map((right) => `laboratory.${right}`)
+}

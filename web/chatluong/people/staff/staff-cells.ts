@@ -3,10 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
 import { narrow } from '#components/narrow'
 import { showDay } from '#utils/dates'
-import { me } from '#utils/me'
 import { levelOf, levels } from '#chatluong/frame/core/levels'
-import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { deleteStaff, mayAssign } from '#chatluong/people/staff'
+import { me } from '#utils/me'
 import { openStaffModal } from './staff-form'
 
 export const none = html`<span class="text-body-tertiary" aria-hidden="true">·</span>`
@@ -25,7 +24,7 @@ export function period({ validFrom, validTo }: LabAssignment) {
   return validFrom ? `${showDay(validFrom)} → ${validTo ? showDay(validTo) : 'Nay'}` : '-'
 }
 
-export const mayChange = () => _canManageStaffAssignments() && me.writes
+export const mayChange = () => me.may('laboratory.canManageHR')
 
 export const buttons = (one: LabAssignment) =>
   mayAssign(one)

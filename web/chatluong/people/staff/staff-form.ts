@@ -29,7 +29,6 @@ import { holdsOn } from '#chatluong/frame/core/assignments'
 import { mergeEntries } from '#chatluong/frame/core/merge'
 import { loadPersonnel, namesToChoose, presentPeople } from '#chatluong/frame/organisation'
 import { personnelList, staffAssignments } from '#chatluong/frame/page'
-import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { assignments, loadStaff, mayAssign } from '#chatluong/people/staff'
 
 type Part = 'svrIndicators' | 'latexIndicators' | 'congViec'
@@ -201,7 +200,7 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
   const name = draft.name.trim()
   if (!draft.userId || !name || !draft.position || !draft.validFrom)
     return stop('Vui lòng chọn Nhân viên, Chức vụ KN và Ngày bắt đầu')
-  if (!_canManageStaffAssignments())
+  if (!me.may('laboratory.canManageHR'))
     return stop('Chỉ admin hoặc người có quyền Quản lý NS mới phân công được nhân sự kiểm nghiệm')
   if (!mayAssign(draft) || (stored && !mayAssign(stored)))
     return stop('Không tự phân công cho mình: nhờ admin hoặc người khác có quyền Quản lý NS')

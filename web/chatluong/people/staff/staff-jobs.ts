@@ -54,7 +54,6 @@ import {
 } from '#chatluong/frame/core/levels'
 import { staffAssignments } from '#chatluong/frame/page'
 import { _findPerson, worksHere } from '#chatluong/people/people-books'
-import { _canManageStaffAssignments } from '#chatluong/frame/rights'
 import { assignments, loadStaff } from '#chatluong/people/staff'
 import { buttonCell, buttonHead, buttons, levelSign, mayChange, period } from './staff-cells'
 import { printJobTable } from './staff-jobs-print'
@@ -258,7 +257,7 @@ function inBan(id: string) {
 const refusal = 'Chỉ admin hoặc người có quyền Quản lý NS mới ban hành được bảng phân công'
 
 async function banHanh() {
-  if (!_canManageStaffAssignments()) return showToast(refusal, 'error')
+  if (!me.may('laboratory.canManageHR')) return showToast(refusal, 'error')
   const [known] = await Promise.all([napBanHanh(), napNangLuc(), loadStaff()])
   if (assignments.problem) return showToast('Không đọc được phân công hiện tại. Kiểm tra mạng rồi thử lại.', 'error')
   if (!assignments.rows.length) return showToast('Chưa có phân công nào còn hiệu lực', 'warning')
@@ -320,7 +319,6 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
     return false
   if (!isRead()) return stop(unread)
 
-  const { id: createdBy = null, hoTen, name, email } = me.record ?? {}
   const version = {
     loai: 'pccv' as const,
     mauBieu: FORM,
@@ -330,8 +328,8 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
     rows,
     thayTheSo: previous?.so ?? null,
     thayTheNgay: previous?.ngayApDung ?? null,
-    createdBy,
-    createdByName: hoTen || name || email || null,
+    createdBy: me.id,
+    createdByName: me.name,
   }
   const id = `${ISSUED_JOBS}${validFrom.replaceAll('-', '')}_${Date.now()}`
   let saved: boolean

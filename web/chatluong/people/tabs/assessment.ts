@@ -28,7 +28,6 @@ import { offer, QlclHR } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
@@ -201,7 +200,7 @@ function openAssessment(userId: string, of: number | string) {
   })
 
   const sign = orTell(async () => {
-    if (!_currentUserCan('canApprove')) {
+    if (!me.may('laboratory.canApprove')) {
       showToast('Cần quyền Phê Duyệt (canApprove) để ký', 'error')
       return false
     }
@@ -212,7 +211,6 @@ function openAssessment(userId: string, of: number | string) {
     }
     const text = 'Sau khi ký sẽ không sửa được trực tiếp.'
     if (!(await ask({ title: 'Ký phê duyệt phiếu đánh giá?', text, yes: 'Ký phê duyệt' }))) return false
-    const { hoTen, name } = me.record ?? {}
     const approved = (now: Assessment | undefined): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
       // A signature stands under what the signer has seen.
@@ -227,7 +225,7 @@ function openAssessment(userId: string, of: number | string) {
         status: 'signed',
         hoTen: nameOf(_findPerson(userId)),
         chucDanh: positionOf(userId),
-        kyTPQLCL: { userId: myId(), ten: hoTen || name || '', ngayKy: today() },
+        kyTPQLCL: { userId: myId(), ten: me.name, ngayKy: today() },
       }
     }
     const { entry } = await withProgress('Đang ký…', () => writeAt(assessments, id, approved))
@@ -236,7 +234,7 @@ function openAssessment(userId: string, of: number | string) {
   })
 
   const unsign = orTell(async () => {
-    if (!_currentUserCan('canApprove')) {
+    if (!me.may('laboratory.canApprove')) {
       showToast('Không có quyền', 'error')
       return false
     }
@@ -258,7 +256,7 @@ function openAssessment(userId: string, of: number | string) {
     size: 'lg',
     body: () => form({ userId, content, disabled, stored }),
     buttons: (dialog) => {
-      if (!_currentUserCan('canApprove')) return nothing
+      if (!me.may('laboratory.canApprove')) return nothing
       if (!signed && _findPerson(userId)?.id === myId())
         return html`<span class="text-secondary me-auto">Phiếu của chính bạn: nhờ người khác ký.</span>`
       return signed

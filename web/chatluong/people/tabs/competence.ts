@@ -11,7 +11,7 @@ import { offer, QlclHR } from '#chatluong/people/people-module'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { oldCopy } from '#chatluong/register-frame/register-list'
-import { _currentUserCan } from '#chatluong/frame/rights'
+import { me } from '#utils/me'
 
 const row = ({ positionKey, positionLabel, order, requirements: texts }: PositionRequirements) =>
   html`<tr>
@@ -20,7 +20,7 @@ const row = ({ positionKey, positionLabel, order, requirements: texts }: Positio
     ${REQUIREMENTS.map(([key, label]) => html`<td class="k-wrap" data-label=${texts?.[key] ? label : nothing}><div class="k-lines">${texts?.[key]}</div></td>`)}
     <td>
       ${
-        _currentUserCan('canApprove')
+        me.may('laboratory.canApprove')
           ? html`<button
               type="button"
               class="btn btn-link p-1"
@@ -68,14 +68,14 @@ export const view = () =>
     <p class="small text-secondary mt-2">
       ℹ️
       ${
-        _currentUserCan('canApprove')
+        me.may('laboratory.canApprove')
           ? 'Bạn có quyền chỉnh sửa yêu cầu (canApprove).'
           : 'Chỉ user có quyền Phê Duyệt mới chỉnh sửa được.'
       }
     </p>`
 
 function openCompetenceReq(positionKey: string) {
-  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê Duyệt để sửa yêu cầu năng lực', 'error')
+  if (!me.may('laboratory.canApprove')) return showToast('Cần quyền Phê Duyệt để sửa yêu cầu năng lực', 'error')
   const stored = requirements.rows.find((one) => one.positionKey === positionKey)
   if (!stored) return
   const before = copyOf(stored)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -23,7 +24,6 @@ import { offer } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, labelOf, oldCopy } from '#chatluong/register-frame/register-list'
-import { _currentUserCan } from '#chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
@@ -63,7 +63,7 @@ const row = (one: Stored<Training>) => {
     <td data-label=${danhGiaHieuQua?.ketLuan ? 'Đánh giá hiệu quả' : nothing}>${danhGiaHieuQua?.ketLuan}</td>
     <td>
       ${
-        _currentUserCan('canManageHR')
+        me.may('laboratory.canManageHR')
           ? html`<button
               type="button"
               class="btn btn-link text-danger px-0 py-md-0"
@@ -228,7 +228,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
 }
 
 async function deleteTraining(id: string) {
-  if (!_currentUserCan('canManageHR')) return showToast('Cần quyền Quản Lý NS', 'error')
+  if (!me.may('laboratory.canManageHR')) return showToast('Cần quyền Quản Lý NS', 'error')
   const { noiDung = '' } = trainings.byId(id) ?? {}
   if (!(await ask({ title: 'Xóa hồ sơ đào tạo này?', text: noiDung, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
   try {

@@ -168,11 +168,10 @@ async function pheDuyet(id: string) {
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
   if (row.trangThai === 'daduyet') return showToast(`Đợt ${row.maDot} đã được phê duyệt`, 'info')
-  const { hoTen, name } = me.record ?? {}
   const approval = {
     trangThai: 'daduyet' as const,
     ngayPheDuyet: row.ngayPheDuyet || today(),
-    nguoiPheDuyet: hoTen || name || '',
+    nguoiPheDuyet: me.name,
   }
   const missing = missingOf({ ...row, ...approval })
   if (missing.length) return showToast(`Chưa phê duyệt được, còn thiếu: ${missing.join(', ')}`, 'warning')

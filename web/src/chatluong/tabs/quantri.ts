@@ -1,7 +1,7 @@
 // What the whole laboratory works with: its catalogs, forms and settings, and the trash.
-import { _isAdminUser } from '#chatluong/frame/rights'
 import { subTabs } from '#chatluong/frame/sub-tabs'
 import { trashBadge } from '#chatluong/trash/trash-badge'
+import { me } from '#utils/me'
 
 export const { view, open } = subTabs(
   'qtSub',
@@ -15,7 +15,12 @@ export const { view, open } = subTabs(
     { icon: '📏', label: 'Tiêu chuẩn & quy tắc', screen: () => import('#chatluong/verdicts/standards-tab') },
     { icon: '📜', label: 'Nhật ký thay đổi', screen: () => import('#chatluong/trash/changes-tab') },
     { icon: '📊', label: 'Năng lực quá trình', screen: () => import('#chatluong/statistics/capability-tab') },
-    { icon: '✅', label: 'Phê duyệt', screen: () => import('#chatluong/reports/approval-tab'), may: _isAdminUser },
+    {
+      icon: '✅',
+      label: 'Phê duyệt',
+      screen: () => import('#chatluong/reports/approval-tab'),
+      may: () => me.sees('laboratory'),
+    },
     { icon: '🗑️', label: 'Thùng rác', screen: () => import('#chatluong/trash/trash-tab'), badge: trashBadge },
   ],
 )
