@@ -221,6 +221,7 @@ function fieldsOf(draft: Draft) {
       label: string,
       items: Parameters<typeof choices>[0],
       width = third,
+      disabled = false,
     ) => {
       const id = `equip-${name}`
       return column(
@@ -230,6 +231,7 @@ function fieldsOf(draft: Draft) {
         html`<select
           class="form-select"
           id=${id}
+          ?disabled=${disabled}
           @change=${(event: Event) => {
             draft[name] = valueOf(event) as Draft[Name]
             redraw()
@@ -292,6 +294,9 @@ function body(draft: Draft, id: string | undefined) {
     .filter((one) => (!one.parentId && !(id && hangsBelow(equipment, one.id, id))) || one.id === draft.parentId)
     .sort(byText(({ code }) => code))
     .map((one) => ({ value: one.id, label: nameOfDevice(one) }))
+  const stored = _tbTim(id)
+  // As the access rule: a device that failed is found fit by who approves, or by its next certificate.
+  const staysUnfit = !!stored && _tbKetLuan(stored) === 'KPH' && !me.may('laboratory.canApprove')
   const basis = _tbKetLuan({ ...draft, conclusion: 'auto' })
   const judged = [
     { value: 'auto', label: `theo phép so ở trên ${basis ? `→ ${basis}` : '(chưa đủ số liệu)'}` },
@@ -320,9 +325,11 @@ function body(draft: Draft, id: string | undefined) {
         ${text('range', 'Phạm vi đo')} ${text('resolution', 'Độ chia / độ phân giải')}
         ${text('shc', 'Số hiệu chính (SHC)')} ${text('thongSoVanHanh', 'Thông số vận hành')} ${text('unit', 'Đơn vị')}
         ${number('uValue', 'Độ không đảm bảo đo U')} ${number('reqValue', 'Yêu cầu sử dụng')}
-        ${select('conclusion', 'Kết luận', judged)}
+        ${select('conclusion', 'Kết luận', judged, undefined, staysUnfit)}
       </div>
-      <p class="mt-2 mb-0" id="equipConformity">${conformity(draft)}</p>
+      <p class="mt-2 mb-0" id="equipConformity">
+        ${conformity(draft)} ${staysUnfit ? 'Người có quyền phê duyệt mới đổi được kết luận này.' : nothing}
+      </p>
     </fieldset>
     <fieldset class="mt-4">
       <legend class="h6">KIỂM SOÁT</legend>
