@@ -1,7 +1,7 @@
 // What the printed page is beside what stands in it: lying sheets for tables of many columns, no empty forms, and at the foot
 // what was printed, when and by whom. Nobody prints in the first second, so pages begin without it.
-import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
+import { me } from '#utils/me'
 import { paper } from './paper'
 
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
@@ -29,7 +29,7 @@ function lay() {
 function sayWhat() {
   const seen = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isSeen)
   const names = seen('#page .nav-link.active').map(({ innerText }) => innerText)
-  const parts = [document.title, ...names, `in lúc ${showDayTime(thisMoment())}`, userName()]
+  const parts = [document.title, ...names, `in lúc ${showDayTime(thisMoment())}`, me.name]
   const plain = parts.map((part) =>
     part
       .replace(/[\p{Extended_Pictographic}\uFE0F]/gu, '')

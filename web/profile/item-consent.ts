@@ -2,8 +2,8 @@
 import { CONSENTS, type ConsentAction, type ConsentItem, type Consents, DELETION_REQUESTS } from '#records/consents'
 import { FACES, type FaceEnrolment, holdsFace } from '#records/faces'
 import { auth } from '#utils/backend'
-import { userName } from '#utils/current-user'
 import { collection, db, doc, getDoc, getDocFromServer, serverTimestamp, writeBatch } from '#utils/db'
+import { me } from '#utils/me'
 import { settings } from '#utils/settings'
 
 function account() {
@@ -42,7 +42,7 @@ export async function saveItemConsent(item: ConsentItem, action: ConsentAction, 
   if (yeuCauXoa)
     batch.set(doc(collection(db, DELETION_REQUESTS)), {
       uid,
-      ten: userName() || displayName || email || uid,
+      ten: me.name || displayName || email || uid,
       loai: 'xoa_khuon_mat',
       at: serverTimestamp(),
       trangThai: 'moi',

@@ -1,7 +1,6 @@
 // The change log of the factory page. Writing an entry never stands in the way of the change that it tells of.
 import { type AuditAction, auditEntry } from '#eudr/audit-entry'
 import { FACTORY_AUDIT } from '#records/factory-rights'
-import { userName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
@@ -17,7 +16,7 @@ export async function _audit(
 ) {
   try {
     const { id: userId = '', email: userEmail = '' } = me.record ?? {}
-    const who = { userId, userName: userName(), userEmail, mode: '', byPartner: false, partnerId: '' }
+    const who = { userId, userName: me.name, userEmail, mode: '', byPartner: false, partnerId: '' }
     const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, rightNow())
     const note = (after as { note?: unknown } | null | undefined)?.note
     await addDoc.later(collection(db, FACTORY_AUDIT), {

@@ -6,7 +6,6 @@
 import { put } from '#utils/field-at'
 import { typedEntry } from '#components/held-records'
 import { mineStays } from '#utils/both-told'
-import { userName } from '#utils/current-user'
 import {
   deleteField,
   type DocumentReference,
@@ -24,7 +23,7 @@ import { type TypedForm, waiting, whileThere } from '#utils/outbox'
 import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
 import { thisMoment } from '#utils/dates'
 
-export const nguoi = () => ({ uid: me.id, ten: userName() })
+export const nguoi = () => ({ uid: me.id, ten: me.name })
 /** As rows name who wrote them. */
 export const signature = () => nguoi().ten || nguoi().uid
 export const rowStamps = (): Stamps => ({ suaLuc: thisMoment().toISOString(), suaBoi: signature() })

@@ -1,6 +1,5 @@
 // Who did what, and when: the change history of batches and line records, and their counts of bales.
 import type { CountedBy, TimelineEntry } from '#records/production-stages'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -12,7 +11,7 @@ export function timelineEntry(action: string, stage = '', details?: TimelineEntr
     action,
     stage,
     userId: user?.id ?? null,
-    userName: userName(),
+    userName: me.name,
     userRole: user?.role ?? '',
     userDepartment: user?.department ?? '',
     timestamp: thisMoment().toISOString(),
@@ -23,7 +22,7 @@ export function timelineEntry(action: string, stage = '', details?: TimelineEntr
 /** Who counted bales, and when by the clock of Vietnam: "2026-02-14T07:30:05+07:00". */
 export function countedNow(now = thisMoment()): Required<CountedBy> {
   const local = new Date(now.getTime() + 7 * 3_600_000).toISOString().slice(0, 19)
-  return { luc: `${local}+07:00`, boi: userName(), boiId: me.id || null }
+  return { luc: `${local}+07:00`, boi: me.name, boiId: me.id || null }
 }
 
 publish({ _bcWho: countedNow })

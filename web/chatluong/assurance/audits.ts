@@ -1,7 +1,7 @@
 // Audit rounds: their papers, what was found, and the corrective actions that are raised for it. A signed copy locks a round.
-import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -58,7 +58,7 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
       phamVi: '',
       phatHien: [],
       ghiChu: '',
-      createdBy: userName(),
+      createdBy: me.name,
     }
   },
   wholeNumbers: ['nam', 'dot'],
@@ -73,7 +73,7 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
     if (kindOf(round) === 'benngoai' && !round.tenDot.trim()) return 'Nhập tên đợt đánh giá'
     if (isDoubleAudit(audits.rows, round))
       return `Đã có hồ sơ đánh giá ${AUDIT_KINDS[kindOf(round)].label} — ${roundLabel(round)}/${round.nam}`
-    round.updatedBy = userName()
+    round.updatedBy = me.name
     return undefined
   },
   saved: () => 'Đã lưu hồ sơ đợt đánh giá',

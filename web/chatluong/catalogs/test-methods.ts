@@ -5,8 +5,8 @@ import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { _getIndicator, indicatorLabel } from '#chatluong/assurance/core/assured'
 import { mayKeep } from './catalog-table'
@@ -35,7 +35,7 @@ let typed: MethodNames = {}
 
 async function confirm() {
   const names = Object.fromEntries(testMethods.map((key) => [key, typed[key]?.trim() || methodOf(key)]))
-  const confirmed: ConfirmedMethods = { names, confirmedAt: today(), confirmedBy: userName() }
+  const confirmed: ConfirmedMethods = { names, confirmedAt: today(), confirmedBy: me.name }
   take(await writeSettings(PATH, confirmed, 'Đã xác nhận danh mục phương pháp thử!'))
   typed = {}
   redraw()

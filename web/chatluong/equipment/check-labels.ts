@@ -1,11 +1,11 @@
 // The label of an internal check.
 import { html } from 'lit-html'
+import { me } from '#utils/me'
 import { _tbKetLuan } from './core/devices'
 import { _tbTim, deviceChoices } from './equipment'
 import { printNhanKTNoiBo } from '#chatluong/samples/sample-labels'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
 let proposed = today()
@@ -19,7 +19,7 @@ const form = draft('nhanKT', row, (field) => {
 })
 
 export function open() {
-  row.checker ||= userName()
+  row.checker ||= me.name
   const now = today() // the page may have stayed open overnight
   if (row.day === proposed) row.day = now
   proposed = now

@@ -22,7 +22,6 @@ import { _tbTim, devices, recordsChanged } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { isLocal } from '#utils/device-list'
 import { showDay, today } from '#utils/dates'
-import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/declared'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#chatluong/next-steps/next-steps-devices'
@@ -397,7 +396,7 @@ function body(dossier: Dossier) {
           label: '📎 Tải biên bản nghiệm thu',
           added: 'Đã tải biên bản nghiệm thu',
           removing: 'Xóa biên bản nghiệm thu này khỏi hồ sơ thiết bị?',
-          add: (file) => store((files) => [...files, { ...file, nguoi: userName() }]),
+          add: (file) => store((files) => [...files, { ...file, nguoi: me.name }]),
           remove: (file) => store((files) => files.filter((one) => !isSameAttachment(one, file))),
         })}
       </div>

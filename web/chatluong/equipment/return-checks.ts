@@ -13,7 +13,6 @@ import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
 import { devices } from './equipment'
 import { mergedRows } from '#utils/merged-members'
-import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
 import { changeDevice } from './equipment-records'
 
@@ -52,7 +51,7 @@ function tbThemTroLai(checks: ReturnChecks) {
     lyDo: 'sauhc',
     noiDung: '',
     ketQua: 'dat',
-    nguoiKiemTra: userName(),
+    nguoiKiemTra: me.name,
     nguoiChoPhep: '',
   })
   checks.changed = true

@@ -15,7 +15,6 @@ import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
-import { userName } from '#utils/current-user'
 import { showDay, thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -109,7 +108,7 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
     throw new Error(
       `Các lô ngày ${showDay(report.sampleDate)} đã thuộc phiếu công bố khác. Trả lại báo cáo này để bỏ nó.`,
     )
-  const approved = { by: userName(), at: thisMoment().toISOString() }
+  const approved = { by: me.name, at: thisMoment().toISOString() }
   const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
   const standard = standardLabels[activeStandard()] // which the PDF names
   const finalPdfUrl = await storeFile(report.id, 'finalPdfUrl', file)

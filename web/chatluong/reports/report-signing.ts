@@ -19,7 +19,6 @@ import {
 } from '#records/signing'
 import { actor } from '#chatluong/trash/action-log'
 import { sayWithdrawn, withdrawnSince } from '#chatluong/reports/core/report-lots-rules'
-import { userName } from '#utils/current-user'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { getBlob, ref, storage } from '#utils/files'
@@ -158,7 +157,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   if (!report[from]) throw new Error('Phiếu chưa có bản PDF để ký. Bấm "Dựng lại PDF" trước.')
   const pdf = await download(report[from])
   const pages = (await editPdf(pdf)).getPageCount()
-  const stamp = _qrMakeSignStampPng(userName(), text, showDayTime(thisMoment().toISOString()))
+  const stamp = _qrMakeSignStampPng(me.name, text, showDayTime(thisMoment().toISOString()))
   const hand = await _qrLoadUserSignatureBase64()
   const anchor = report.signAnchors?.find((one) => one.role === role)
   const { uid, phone, email } = me.record!

@@ -18,10 +18,10 @@ import { ANY_NUMBER, productionNumber } from '#chatluong/sampling/core/quantity-
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR } from '#chatluong/sheets/grades'
 import { factoryChoices, presentPeople } from '#chatluong/frame/organisation'
+import { me } from '#utils/me'
 import { samples } from './samples'
 import { getQtyRuleForLot, ruleList } from '#chatluong/sampling/sampling-quantities'
 import { sourceName, sourcesRead } from './sources'
-import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { lineIsAway, whenSent } from '#utils/line'
@@ -366,7 +366,7 @@ export function openSampleForm(sample?: SvrSample) {
     sampleDate,
     liquidDate6,
     liquidDate9,
-    preparer: sample ? preparer : userName(),
+    preparer: sample ? preparer : me.name,
     auto: true,
     start: '',
     boxes: Object.fromEntries(INDICATOR_KEYS.map((flag) => [flag, !!sample?.[flag]])) as Checks,

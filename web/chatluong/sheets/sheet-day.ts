@@ -3,7 +3,6 @@
 import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
 import type { Reading, TestRow, TestSheet } from '#records/laboratory-sheets'
-import { userName } from '#utils/current-user'
 import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
@@ -302,7 +301,7 @@ export function sheetDay(
       const typed = typedNow()[indicator]
       const changes = changesOf(indicator, unknown, moved)
       if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown], moved: [] }
-      for (const change of changes) change.tester = { id: me.id, name: userName() }
+      for (const change of changes) change.tester = { id: me.id, name: me.name }
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
       const definition = definitionOf(kind, indicator)!
       const write = async () => {

@@ -11,7 +11,6 @@ import { assignments, endedText } from '#chatluong/people/staff'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
 import { me } from '#utils/me'
 import { changeSheet } from './sheet-changes'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { deleteField } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -47,7 +46,7 @@ Chắc chắn?`
   if (!(await ask({ title: `Hoàn tất CT ${key} (ngày ${testDate})?`, text, yes: 'Hoàn tất CT' }))) return
   const marks = {
     submittedBy: me.id || null,
-    submittedByName: userName() || 'Unknown',
+    submittedByName: me.name || 'Unknown',
     submittedAt: thisMoment().toISOString(),
   }
   try {

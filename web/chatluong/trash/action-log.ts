@@ -1,7 +1,6 @@
 // Who did what to the laboratory's records. An entry that tells of a write goes into the same batch, so that the log
 // holds only what happened: `logWith(batch, 'submit', TESTS_SVR, id, { metadata: { indicator } })`.
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, setDoc, type Transaction, type WriteBatch } from '#utils/db'
 import { me } from '#utils/me'
@@ -15,7 +14,7 @@ export interface ActionDetails {
 }
 
 /** Who acts, as records name the person. */
-export const actor = () => ({ id: me.id || null, name: userName() || 'Unknown' })
+export const actor = () => ({ id: me.id || null, name: me.name || 'Unknown' })
 
 function entryOf(action: string, name: string, docId: unknown, details: ActionDetails = {}): LabAction {
   const { reason = '', metadata = null, snapshot } = details

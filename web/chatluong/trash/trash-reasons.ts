@@ -8,7 +8,6 @@ import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { lots } from '#chatluong/samples/samples'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { me } from '#utils/me'
@@ -161,7 +160,7 @@ export function _writeAuditLog(
       timestamp: serverTimestamp(),
       timestampLocal,
       userId: id,
-      userName: userName(),
+      userName: me.name,
       userEmail: email,
       ...sheet,
       ...edit,

@@ -6,7 +6,6 @@ import { dayOfRef, type DayRecords, dayRecords } from '#eudr/blending/core/fill-
 import { contentOf } from '#eudr/blending/core/fills'
 import { reconcile, type Reconciled } from '#eudr/blending/core/reconcile-weights'
 import { aggregate } from '#eudr/blending/core/tanks'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
@@ -140,7 +139,7 @@ export const reconciliation = {
           vehicleRefs,
           _tinhLai: {
             at: thisMoment().toISOString(),
-            by: userName() || me.id || '',
+            by: me.name || me.id || '',
             freshTruoc: Number(now.totalWeight) || 0,
             freshSau: fresh,
             khoTruoc: Number(now.inputDryKg) || 0,

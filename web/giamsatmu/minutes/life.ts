@@ -10,7 +10,6 @@ import {
   SUPERVISION_MINUTES,
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
-import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { BB_KHOI } from './core/blocks'
@@ -165,7 +164,7 @@ async function confirm(maBienBan: string, soBienBan: string) {
   const uid = me.id
   const confirmed = (stored: SupervisionMinutes) => {
     if (bbTrangThai(stored) !== 'nhap') throw new Error('Biên bản này đã được xác nhận rồi')
-    const xacNhan = { luc: stamp(), boi: userName(), uid }
+    const xacNhan = { luc: stamp(), boi: me.name, uid }
     return { trangThai: 'choKy', soBienBan, xacNhan, ...(!stored.maBienBan && { maBienBan }) }
   }
   const LAST = 'Đang chuyển biên bản sang bước ký…'
@@ -263,7 +262,7 @@ export async function bbMoLaiNhap() {
       count = daKy.length
       const entry: Reopening = {
         luc: stamp(),
-        boi: userName(),
+        boi: me.name,
         uid,
         adminMoKhoa: bbTrangThai(stored) === 'hoanThanh',
         trangThaiTruoc: stored.trangThai,

@@ -12,7 +12,6 @@ import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records
 import { canAct, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { CatalogCache } from '#utils/catalog-cache'
-import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -240,7 +239,7 @@ export async function bbMoLapTo() {
     () => html`${_oChonNguoi(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
     async () => {
       const uid = pickers.get(LEADER)!.chosen
-      const name = people.find((one) => one.uid === uid)?.ten ?? (uid === me.id ? userName() : '')
+      const name = people.find((one) => one.uid === uid)?.ten ?? (uid === me.id ? me.name : '')
       if (!name) {
         toast('Chọn tổ trưởng', 'err')
         return false

@@ -7,7 +7,6 @@ import { redraw, show } from '#components/screens'
 import { whenStill } from '#components/when-still'
 import { toast, toNameHT, waiting } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { me } from '#utils/me'
@@ -132,7 +131,7 @@ export async function bbBatThongBao(ask = true) {
     }
     const token = await takePushToken(client)
     if (token) {
-      await saveLastToken(me.id, { token, userName: userName(), app: 'giamsatmu', platform: 'web' })
+      await saveLastToken(me.id, { token, userName: me.name, app: 'giamsatmu', platform: 'web' })
       if (ask) toast('Đã bật thông báo nhắc ký trên máy này', 'ok')
     }
     if (following !== client)

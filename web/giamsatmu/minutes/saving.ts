@@ -5,7 +5,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toast, toName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
-import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
 import { BB_KHOI, BB_TO_GS, COMMENT } from './core/blocks'
@@ -43,7 +42,7 @@ export const bbSinhMa = (day: string, team: string, point: string, group: string
 function first() {
   const { day, group, team, point } = place()
   const uid = me.id
-  const name = userName()
+  const name = me.name
   const { toTruongUid = uid, toTruongTen = name, thanhVien = [{ uid, ten: name }], phanCong } = form.arranged
   return {
     ngay: day,

@@ -16,7 +16,6 @@ import {
   type UserSignature,
 } from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
 import { fileAt, getDownloadURL } from '#utils/files'
 import { callFunction } from '#utils/functions'
@@ -124,7 +123,7 @@ async function keepSignature(file: File) {
   if (problem) return toast(problem === 'type' ? 'Chỉ nhận PNG hoặc JPG' : 'Ảnh chữ ký không quá 1MB', 'err')
   toast('Đang lưu ảnh chữ ký…', 'info')
   try {
-    await storeSignature(file, { uid: me.id, userName: userName(), withoutFile: true })
+    await storeSignature(file, { uid: me.id, userName: me.name, withoutFile: true })
     toast('Đã lưu ảnh chữ ký — bấm Ký số DORVAN lại', 'ok')
   } catch (error) {
     toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
@@ -325,7 +324,7 @@ export async function bbKy(kyKey: string) {
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
   if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
     return
-  const signature: MinutesSignature = { ten: userName(), vai: row.vai, luc: stamp(), cach: 'dientu' }
+  const signature: MinutesSignature = { ten: me.name, vai: row.vai, luc: stamp(), cach: 'dientu' }
   const ref = doc(db, SUPERVISION_MINUTES, form.id)
   try {
     const refusal = await runTransaction(db, async (transaction) => {

@@ -4,10 +4,10 @@ import { goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot } from '#hosomuasam/core/practice'
 import { C_CH } from '#records/procurement'
 import { download } from '#utils/download'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, deleteField, doc, getDocFromServer, setDoc } from '#utils/db'
 import { getBytes, ref, storage, uploadBytes } from '#utils/files'
+import { me } from '#utils/me'
 import { fileName } from '#utils/text'
 
 export interface OwnTemplate {
@@ -44,7 +44,7 @@ export async function thayKhuon(key: string, file: File) {
   dienKhuon(bytes, duLieuVanBan({ ...goiMoi(undefined, '', day), ...duLieuTapDuot(day) }))
   const path = `hsmskhuon/${key}/${Date.now()}-${fileName(file.name)}`
   await uploadBytes(ref(storage, path), bytes, { contentType: file.type })
-  const entry: OwnTemplate = { ten: file.name, path, luc: day, boi: userName() }
+  const entry: OwnTemplate = { ten: file.name, path, luc: day, boi: me.name }
   await setDoc(record(), { [key]: entry }, { merge: true })
   await docKhuonRieng()
 }

@@ -13,7 +13,6 @@ import { hop, toast } from '#hosomuasam/messages'
 import { laAdmin, S } from '#hosomuasam/page'
 import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
 import { C_GOI, type Goi, type MainDepartment, type Signers } from '#records/procurement'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/field-at'
@@ -184,7 +183,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   if (han) pack.tm.han = han
   const notes = nguon || noiDung ? [] : takeLessons(pack)
 
-  const name = userName()
+  const name = me.name
   const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
   const ref = doc(collection(db, C_GOI))
   await saveVersion(ref, { ...pack, ...stamps, sua_boi_ten: name }, 0)

@@ -12,7 +12,6 @@ import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import { C_GOI, type Goi } from '#records/procurement'
 import { thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
-import { userName } from '#utils/current-user'
 import { NewerVersion } from '#utils/versioned-save'
 import { lastChangedFirst, coChiMuc, taiGoiMoiSua } from './lists'
 
@@ -33,7 +32,7 @@ export const saveStatus = () => ({
 const notSaved = ['Không lưu được', 'Còn một phần không lưu được'] as const
 
 openGoi.events = {
-  stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: userName() }),
+  stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: me.name }),
   state: redraw,
   saved(id, stored) {
     if (id === openGoi.id) for (const text of notSaved) takeBack(`${text}:`)

@@ -13,7 +13,6 @@ import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import type { Goi, QuotationFile, StoredFile } from '#records/procurement'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
 export const LARGEST = 20 * MB
@@ -44,7 +43,7 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
     const path = `hsms/${id}/${Date.now()}-${tenKho(file.name)}`
     try {
       await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
-      stored.push({ ten: file.name, path, co: file.size, kieu, cot: columns, luc: today(), boi: userName() })
+      stored.push({ ten: file.name, path, co: file.size, kieu, cot: columns, luc: today(), boi: me.name })
     } catch (error) {
       console.error(error)
       toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')

@@ -12,7 +12,6 @@ import { banKyCua } from '#hosomuasam/core/signed-status'
 import { toast } from '#hosomuasam/messages'
 import { henLuu, S } from '#hosomuasam/page'
 import type { EOfficeDocument } from '#records/procurement'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { fetchFunction } from '#utils/functions'
 import { safeUrl } from '#utils/html'
@@ -244,7 +243,7 @@ export function xacNhanDuyet(template: string) {
     dialog.close()
     if (!copy) return
     const vb = one && { trich_yeu: one.trich_yeu, trang_thai: one.trang_thai, ngay: dayOf(one) }
-    copy.duyet_eoffice = { ...(vb && { vb }), boi_ten: userName(), luc: thisMoment().toISOString() }
+    copy.duyet_eoffice = { ...(vb && { vb }), boi_ten: me.name, luc: thisMoment().toISOString() }
     henLuu()
     redraw()
     toast('Đã ghi: lãnh đạo duyệt trên eOffice')

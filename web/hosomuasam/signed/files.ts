@@ -14,7 +14,6 @@ import { goiMoiNhat } from '#hosomuasam/packages/open-package'
 import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import { LARGEST, laPdfHoacAnh, moFile, tenKho, xoaFile } from '#hosomuasam/quotations/files'
 import type { EOfficeDocument, Goi, SignedCopy, StoredFile } from '#records/procurement'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { saveFile } from '#utils/save-file'
 import { phanTichDaKy } from './read'
@@ -70,7 +69,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     henLuu()
     redraw()
   }
-  put({ tep: stored, luc: today(), boi: userName(), ...(eoffice && { eoffice }) })
+  put({ tep: stored, luc: today(), boi: me.name, ...(eoffice && { eoffice }) })
   // The stored package names the old files until it is saved, and one that has been paid keeps them.
   if (replaced && !(await luuGoi())) {
     put(replaced) // the save has said why

@@ -10,7 +10,6 @@ import { taiGoiMoiSua } from '#hosomuasam/packages/lists'
 import { dongGoi } from '#hosomuasam/packages/open-package'
 import { luuGoi, S } from '#hosomuasam/page'
 import { C_GOI } from '#records/procurement'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, doc, increment, serverTimestamp, updateDoc } from '#utils/db'
 import { getBytes, ref, storage } from '#utils/files'
@@ -94,7 +93,7 @@ async function xoaGoiNham(id: string) {
       _ver: increment(1),
       sua_luc: serverTimestamp(),
       sua_boi: me.id,
-      sua_boi_ten: userName(),
+      sua_boi_ten: me.name,
     })
     const { xem } = S
     if (S.goiId === id) dongGoi()

@@ -11,7 +11,6 @@ import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
 import { removeFile } from '#utils/attachments'
 import { whenBack } from '#utils/coming-back'
-import { userName } from '#utils/current-user'
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { getMetadata, ref, storage } from '#utils/files'
@@ -38,7 +37,7 @@ export const B = {
   },
 }
 
-const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: userName() })
+const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: me.name })
 
 openBk.events = {
   stamps,
@@ -165,7 +164,7 @@ async function donDep(statement: Statement) {
   if (repeated) statement.dong = lines
   statement.nguoi = boNguoiThua(statement)
   if (!statement.nguoi.some(({ ten }) => ten === statement.nguoi_nhan_gop)) statement.nguoi_nhan_gop = ''
-  const maker = userName()
+  const maker = me.name
   if (!statement.nguoi.length) statement.nguoi = nguoiGoiY(statement, maker).map(nguoiMoi)
   const isPayer = laTenNguoi(maker) && statement.nguoi.some(({ ten }) => ten === maker)
   if (statement.gop_mot_nguoi && !statement.nguoi_nhan_gop && isPayer) statement.nguoi_nhan_gop = maker
@@ -189,7 +188,7 @@ export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten
   making = true
   try {
     const place = doc(collection(db, C_BK))
-    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: me.id, tao_boi_ten: userName() }
+    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: me.id, tao_boi_ten: me.name }
     await saveVersion(place, { ...record, tao_luc: serverTimestamp(), ...stamps() }, 0)
     await taiDsBk().catch(console.error) // it is made all the same
     await moBangKe(place.id, true)

@@ -10,7 +10,6 @@ import {
   type Round,
   ROUNDS,
 } from '#records/assessments'
-import { userName } from '#utils/current-user'
 import {
   addDoc,
   collection,
@@ -39,7 +38,7 @@ export function offerFiling(offered: boolean) {
   redraw()
 }
 
-const analysed = () => ({ analyzedBy: me.id, analyzedByName: userName(), analyzedAt: serverTimestamp() })
+const analysed = () => ({ analyzedBy: me.id, analyzedByName: me.name, analyzedAt: serverTimestamp() })
 
 /** A failure is only logged; then the analysis is not offered for a case either. */
 export async function saveAnalysis() {
@@ -99,7 +98,7 @@ export async function createNewCase(caseName: string) {
     latestScore: round.score,
     totalRounds: 1,
     createdBy: me.id,
-    createdByName: userName(),
+    createdByName: me.name,
     createdAt: serverTimestamp(),
     updatedAt: serverTimestamp(),
   })

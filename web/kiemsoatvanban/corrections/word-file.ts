@@ -3,7 +3,7 @@ import { suaDocxGoc } from '#kiemsoatvanban/docx/edit-file'
 import { taoDocx } from '#kiemsoatvanban/docx/build'
 import { showToast } from '#kiemsoatvanban/ui'
 import type { Edit } from '#records/document-revisions'
-import { userName } from '#utils/current-user'
+import { me } from '#utils/me'
 import { saveFile } from '#utils/save-file'
 import { apDungSua } from './core/apply'
 import type { Verdict } from './core/edits'
@@ -33,7 +33,7 @@ export interface WordResult {
 }
 
 export async function _tcTaoWord({ text, edits, chon, danhDau, original, find }: WordRequest): Promise<WordResult> {
-  const options = { danhDau, chuThich: _tcChuThich(edits, find), tacGia: _tcTacGia(userName()) }
+  const options = { danhDau, chuThich: _tcChuThich(edits, find), tacGia: _tcTacGia(me.name) }
   if (original) {
     try {
       return { ...(await suaDocxGoc(original, edits, chon, options)), danhDau, tuGoc: true }

@@ -14,7 +14,6 @@ import {
   REVISION_FILES,
   type RevisionTexts,
 } from '#records/document-revisions'
-import { userName } from '#utils/current-user'
 import { collection, db, doc, serverTimestamp, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 
@@ -71,7 +70,7 @@ async function store(state: Correction, texts: RevisionTexts, daAp: number[], so
     fileType,
     kieuGoc: laDocx ? 'docx' : 'chu',
     createdBy: me.id,
-    createdByName: userName(),
+    createdByName: me.name,
     analysisScore: analysis.overallScore ?? null,
     caseId: analysis === page.currentAnalysis ? page.currentCaseId : null,
     soDiem: diem.length,

@@ -1,6 +1,5 @@
 // `SanluongCondition`: the condition of garden lots at each inventory. A new one never replaces an older one.
 import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
-import { userName } from '#utils/current-user'
 import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
@@ -87,7 +86,7 @@ export const SanluongCondition = {
 
     const id = idOf(loCode, asOf)
     const at = doc(db, CONDITIONS, id)
-    const [now, user, name] = [thisMoment().toISOString(), me.id, userName()]
+    const [now, user, name] = [thisMoment().toISOString(), me.id, me.name]
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(at)).data() as LotCondition | undefined
       if (stored && onlyNew)

@@ -2,7 +2,6 @@
 import { COL } from '#records/garden'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/batches'
-import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
@@ -140,7 +139,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
           nguon: 'kkvc',
           updatedAt,
           updatedBy,
-          updatedByName: userName(),
+          updatedByName: me.name,
         }
         return { at: doc(db, CONDITIONS, held?.ids.get(data.loKey) ?? _hid(ma, asOf)), merge: !replace, data }
       })

@@ -23,7 +23,6 @@ import { enteredByBoth, lateSheet, saveReport } from '#sanxuat/processing/table-
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
-import { userName } from '#utils/current-user'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { whileLine, whenSent } from '#utils/line'
@@ -155,7 +154,7 @@ const save = (data: object, id: string, transaction: Writer) =>
   LineRecordProcessor.saveRecord(data, id, me.record, { transaction, id })
 
 function dataOf({ stage, params }: Job, updatedAt: string, trolleyDrying?: unknown) {
-  const stamps = { updatedAt, updatedBy: me.id || null, updatedByName: userName() }
+  const stamps = { updatedAt, updatedBy: me.id || null, updatedByName: me.name }
   const fields = (path: string, values: object) =>
     Object.fromEntries(Object.entries(values).map(([name, value]) => [`stageData.${path}.${name}`, value]))
   return {

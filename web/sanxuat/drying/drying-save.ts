@@ -21,7 +21,6 @@ import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheet
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mineStays } from '#utils/both-told'
 import { mergeRows } from '#sanxuat/lines/line-save'
-import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes, thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { notify } from '#utils/notify'
@@ -241,7 +240,7 @@ function dataOf(
     const all = [...theirs, ...log.before.filter((row) => !known.has(startOf(row)))]
     stage.tempLog = mergeRows(log.before, log.now, all, startOf)
   }
-  Object.assign(stage, { updatedAt, updatedBy: me.id || null, updatedByName: userName() })
+  Object.assign(stage, { updatedAt, updatedBy: me.id || null, updatedByName: me.name })
   const dries = trolleys?.some(({ timeIn }) => timeIn)
   const reached = LineRecordProcessor.getLineStageIndex(stored.currentStage) >= LINE_STAGES.indexOf('say')
   return {
@@ -270,7 +269,7 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
         ...(log && { tempLog: mergeRows(log.before, log.now, stored?.tempLog ?? [], startOf) }),
         updatedAt: serverTimestamp(),
         updatedBy: me.id || null,
-        updatedByName: userName(),
+        updatedByName: me.name,
       }
       return () => {
         if (stored) transaction.update(ref, data)

@@ -7,7 +7,6 @@ import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { strayTrolleys } from '#sanxuat/drying/core/drying-days'
 import { STRAY_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { SxPerm } from '#sanxuat/perm'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { notify } from '#utils/notify'
@@ -60,7 +59,7 @@ export async function purgeStrays(line: string) {
           ...(now.stageData?.say?.params?.trolleyDrying && { 'stageData.say.params.trolleyDrying': rest }),
           updatedAt: serverTimestamp(),
           updatedBy: user?.id ?? null,
-          sayPurgeLog: arrayUnion({ at, by: user?.id ?? null, byName: userName(), removed: strays.length, sample }),
+          sayPurgeLog: arrayUnion({ at, by: user?.id ?? null, byName: me.name, removed: strays.length, sample }),
         })
       }
     })

@@ -9,7 +9,6 @@ import { productionDay } from '#sanxuat/lines/core/line-days'
 import { takesCompartment } from '#sanxuat/lines/line-compartment'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { lineRecords } from '#sanxuat/processing/processing-state'
-import { userName } from '#utils/current-user'
 import { addDays, instantOf, minutesOf } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
 import { me } from '#utils/me'
@@ -128,7 +127,7 @@ export async function _saveOvenDailyOps(transaction: Transaction, now: OvenData)
   const stamps = {
     updatedAt: serverTimestamp(),
     updatedBy: me.id || null,
-    updatedByName: userName(),
+    updatedByName: me.name,
   }
   return () => void transaction.set(ref, { ...head, ...changes, ...stamps }, { merge: true })
 }

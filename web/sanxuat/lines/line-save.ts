@@ -10,7 +10,6 @@ import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
 import { mineStays } from '#utils/both-told'
-import { userName } from '#utils/current-user'
 import { arrayUnion, collection, db, doc } from '#utils/db'
 import { merge } from '#utils/merge'
 import { notify } from '#utils/notify'
@@ -191,7 +190,7 @@ export async function storeLineRecord(
   const dataOver = (stored: LineRecord | undefined, both: Both) => {
     const written = stages.map((one) => {
       const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage), both)
-      const by = { updatedBy: user?.id ?? null, updatedByName: userName() }
+      const by = { updatedBy: user?.id ?? null, updatedByName: me.name }
       return { stage: one.stage, changed, entry: { ...entry, updatedAt, ...by } }
     })
     const [main] = stages

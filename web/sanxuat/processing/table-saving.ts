@@ -8,7 +8,6 @@ import { mineStays } from '#utils/both-told'
 import { changesTo, inWords } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, listChanges } from '#utils/db'
 import { me } from '#utils/me'
@@ -23,7 +22,7 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
   const params: StageParams = { ...stored?.params, ...changes }
   for (const [key, value] of Object.entries(changes)) if (value === null) delete params[key]
   const updatedAt = thisMoment().toISOString()
-  return { ...stored, params, updatedAt, updatedBy: me.id || null, updatedByName: userName() }
+  return { ...stored, params, updatedAt, updatedBy: me.id || null, updatedByName: me.name }
 }
 
 /** What the last save of a day left undone stands beside its button; the message only points there. */

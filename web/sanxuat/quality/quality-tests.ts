@@ -15,10 +15,10 @@ import { SanxuatFactories } from '#sanxuat/page'
 import { newestOf, removeOwn, saveOwn, whenSettled } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
-import { userName } from '#utils/current-user'
 import { answered, collection, db, doc, getDocFromServer, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
@@ -115,7 +115,7 @@ export async function saveTest({ readings, date, batchId, ...values }: TestValue
     (latex ? latexReadings : svrReadings).map(({ key }) => [key, readings[key] ?? null]),
   )
   const record = { ...values, batchId, batchNo }
-  const now = { testedBy: userName(), factory: factory() }
+  const now = { testedBy: me.name, factory: factory() }
   const sameSet = !!stored?.testResults && carriesLatex(stored) === latex
   const written = {
     ...(stored ? changes(record, stored) : record),

@@ -22,7 +22,6 @@ import { LATE_RECORDS, type LateRecord } from '#utils/late-records'
 import { changesTo } from '#sanxuat/lines/core/late-changes'
 import { readDays } from '#sanxuat/lytam/days'
 import { holdRecord } from '#components/held-records'
-import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, where } from '#utils/db'
@@ -185,7 +184,7 @@ export function choose(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' 
 
 export const stamps = () => ({
   suaLuc: thisMoment().toISOString(),
-  suaBoi: userName() || me.id,
+  suaBoi: me.name || me.id,
 })
 
 /** One after the other: the last of two values typed into one cell stays. */

@@ -7,7 +7,6 @@ import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
 import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'
-import { userName } from '#utils/current-user'
 import { thisMonth } from '#utils/dates'
 import { db, getDocFromServer, runTransaction } from '#utils/db'
 import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/excel'
@@ -160,7 +159,7 @@ export async function ghiNhap() {
           nguon: 'excel',
           tepNguon: ten,
           napLuc: written.suaLuc,
-          napBoi: userName() || me.id,
+          napBoi: me.name || me.id,
           ...written,
         }
         transaction.set(monthRef(thang, nam), month, { mergeFields: Object.keys(month) })

@@ -11,7 +11,6 @@ import {
 } from '#records/shift-schedules'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { userName } from '#utils/current-user'
 import { addDays } from '#utils/dates'
 import {
   answered,
@@ -122,7 +121,7 @@ export async function saveShiftPlan(
     const next = withRows(kind, day, merged, { own, other }, groupIds(code))
     const stamps = {
       updatedBy: me.id || null,
-      updatedByName: userName(),
+      updatedByName: me.name,
       updatedAt: serverTimestamp(),
     }
     const days = [day, otherDay(kind, day)]

@@ -3,8 +3,9 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { show } from '#components/screens'
 import { startPage } from '#profile/start'
-import { type CurrentUser, userName } from '#utils/current-user'
+import { type CurrentUser } from '#utils/current-user'
 import { db } from '#utils/db'
+import { me } from '#utils/me'
 import { Permissions } from '#utils/permissions'
 
 /** The engine comes while the person's record is read. */
@@ -18,7 +19,7 @@ async function open(user: CurrentUser) {
   const [{ khoiTaoApiNortaneGreen }, { frame }, { khiDoiDuLieu, khoiDong }] = await loading
   khoiTaoApiNortaneGreen({
     firestore: db,
-    nguoi: userName(),
+    nguoi: me.name,
     vaiTro: user.isAdmin && user.role !== 'auditor' ? 'admin' : user.role,
     capRieng: Permissions.getAppRights('nortanegreen'),
     uid: user.uid,

@@ -1,11 +1,11 @@
 // Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
 import { isPending } from '#chatluong/assurance/core/corrections-rules'
-import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
 import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, askOnce } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -75,7 +75,7 @@ export const register: Register<PtRound> = labRegister<PtRound>({
       tuNgay: '',
       denNgay: '',
       chiTieu: [],
-      createdBy: userName(),
+      createdBy: me.name,
     }
   },
   wholeNumbers: ['nam', 'dot'],
@@ -83,7 +83,7 @@ export const register: Register<PtRound> = labRegister<PtRound>({
   check(row) {
     if (!row.nam || !row.dot) return 'Nhập năm và đợt'
     if (isDouble(rounds.rows, row)) return `Đã có hồ sơ ${nameOf(row)}`
-    row.updatedBy = userName()
+    row.updatedBy = me.name
     return undefined
   },
   saved: () => 'Đã lưu hồ sơ đợt PT',
@@ -265,7 +265,7 @@ function files(
     files: list,
     folder: async () => (register.open || (await register.luu(true)) ? `ptRecords/${register.open}` : ''),
     ...(may && {
-      add: (file: Attachment) => store([...(list ?? []), { ...file, nguoi: userName() }]),
+      add: (file: Attachment) => store([...(list ?? []), { ...file, nguoi: me.name }]),
       remove: (file: Attachment) => store((list ?? []).filter((one) => one !== file)),
     }),
     label: '📎 Thêm tệp',

@@ -15,8 +15,8 @@ import {
 import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
+import { me } from '#utils/me'
 import { outOfUse } from './environment-store'
-import { userName } from '#utils/current-user'
 import { thisMoment, timeNow, today } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 
@@ -85,7 +85,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
     nhietDoDo: null,
     doAmDo: null,
     ...blank,
-    nguoiGhi: userName(),
+    nguoiGhi: me.name,
     xuLy: '',
     ghiLuc: '',
   }

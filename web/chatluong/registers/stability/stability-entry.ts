@@ -15,7 +15,7 @@ import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
-import { userName } from '#utils/current-user'
+import { me } from '#utils/me'
 import { standardOutOfUse } from './stability-store'
 import { thisMoment, today } from '#utils/dates'
 
@@ -47,7 +47,7 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
   const row = {
     ngay: hanDung && hanDung < today() ? hanDung : today(),
     soDoc: null as number | null,
-    nguoiKiem: userName(),
+    nguoiKiem: me.name,
     xuLy: '',
   }
   return {

@@ -25,8 +25,8 @@ import { peopleNames } from '#chatluong/frame/organisation'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
 import { failed, isRefused } from '#chatluong/register-frame/register-readings'
-import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { CANVAS, controlChart } from './stability-chart'
 import { controlEntry, ruleLines } from './stability-entry'
 import { controlHead, controlPeriod, nameOfChecked } from './stability-head'
@@ -117,7 +117,7 @@ function period(day: string, { hanDung }: ControlSample) {
 
 export function createControlSheet(thietBiId = '') {
   if (isRefused()) return
-  const row = { mauId: '', thietBiId, ngayBatDau: today(), nguoiLap: userName() }
+  const row = { mauId: '', thietBiId, ngayBatDau: today(), nguoiLap: me.name }
   const sample = () => samples.byId(row.mauId)
   /** Those that the sample is for; all when it names none, or only such as another has replaced. */
   const devices = () => {
