@@ -5,11 +5,12 @@ import { redraw } from '#components/screens'
 import { timeNow } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
+import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
 import { GPS_SETTINGS } from './constants'
-import { addToHeader, isSecurityGuard, me, showToast } from './page'
+import { addToHeader, isSecurityGuard, showToast } from './page'
 
 export const state = {
   isCurrentlyOffline: false,
@@ -76,7 +77,7 @@ export function handleOnlineEvent() {
   state.offlineGpsPointCount = 0
   const guard = isSecurityGuard()
   if (guard && sharing.timer) setPace(GPS_SETTINGS.securityGpsInterval)
-  const uid = me()?.uid
+  const uid = me.id
   if (guard && uid && !sharing.nativeGuardMode) {
     const time = rightNow()
     updateLive(uid, { gpsStatus: 'active', backOnlineAt: time, updatedAt: time }).catch((error) =>
@@ -116,7 +117,7 @@ export function handleAppComingToForeground() {
 
 /** Says in the guard's live records whether the page is in front. */
 export async function updateAppStatus(status: 'active' | 'background') {
-  const uid = me()?.uid
+  const uid = me.id
   if (sharing.nativeGuardMode || !uid || !isSecurityGuard()) return
   const time = rightNow()
   const fields = {

@@ -5,7 +5,8 @@ import { forget, redraw, show, showLater, type View } from '#components/screens'
 import { showToast as toast } from '#components/toast'
 import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import { where } from '#utils/db'
 import { Permissions } from '#utils/permissions'
@@ -32,26 +33,26 @@ export interface AttendanceUser extends CurrentUser {
   positionName?: string
   displayName?: string
 }
-export const me = () => (modules.currentUser as AttendanceUser | null | undefined) ?? null
+export const myRecord = () => (me.record as AttendanceUser | null | undefined) ?? null
 
 /** For the header. */
 export const names = { position: '', department: '', concurrent: [] as string[] }
 
-const isGlobalAdmin = () => Permissions.isGlobalAdmin() || me()?.role === 'admin'
+const isGlobalAdmin = () => Permissions.isGlobalAdmin() || myRecord()?.role === 'admin'
 /** The departments that the person's role reaches; none: all of them. */
 export const departmentsOfRole = () => {
   const { type, ids } = scopeOf(Permissions.getAppRights(APP))
   return type === 'department' ? ids : []
 }
 const known = (): Known => ({
-  ...me(),
+  ...myRecord(),
   admin: isGlobalAdmin(),
   roles: Permissions.getAppRoles(APP),
   limited: departmentsOfRole().length > 0,
 })
 /** Each answers for who is here at that moment: by the record, or by what the server knows besides. */
 const asks = (question: (who: Known) => boolean, right?: Right) => () =>
-  !!me() && (question(known()) || (!!right && Permissions.may(right)))
+  !!myRecord() && (question(known()) || (!!right && Permissions.may(right)))
 
 export const isDiemdanhAdmin = asks(administersAttendance, 'attendance')
 export const isDiemdanhManager = asks(managesAttendance, 'attendance.all')
@@ -74,7 +75,7 @@ export const _laAdminToanCuc = asks((who) => !!who.admin)
 export const xemTatCaDD = isManager
 /** The read-only role, which otherwise passes for an administrator. */
 export const _laGiamSat = () =>
-  String((me() as { _realRole?: string } | null)?._realRole ?? me()?.role ?? '').toLowerCase() === 'auditor'
+  String((myRecord() as { _realRole?: string } | null)?._realRole ?? myRecord()?.role ?? '').toLowerCase() === 'auditor'
 
 // ---- where the device is, as the last fix said
 

@@ -6,7 +6,8 @@ import { showToast as show } from '#components/toast'
 import { auth } from '#utils/backend'
 import { type CurrentUser, userName } from '#utils/current-user'
 import { askBeforeLeaving } from '#utils/leaving'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import type { SupplyRights } from './core/rights'
 
@@ -34,8 +35,8 @@ export interface SupplyUser extends CurrentUser {
 }
 
 /** Who is signed in, with names in place of ids. */
-export function me() {
-  const user = modules.currentUser as SupplyUser | null | undefined
+export function myRecord() {
+  const user = me.record as SupplyUser | null | undefined
   return {
     id: user?.id ?? auth.currentUser?.uid ?? '',
     name: userName(user),
@@ -57,8 +58,6 @@ export const userPermissions: SupplyRights = {
   canViewReport: false,
   canExportReport: false,
 }
-/** Auditors see what administrators see, without the buttons that write. */
-export const mayWrite = () => !modules.__RO_ACTIVE__
 
 // Lists are refilled, not replaced: whoever holds one sees the new rows.
 

@@ -34,7 +34,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
     },
     { as: { uid: 'to', role: 'user', department: 'doi-veloa', employeeCode: 'TO1' } },
   )
-  publish({ currentUser: { uid: 'to', name: 'Tổ trưởng' } })
+  publish({ currentUser: { id: 'to', uid: 'to', name: 'Tổ trưởng' } })
   const stored = () => backend.documents.list<Checkin>(CHECKINS).map(({ data }) => data)
 
   await saveCheckin(lanh, 'FACE_ID_OFFLINE', photo, 80)
@@ -195,7 +195,7 @@ test('of two who look alike a person says who it is; what was approved can be ta
     },
     { as: { uid: 'head', role: 'user', department: 'doi-veloa', assignments: [position] } },
   )
-  publish({ currentUser: { uid: 'head', name: 'Đội trưởng', positionName: 'Đội trưởng' } })
+  publish({ currentUser: { id: 'head', uid: 'head', name: 'Đội trưởng', positionName: 'Đội trưởng' } })
   const only = () => backend.documents.list<Checkin>(CHECKINS)[0]!
   const twin = (id: string) => ({ ...lanh, lookalike: { id, name: 'Ai đó', employeeCode: '' } })
 

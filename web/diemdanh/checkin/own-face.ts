@@ -4,10 +4,11 @@ import { redraw } from '#components/screens'
 import { known } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { recognisedToday } from '#diemdanh/faces/success'
-import { addCard, goToTab, me, showToast } from '#diemdanh/page'
+import { addCard, goToTab, myRecord, showToast } from '#diemdanh/page'
 import { untilRead } from '#diemdanh/until-read'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 
 export const ownFace = { status: 'unknown' as 'unknown' | 'yes' | 'no' }
@@ -21,7 +22,7 @@ export function renderMyFace(status = ownFace.status) {
 export const checkMyFace = () => untilRead('faces', lookForMyFace)
 
 async function lookForMyFace() {
-  const uid = me()?.uid
+  const uid = me.id
   if (!uid || ownFace.status === 'yes') return
   try {
     const found = await getDoc(doc(db, FACES, uid))
@@ -44,7 +45,7 @@ export function blockIfNoOwnFace() {
 }
 
 export function startSelfEnroll() {
-  const user = me()
+  const user = myRecord()
   if (!user?.uid) return
   goToTab('enrollment')
   const { uid, name = '', employeeCode = uid, departmentName = '' } = user

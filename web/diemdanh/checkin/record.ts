@@ -1,9 +1,10 @@
 // Records a check-in, whichever way it was made. Without a network it waits on the device, with its own time and place.
-import { here, isManager, me, showToast } from '#diemdanh/page'
+import { here, isManager, myRecord, showToast } from '#diemdanh/page'
 import { keepCheckin, syncOfflineQueue, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { findNearestLot } from '#diemdanh/place/lots'
 import type { Checkin, CheckinMethod } from '#records/checkins'
 import { newCode } from '#utils/codes'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { checkinRecord, type Person } from './core/record'
@@ -41,7 +42,7 @@ export async function saveCheckin(
   const {
     at,
     place,
-    by = { uid: me()?.uid ?? '', name: me()?.name ?? '' },
+    by = { uid: me.id, name: myRecord()?.name ?? '' },
     documentId = newCode(),
   }: Taken = taken ?? momentAndPlace()
   const lot = place ? findNearestLot(place.latitude, place.longitude) : null

@@ -2,11 +2,12 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { addCard, me, showToast } from '#diemdanh/page'
+import { addCard, myRecord, showToast } from '#diemdanh/page'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 
@@ -28,8 +29,8 @@ export const teamChoices = () => teamsList.map(choiceOf)
 
 export async function loadTeams() {
   const { by, unit, ...kept } = deviceValue<Team & { by?: string; unit?: string }>(KEPT) ?? {}
-  const hasMoved = unit !== undefined && unit !== me()?.department
-  if (!chosenTeam.id && by === me()?.uid && !hasMoved) Object.assign(chosenTeam, kept)
+  const hasMoved = unit !== undefined && unit !== myRecord()?.department
+  if (!chosenTeam.id && by === me.id && !hasMoved) Object.assign(chosenTeam, kept)
   const rows = await CatalogCache.list<Team>(db, 'categoryTeams')
   teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
@@ -40,7 +41,7 @@ export async function loadTeams() {
 export function onTeamFilterChange(id: string) {
   const team = teamsList.find((one) => one.id === id)
   Object.assign(chosenTeam, { id, name: team ? labelOf(team) : '' })
-  keepOnDevice(KEPT, { ...chosenTeam, by: me()?.uid, unit: me()?.department })
+  keepOnDevice(KEPT, { ...chosenTeam, by: me.id, unit: myRecord()?.department })
   redraw()
 }
 

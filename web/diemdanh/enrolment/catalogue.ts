@@ -1,5 +1,5 @@
 // Units, reception points, workers and accounts, read once per page; and the enrolments of a unit.
-import { isManager, me, seesAllUnits } from '#diemdanh/page'
+import { isManager, myRecord, seesAllUnits } from '#diemdanh/page'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -32,7 +32,7 @@ export function allowedUnits() {
   if (!catalogue) return []
   const others = Permissions.placesOf('faces') ?? []
   const leads = isManager() && (!others.length || Permissions.may('faces.list')) // a clerk may stand in for one team's head
-  return allowed(catalogue, me() ?? {}, { all: seesAllUnits(), leads, others })
+  return allowed(catalogue, myRecord() ?? {}, { all: seesAllUnits(), leads, others })
 }
 
 /** Of a worker, by the code. */

@@ -1,6 +1,7 @@
 // Which faces this device recognises: those of its unit and the own one. Faces that were taken back leave it at its next
 // contact with the server.
 import { html, nothing } from 'lit-html'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { choiceGroup } from '#components/choices'
 import { redraw } from '#components/screens'
@@ -8,7 +9,7 @@ import { selectField } from '#components/select-field'
 import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
 import { known } from '#diemdanh/faces/device-list'
 import { arriving, deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
-import { _laGiamSat, addCard, isDiemdanhAdmin, me, showToast } from '#diemdanh/page'
+import { _laGiamSat, addCard, isDiemdanhAdmin, myRecord, showToast } from '#diemdanh/page'
 import { whenOnline } from '#diemdanh/network'
 import { FACES, type FaceEnrolment } from '#records/faces'
 import { instantOf, showDay, timeOf } from '#utils/dates'
@@ -38,7 +39,7 @@ const lastSync = () => deviceValue<LastSync>(SYNC_KEY)
 export function deviceUnit() {
   const units = allowedUnits()
   const one = (id: string | null | undefined) => units.find((unit) => unit.id === id)?.id
-  const own = catalogue && myUnit(catalogue, me() ?? {})
+  const own = catalogue && myUnit(catalogue, myRecord() ?? {})
   return one(deviceText(UNIT_KEY)) ?? one(own) ?? (units.length === 1 ? units[0]!.id : '')
 }
 
@@ -74,7 +75,7 @@ export async function sync(force = false) {
     const rules = await loadCat()
     const unit = deviceUnit()
     const last = lastSync()
-    const uid = me()?.uid ?? ''
+    const uid = me.id
     const same = last?.unit === unit && last.uid === uid
     if (!unit && allowedUnits().length) return undefined // not chosen yet
     if (!force && same && rightNow() - last.at < FACE_SYNC_EVERY) return undefined

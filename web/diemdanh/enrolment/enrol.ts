@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
@@ -18,7 +19,6 @@ import {
   createImageFromBlob,
   hideLoading,
   isSecurityGuard,
-  me,
   seesReviews,
   showLoading,
   showToast,
@@ -73,7 +73,7 @@ function showStep() {
 }
 
 export async function selectEnrollEmployee(id: string, name: string, code: string, department: string, unit?: Unit) {
-  const uid = me()?.uid
+  const uid = me.id
   const asked = { laChinhMinh: id === uid, ten: name, nguoiGhiUid: uid, toast: showToast }
   const khuonMatDongY = await hoiDongYKhuonMat(asked)
   if (!khuonMatDongY) return
@@ -148,7 +148,7 @@ async function save(person: Selected, photos: Photo[]) {
     hasOfflineDescriptor: !!faceDescriptor,
     enrolledAt: now,
     lastUpdated: now,
-    enrolledBy: me()?.uid ?? '',
+    enrolledBy: me.id,
     status: 'active',
     khuonMatDongY: { ...khuonMatDongY, at: now },
     ...(doiId && { doiId, toId, maNV }),
@@ -173,7 +173,7 @@ export async function saveEnrollment() {
     hideLoading()
     return showAlert(`Lỗi: ${reasonOf(error)}`)
   }
-  if (person.id === me()?.uid) renderMyFace('yes')
+  if (person.id === me.id) renderMyFace('yes')
   hideLoading()
   stopAllCameras()
   showStep()
@@ -276,7 +276,7 @@ addCard('enrollment', 10, 'enrolPlace', () => {
   return html`<div class="card mb-3">
     <div class="card-body">
       <h2 class="h5">
-        ${person && person.id === me()?.uid ? '🙂 Đăng ký khuôn mặt của bạn' : '👤 Đăng ký khuôn mặt cho nhân viên'}
+        ${person && person.id === me.id ? '🙂 Đăng ký khuôn mặt của bạn' : '👤 Đăng ký khuôn mặt cho nhân viên'}
       </h2>
       ${indicator()}${step}
     </div>

@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { addCard, hideLoading, isDiemdanhAdmin, me, showLoading, showToast, whenOpened } from '#diemdanh/page'
+import { addCard, hideLoading, isDiemdanhAdmin, showLoading, showToast, whenOpened } from '#diemdanh/page'
 import { FACES } from '#records/faces'
 import { showDayTime } from '#utils/dates'
 import { db, deleteField, doc, serverTimestamp, updateDoc } from '#utils/db'
@@ -182,7 +183,7 @@ export async function confirmDeleteLocalFace(employeeId: string, employeeName: s
       hasOfflineDescriptor: false,
       status: 'deleted',
       deletedAt: serverTimestamp(),
-      deletedBy: me()?.uid ?? '',
+      deletedBy: me.id,
     })
     showToast(`Đã xóa "${employeeName}" khỏi tất cả thiết bị`, 'success')
   } catch (error) {

@@ -4,8 +4,9 @@ import { html, render } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import type { NativePoint } from '#diemdanh/native'
 import { offlineDB } from '#diemdanh/offline/store'
-import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
+import { here, isSecurityGuard, myRecord, type Place, showToast } from '#diemdanh/page'
 import { distance } from '#utils/geo'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
@@ -74,7 +75,7 @@ const nativeCard = () =>
 async function initNativeSecurityGps() {
   publish({ onNativeGpsUpdate, onNativeGpsError, onNativeGpsStatusChange })
   try {
-    const user = me()
+    const user = myRecord()
     if (!user || !(await modules.NativeGps?.init(user.uid, user.name ?? ''))) throw new Error('not started')
     showToast('📱 GPS Native đã bật - Hoạt động kể cả khi tắt màn hình', 'success')
     showShiftCard(nativeCard)
@@ -117,8 +118,7 @@ export function onNativeGpsStatusChange(gpsEnabled: boolean) {
 }
 
 /** The same point gets the same id, so a take-over that broke off stores nothing twice. */
-const idOf = ({ employeeId, timestamp }: NativePoint) =>
-  `${employeeId || me()?.uid}-${timestamp}`.replace(/[^\w-]/g, '_')
+const idOf = ({ employeeId, timestamp }: NativePoint) => `${employeeId || me.id}-${timestamp}`.replace(/[^\w-]/g, '_')
 
 /** What to add to the times of these points, in ms: by the telephone's own clock they may be a year wrong, by satellites not. */
 function offsetOf(points: readonly NativePoint[]) {

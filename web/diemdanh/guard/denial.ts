@@ -3,9 +3,10 @@
 import { html, render } from 'lit-html'
 import { redraw } from '#components/screens'
 import { sharing } from '#diemdanh/network'
-import { isSecurityGuard, me, showToast } from '#diemdanh/page'
+import { isSecurityGuard, showToast } from '#diemdanh/page'
 import { GUARD_STATUS } from '#records/guards'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { GPS_FAIL_THRESHOLD, HEALTH_EVERY, WARNING_EVERY } from '#diemdanh/constants'
@@ -18,7 +19,7 @@ let recorded = false
 
 /** Once for each change: a permission that stays refused is no new refusal. */
 export async function saveGpsDenialStatus() {
-  const uid = me()?.uid
+  const uid = me.id
   if (sharing.nativeGuardMode || !uid || recorded) return
   recorded = true
   const now = serverTimestamp()
@@ -33,7 +34,7 @@ export async function saveGpsDenialStatus() {
 }
 
 async function updateGpsStatusToActive() {
-  const uid = me()?.uid
+  const uid = me.id
   recorded = false
   if (!uid || !isSecurityGuard()) return
   const now = serverTimestamp()

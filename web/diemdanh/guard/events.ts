@@ -1,10 +1,11 @@
 // The log of what happens to a guard's location, kept on the device while there is no network.
 import { whenOnline } from '#diemdanh/network'
 import { waiting, whenStored } from '#diemdanh/offline/store'
-import { isSecurityGuard, me, showToast } from '#diemdanh/page'
+import { isSecurityGuard, myRecord, showToast } from '#diemdanh/page'
 import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { dayOf } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { liveIdentity } from './state'
@@ -12,7 +13,7 @@ import { liveIdentity } from './state'
 const queue = waiting<GuardEvent>('gpsEventsQueue')
 
 export async function logGpsEvent(eventType: string, description = '') {
-  if (!me() || !isSecurityGuard()) return
+  if (!myRecord() || !isSecurityGuard()) return
   const at = new Date(rightNow())
   const event: GuardEvent = {
     ...liveIdentity(),
@@ -40,7 +41,7 @@ export async function syncGpsEventsQueue() {
       const timestamp = new Date(event.localTimestamp)
       return setDoc(doc(db, GUARD_EVENTS, documentId), { ...event, timestamp, syncedFromOffline: true })
     },
-    { only: ({ odoo_id }) => odoo_id === me()?.uid },
+    { only: ({ odoo_id }) => odoo_id === me.id },
   )
   if (sent) showToast(`📝 Da dong bo ${sent} su kien GPS`, 'info')
 }

@@ -6,11 +6,12 @@ import { isRefused } from '#diemdanh/checkin/evidence'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
-import { here, isSecurityGuard, me, type Place, showToast, whenOpened } from '#diemdanh/page'
+import { here, isSecurityGuard, myRecord, type Place, showToast, whenOpened } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
 import { distance } from '#utils/geo'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { rightNow } from '#utils/server-clock'
@@ -70,7 +71,7 @@ export async function saveGpsToOfflineQueue(point: WaitingPoint, documentId = ne
 
 /** Records the current position as a point. */
 export async function saveSecurityGpsLocation() {
-  if (sharing.nativeGuardMode || !here.position || !me()) return
+  if (sharing.nativeGuardMode || !here.position || !myRecord()) return
   await executeGpsWrite(pointOf(here.position))
 }
 
@@ -89,7 +90,7 @@ async function failed(error: unknown) {
   console.warn('[gps]', error)
   const { code = '' } = error as { code?: string }
   if (!guard.webViTriDongY || !/permission.denied/i.test(code)) return
-  if ((await lookAgain(me()?.uid ?? '')) !== 'agree') await decide()
+  if ((await lookAgain(me.id)) !== 'agree') await decide()
 }
 
 /** What was recorded on this device after the guard's refusal goes. */
@@ -143,7 +144,7 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
 
 /** Keeps the live node of a guard who stands still fresh. */
 export async function sendRtdbHeartbeat() {
-  const uid = me()?.uid
+  const uid = me.id
   if (sharing.nativeGuardMode || !uid || !here.position || !navigator.onLine) return
   const isAppInBackground = document.visibilityState !== 'visible'
   const now = rightNow()
@@ -180,7 +181,7 @@ onChanged('guardPosition', () => {
 
 export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
-  const agreement = napCamKet(me()?.uid ?? '').boNho()
+  const agreement = napCamKet(me.id).boNho()
   /** Where he had not agreed yet, the server never takes the point: nor does the phone keep it. */
   const isTooEarly = ({ timestamp }: WaitingPoint) =>
     isSecurityGuard() && agreement?.luaChon === 'agree' && timestamp < agreement.luc
@@ -198,7 +199,7 @@ export async function syncGpsQueue() {
       }),
     {
       atOnce: 20,
-      only: ({ employeeId }) => employeeId === me()?.uid, // a colleague's wait until he signs in here
+      only: ({ employeeId }) => employeeId === me.id, // a colleague's wait until he signs in here
       starts(_count, points) {
         const count = points.filter(({ documentId }) => !refused.has(documentId)).length
         if (count) showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info')
@@ -209,7 +210,7 @@ export async function syncGpsQueue() {
   void updateOfflineBadge()
   if (!sent) return
   showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')
-  const uid = me()?.uid
+  const uid = me.id
   // Who watches reads the way anew.
   if (uid) await updateLive(uid, { offlineSyncAt: rightNow() }).catch((error) => console.warn('[gps]', error))
 }
@@ -313,7 +314,7 @@ async function decide() {
     checklist ??= import('./checklist').then(({ createGuardNative }) =>
       createGuardNative({
         showToast,
-        getUser: me,
+        getUser: myRecord,
         onLocation(place) {
           here.position = place
           changed('guardPosition')
@@ -323,7 +324,7 @@ async function decide() {
     await (await checklist).start()
     return
   }
-  const uid = me()?.uid ?? ''
+  const uid = me.id
   const choice = (await trangThaiViTri(uid).catch(() => null)) ?? (await xacNhanViTri(uid))
   guard.webViTriDongY = choice === 'agree'
   if (!guard.webViTriDongY) {

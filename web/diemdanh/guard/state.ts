@@ -1,7 +1,7 @@
 // What the parts of a guard's own side share: the last point, the agreement, and whether location is refused.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { addCard, me, type Place } from '#diemdanh/page'
+import { addCard, myRecord, type Place } from '#diemdanh/page'
 
 export const guard = {
   /** The position of the last point that was recorded. */
@@ -16,7 +16,7 @@ export const guard = {
 
 /** Who a guard's records are about. */
 export function identity() {
-  const user = me()
+  const user = myRecord()
   const { department, departmentName, position, positionName } = user ?? {}
   return {
     uid: user?.uid ?? '',

@@ -4,13 +4,14 @@ import { html, nothing } from 'lit-html'
 import { ask, openDialog, showAlert } from '#components/dialog'
 import { personalPhoto, photoAddress } from '#components/personal-photo'
 import { redraw, show } from '#components/screens'
-import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, me, showToast } from '#diemdanh/page'
+import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, myRecord, showToast } from '#diemdanh/page'
 import { STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
 import { BELL } from '#records/push'
 import { dayOf, instantOf, showDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, updateDoc, where } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import type { PushMessage } from '#utils/push'
 import { rightNow } from '#utils/server-clock'
@@ -57,7 +58,7 @@ export function addNotification(notice: Notice) {
 
 /** Told to every device of the person; nobody waits for it. */
 function markAlertsRead(ids: (string | undefined)[]) {
-  const uid = me()?.uid
+  const uid = me.id
   if (!uid) return
   for (const id of ids)
     if (id)
@@ -77,7 +78,7 @@ const leading = /đội trưởng|doi truong|quản lý|quan ly|trưởng/
 let stopWatching = () => {}
 
 export function listenToStrangerAlerts() {
-  const user = me()
+  const user = myRecord()
   // The farm in a position's name is no rank.
   const position = (user?.positionName ?? '').toLowerCase().replaceAll('nông trường', '')
   const all = isDiemdanhAdmin()
@@ -111,7 +112,7 @@ function takeAlert(alertId: string, alert: StrangerAlert) {
     title,
     text: `${locationText} - Báo bởi: ${reportedByName}`,
     time: (instantOf(alert.createdAt) ?? thisMoment()).toISOString(),
-    unread: !alert.readBy?.includes(me()?.uid ?? ''),
+    unread: !alert.readBy?.includes(me.id),
     photoUrl: alert.evidencePhotoUrl ?? '',
     coordinates: alert.coordinates ?? '',
     department: alert.reportedByDepartmentName || alert.reportedByDepartment || '',
@@ -173,7 +174,7 @@ async function takeMessage({ notification = {}, data = {} }: PushMessage) {
 }
 
 async function registerForPush() {
-  const user = me()
+  const user = myRecord()
   const { openPush, saveLastToken, takePushToken } = await import('#utils/push')
   const client = await openPush()
   const token = client && (await takePushToken(client))

@@ -2,13 +2,23 @@
 // recorded once when the network is back.
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { sendCheckin } from '#diemdanh/checkin/evidence'
 import { recognizeFaceFromImage } from '#diemdanh/faces/matching'
 import { faceModelsReady } from '#diemdanh/faces/models'
 import { whenOnline } from '#diemdanh/network'
-import { addCard, createImageFromBlob, here, hideLoading, me, type Place, showLoading, showToast } from '#diemdanh/page'
+import {
+  addCard,
+  createImageFromBlob,
+  here,
+  hideLoading,
+  myRecord,
+  type Place,
+  showLoading,
+  showToast,
+} from '#diemdanh/page'
 import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -80,7 +90,7 @@ whenStored(updateOfflineBadge)
  * `known`: a record that is ready to be sent, with the id that it has from the start. Answers how it is taken away again.
  */
 export async function keepCheckin(picture?: Blob, known: { documentId?: string; record?: Checkin; at?: Date } = {}) {
-  const user = me()
+  const user = myRecord()
   const { at = new Date(rightNow()), ...ready } = known
   const id = await queue.add({
     ...ready,
@@ -109,7 +119,7 @@ export async function syncOfflineQueue() {
   if (!items.length) return
   if (items.some(({ record }) => !record)) await faceModelsReady() // a photo that nobody looked at is not "unknown"
   await queue.send(async ({ documentId, imageData, record, lostPhoto, location, timestamp, userId, userName }) => {
-    if (userId !== me()?.uid) throw new Error(`waits for ${userName}`) // nobody sends in another's name
+    if (userId !== me.id) throw new Error(`waits for ${userName}`) // nobody sends in another's name
     const picture = imageData ? pictureOf(imageData) : undefined
     const at = new Date(timestamp)
     if (!record && picture) {
@@ -223,7 +233,7 @@ function showOfflineQueueModal() {
 }
 const closeOfflineQueueModal = () => dialog?.close()
 
-const isMine = ({ owner }: Shown) => !owner || owner === me()?.uid
+const isMine = ({ owner }: Shown) => !owner || owner === me.id
 /** Colleagues who work with the same device. */
 function ofOthers(items: Shown[]) {
   const others = items.filter((item) => !isMine(item))

@@ -5,13 +5,14 @@ import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, whenStored } from '#diemdanh/offline/store'
-import { here, me, showToast } from '#diemdanh/page'
+import { here, myRecord, showToast } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { newCode } from '#utils/codes'
 import { serverTimestamp, setDoc } from '#utils/db'
 import { whenSent } from '#utils/line'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
@@ -48,7 +49,7 @@ export async function savePatrolLog(
     at: new Date(rightNow()),
     place,
     lot: place ? findNearestLot(place.latitude, place.longitude) : null,
-    by: { uid: me()?.uid ?? '', name: me()?.name ?? '' },
+    by: { uid: me.id, name: myRecord()?.name ?? '' },
   })
   const id = newCode()
   const online = navigator.onLine
@@ -86,7 +87,7 @@ const told = new Map<string, Promise<boolean>>()
 export function sendStrangerAlert({ id, patrol }: SavedPatrol): Promise<boolean> {
   const before = told.get(id)
   if (before) return before
-  const alert: StrangerAlert = { ...strangerAlert(patrol, me() ?? {}), createdAt: now() }
+  const alert: StrangerAlert = { ...strangerAlert(patrol, myRecord() ?? {}), createdAt: now() }
   const later = storeEvidence(
     STRANGER_ALERTS,
     id,

@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { personalPhoto, photoAddress } from '#components/personal-photo'
 import { redraw } from '#components/screens'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting } from '#diemdanh/offline/store'
-import { _laGiamSat, addCard, formatDistance, me, seesReviews, showToast, whenOpened } from '#diemdanh/page'
+import { _laGiamSat, addCard, formatDistance, seesReviews, showToast, whenOpened } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
 import { PATROLS } from '#records/checkins'
 import type { Patrol } from '#records/patrols'
@@ -35,7 +36,7 @@ function newest(rows: Row[]) {
 }
 
 /** What a colleague left on a shared telephone waits for him, with its photos. */
-export const isOwn = ({ patrolBy }: Patrol) => patrolBy === me()?.uid
+export const isOwn = ({ patrolBy }: Patrol) => patrolBy === me.id
 
 async function onDevice(day: string): Promise<Row[]> {
   const kept = offlineDB ? await patrolQueue.all() : []
@@ -45,7 +46,7 @@ async function onDevice(day: string): Promise<Row[]> {
 }
 async function stored(day: string): Promise<Row[]> {
   if (!navigator.onLine) return []
-  const own = [where('patrolDate', '==', day), where('patrolBy', '==', me()?.uid ?? '')]
+  const own = [where('patrolDate', '==', day), where('patrolBy', '==', me.id)]
   const found = await getDocs(query(collection(db, PATROLS), ...own, orderBy('patrolTime', 'desc'), limit(MOST)))
   return answered(found).docs.map((one) => ({ ...(one.data() as Patrol), id: one.id, syncStatus: 'synced' }))
 }

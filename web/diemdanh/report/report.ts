@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
 import { choices } from '#components/choices'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { addCard, hideLoading, me, ofMyPeople, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { addCard, hideLoading, ofMyPeople, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -51,7 +52,7 @@ async function newestOf(field: 'employeeId' | 'teamLeaderId', uid: string, most:
 }
 
 export async function _ckCuaToi(): Promise<Row[]> {
-  const uid = me()?.uid
+  const uid = me.id
   if (!uid) return []
   if (own?.uid === uid && Date.now() - own.at < FRESH) return own.rows
   const lists = Promise.all([newestOf('employeeId', uid, 1000), newestOf('teamLeaderId', uid, 2000)])

@@ -1,6 +1,7 @@
 // Check-ins that no face confirmed wait here for a manager. Each is decided once.
 import { html, nothing } from 'lit-html'
 import { ask, askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -12,7 +13,7 @@ import {
   addCard,
   decides,
   hideLoading,
-  me,
+  myRecord,
   ofMyPeople,
   showLoading,
   showToast,
@@ -89,7 +90,7 @@ export async function decide(id: string, { person: seen, ...decision }: Decision
         ...decision,
         ...(seen?.id && seen.id !== stored.employeeId && asPerson(stored, seen)),
         ...(from !== 'PENDING' && { formerDecisions: decisionsOf(stored) }),
-        verifiedBy: me()?.uid ?? '',
+        verifiedBy: me.id,
         verifiedAt: serverTimestamp(),
       })
       return undefined
@@ -141,7 +142,7 @@ export const personsOf = ({
 
 /** Nobody vouches for himself. */
 export const isMine = (row: Checkin) =>
-  !_laAdminToanCuc() && personsOf(row).some(({ id }) => isFaceOf(id, me()?.uid, me() ?? {}))
+  !_laAdminToanCuc() && personsOf(row).some(({ id }) => isFaceOf(id, me.id, myRecord() ?? {}))
 
 const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">No Photo</div>`
 

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { isManager, me, showToast, xemTatCaDD } from '#diemdanh/page'
+import { isManager, showToast, xemTatCaDD } from '#diemdanh/page'
 import { trackedBy } from '#diemdanh/watch/state'
 import { GUARD_EVENTS } from '#records/guards'
 import { addDays, showShortDay, timeOf, today } from '#utils/dates'
@@ -70,7 +71,7 @@ async function loadGpsEventsStatistics() {
             ['date', '>=', first],
             ['date', '<=', last],
           ]
-        : [['odoo_id', '==', me()?.uid ?? '-']],
+        : [['odoo_id', '==', me.id ?? '-']],
     )
     _gpsEvAll = found
       .filter(({ date }) => date >= first && date <= last)

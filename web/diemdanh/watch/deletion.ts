@@ -6,7 +6,7 @@ import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
-import { me, showToast } from '#diemdanh/page'
+import { myRecord, showToast } from '#diemdanh/page'
 import { DELETION_LOG, GUARD_POINTS, GUARD_STATUS, GUARD_TRACKS, OWN_POINTS } from '#records/guards'
 import { daysBetween, daysFrom, showDay, today } from '#utils/dates'
 import { addDoc, collection, db, doc, type DocumentReference, getDocsFromServer, serverTimestamp } from '#utils/db'
@@ -170,7 +170,7 @@ export async function deleteGpsHistoryToday() {
 }
 
 async function writeLog({ id, from, to }: Choice, name: string, counts: Record<string, number>) {
-  const { uid = '', displayName, name: own, email } = me() ?? {}
+  const { uid = '', displayName, name: own, email } = myRecord() ?? {}
   try {
     await addDoc.later(collection(db, DELETION_LOG), {
       app: 'diemdanh',

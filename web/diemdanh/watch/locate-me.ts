@@ -3,7 +3,7 @@ import type * as Leaflet from 'leaflet'
 import { html } from 'lit-html'
 import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
-import { me, showToast } from '#diemdanh/page'
+import { myRecord, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
@@ -111,7 +111,7 @@ export function updateMyLocationMarker() {
     .bindPopup(
       drawn(
         html`<strong>Vị trí của tôi</strong>
-          <div>${me()?.name}</div>`,
+          <div>${myRecord()?.name}</div>`,
       ),
     )
     .addTo(map)

@@ -4,7 +4,7 @@ import { type Base, openMap } from '#components/map'
 import { placeBeside } from '#components/mount'
 import { drawNow, redraw } from '#components/screens'
 import { TruSo } from '#components/sites'
-import { _laAdminToanCuc, _laGiamSat, me } from '#diemdanh/page'
+import { _laAdminToanCuc, _laGiamSat, myRecord } from '#diemdanh/page'
 import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
 import { readGardenMap } from '#utils/garden-map'
@@ -49,7 +49,7 @@ async function makeMap() {
         getMap: () => gps.map,
         btnId: 'gpsTruSoBtn',
         canEdit: () => _laAdminToanCuc() && !_laGiamSat(),
-        me: () => me(),
+        me: () => myRecord(),
         key: 'dd',
         nhanNut: false,
       }),

@@ -3,7 +3,7 @@
 import { guards } from '#diemdanh/core/roles'
 import { trangThaiViTri } from '#diemdanh/guard/commitment'
 import { sharing } from '#diemdanh/network'
-import { me, type Place } from '#diemdanh/page'
+import { myRecord, type Place } from '#diemdanh/page'
 import { GUARD_POINTS, OWN_POINTS } from '#records/guards'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
@@ -23,7 +23,7 @@ const metres = (one: Place, other: Place) =>
 
 /** At every position of the device; a failed record is tried again with the next one. */
 export async function updateMyGpsLocation(place = ownPlace()) {
-  const user = me()
+  const user = myRecord()
   if (!place || !user?.uid || busy || sharing.share || sharing.nativeGuardMode) return
   if (last && (Date.now() - last.at < OWN_PACE.ms || metres(last.place, place) < OWN_PACE.metres)) return
   if (refused.uid === user.uid && Date.now() - refused.at < OWN_PACE.askAgain) return

@@ -1,6 +1,6 @@
 // Builds the list of the GPS tab: guards, and others who shared a position today.
 import { redraw } from '#components/screens'
-import { type AttendanceUser, isManager, isSecurityGuard, me } from '#diemdanh/page'
+import { type AttendanceUser, isManager, isSecurityGuard, myRecord } from '#diemdanh/page'
 import { isLocationOffline } from '#diemdanh/place/lots'
 import { GUARD_STATUS, type GuardPoint, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
@@ -8,6 +8,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { today } from '#utils/dates'
 import { answered, collection, db, documentId, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { type Fix, fixAt, isSeenBy, msOf, type Person, placeOf, trackedOf } from './core/entries'
@@ -48,13 +49,13 @@ async function everybody(): Promise<Person[]> {
 /** Whom the viewer sees, by the same names as the server: a question about others is refused as a whole. */
 async function myPeople() {
   const [who, everyone] = [viewer(), await everybody()]
-  const departmentName = everyone.find(({ id }) => id === me()?.uid)?.departmentName || who.departmentName
+  const departmentName = everyone.find(({ id }) => id === me.id)?.departmentName || who.departmentName
   return everyone.filter((one) => isSeenBy({ ...who, departmentName }, one))
 }
 
 /** Whoever does not watch over others sees himself. */
 function myself(): Person[] {
-  const user: Partial<AttendanceUser> = me() ?? {}
+  const user: Partial<AttendanceUser> = myRecord() ?? {}
   const {
     uid = '',
     name = '',

@@ -1,5 +1,5 @@
 // What the parts of the GPS tab share: the people on it, their last live records, and who is followed.
-import { departmentsOfRole, here, me, seesAllUnits } from '#diemdanh/page'
+import { departmentsOfRole, here, myRecord, seesAllUnits } from '#diemdanh/page'
 import { findNearestLot, getDistanceToDeptBoundary, isLocationOffline } from '#diemdanh/place/lots'
 import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
@@ -53,7 +53,7 @@ export const _khopDoi = ({ departmentName }: Tracked) =>
 
 /** As whom the person looks at the others. */
 export function viewer(): Viewer {
-  const { departmentName, department } = me() ?? {}
+  const { departmentName, department } = myRecord() ?? {}
   return {
     departmentName,
     department,
@@ -72,7 +72,9 @@ export function judgePlace(entry: Tracked) {
   const zoneStatus = lot?.isInside
     ? { ...zone, inZone: true, zoneName: lot.name, distance: lot.distance, isGeoJsonLot: true }
     : zone
-  const farmDistance = entry.isSecurity ? getDistanceToDeptBoundary(latitude, longitude, me()?.departmentName) : null
+  const farmDistance = entry.isSecurity
+    ? getDistanceToDeptBoundary(latitude, longitude, myRecord()?.departmentName)
+    : null
   return Object.assign(entry, { zoneStatus, nearestLot: lot, distance: lot?.distance || null, farmDistance })
 }
 

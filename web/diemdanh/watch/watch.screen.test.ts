@@ -49,7 +49,7 @@ const company = {
 
 test('a supervisor sees guards report, and one go silent', async () => {
   const { live } = await withBackend(company)
-  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'T' } })
   await loadEmployeeLocations()
   expect(employeeLocations.map(({ id }) => id).sort()).toEqual(['g1', 'g2'])
   expect(trackedBy('g1')).toMatchObject({ isOffline: true, guardSignal: { state: 'lost' } })
@@ -74,7 +74,7 @@ test('a supervisor sees guards report, and one go silent', async () => {
 test('who switched location off is named as the company names him, whatever name his telephone wrote', async () => {
   const event = { odoo_id: 'g1', odoo_name: 'Canh', eventType: 'denied', date: today(), timestamp: new Date() }
   await withBackend({ ...company, [`${GUARD_EVENTS}/a`]: event })
-  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'T' } })
   await loadEmployeeLocations()
   render(eventsCard(), document.body)
   ;[...document.querySelectorAll('button')].find(({ textContent }) => textContent.includes('Xem thống kê'))!.click()
@@ -141,7 +141,7 @@ test('an administrator deletes what was counted, and the log says so; a guard de
 
 test('who opens the deletion before the people are there may still choose one of them', async () => {
   await withBackend(company)
-  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'T' } })
   employeeLocations.splice(0)
   void deleteGpsHistoryToday()
   const offered = () => [...document.querySelectorAll<HTMLOptionElement>('#xgEmp option')].map(({ value }) => value)
@@ -158,7 +158,7 @@ test('the own position is recorded with an agreement alone, and not at every ste
       as: { uid: 'w', ...person('Cạo', 'Công nhân'), role: 'user', status: 'active' },
     },
   )
-  publish({ currentUser: { uid: 'w', name: 'Cạo', role: 'user' } })
+  publish({ currentUser: { id: 'w', uid: 'w', name: 'Cạo', role: 'user' } })
   const stand = async (latitude: number) => {
     here.position = { latitude, longitude: 106, accuracy: 5 }
     await updateMyGpsLocation()

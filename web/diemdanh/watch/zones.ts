@@ -6,7 +6,7 @@ import { drawn } from '#components/map'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
 import { starred } from '#components/starred'
-import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
+import { _laGiamSat, isManager, myRecord, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
 import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
 import { faultsOf } from '#utils/declared'
@@ -120,7 +120,7 @@ async function saveWorkZone() {
   try {
     await addDoc(collection(db, WORK_ZONES), {
       ...zone,
-      createdBy: me()?.username || 'system',
+      createdBy: myRecord()?.username || 'system',
       createdAt: serverTimestamp(),
     })
   } catch (error) {

@@ -43,7 +43,7 @@ test('settings: an administrator writes what he changed; a department keeps only
       kh_ms: { so: '7', ngay: '2026-01-05', nam: '2026' },
     },
   })
-  publish({ currentUser: { uid: 'admin', role: 'admin' } })
+  publish({ currentUser: { id: 'admin', uid: 'admin', role: 'admin' } })
   await taiNhanSu()
   Object.assign(S, people)
   S.cauHinh = { ...S.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
@@ -63,7 +63,7 @@ test('settings: an administrator writes what he changed; a department keeps only
   expect(document.body.textContent, 'a day without a year is not lost in silence').toContain('Chưa lưu ngày “5/10”')
 
   await withBackend(records, { as: { uid: 'u', role: 'user', department: 'kh' } })
-  publish({ currentUser: { uid: 'u', role: 'user', department: 'kh' } })
+  publish({ currentUser: { id: 'u', uid: 'u', role: 'user', department: 'kh' } })
   await moCauHinh()
   expect(document.querySelector('.modal-footer')!.textContent!.trim()).toBe('Đóng')
   await type('select[data-tp=pb][data-tp-f=phong]', 'hc')

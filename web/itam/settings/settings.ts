@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { failure, redraw, typed } from '#components/screens'
@@ -28,7 +29,7 @@ import {
   where,
 } from '#utils/db'
 import { sha256 } from '#utils/digest'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { RECOMMENDED_WATCHLIST } from './constants'
 
 const main = doc(db, IT_CONFIG, 'main')
@@ -40,7 +41,7 @@ export const config = { main: {} as ItSettings, loaded: false }
 let typing: { text: string; shown: readonly string[] } | undefined
 const type = (text: string) => (typing = { text, shown: typing?.shown ?? config.main.watchlist ?? [] })
 
-const me = () => modules.currentUser?.email || modules.currentUser?.id || ''
+const author = () => me.record?.email || me.id || ''
 const fail = (error: unknown) => showToast(`Lỗi: ${reasonOf(error)}`, 'error')
 
 /** Fields are emptied, or read anew, when it is done: nobody types into them meanwhile. */
@@ -94,7 +95,7 @@ export async function saveAccessControl() {
   const enabled = (document.getElementById('cfgAccessControl') as HTMLInputElement).checked
   try {
     await store(async (transaction) => {
-      transaction.set(access, { enabled, updatedAt: serverTimestamp(), updatedBy: me() }, { merge: true })
+      transaction.set(access, { enabled, updatedAt: serverTimestamp(), updatedBy: author() }, { merge: true })
     })
     publish({ ITAM_ACCESS_CONTROL: enabled })
     applyItamPerms()
@@ -205,7 +206,7 @@ export async function saveEnrollKey() {
   if (key.length < SHORTEST_KEY) return showToast('EnrollKey nên ≥ 8 ký tự.', 'error')
   try {
     const enrollKeyHash = await sha256Hex(key)
-    await change(() => ({ enrollKeyHash, updatedBy: me() }))
+    await change(() => ({ enrollKeyHash, updatedBy: author() }))
   } catch (error) {
     return fail(error)
   }

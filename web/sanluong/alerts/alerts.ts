@@ -20,7 +20,8 @@ import { instantOf, showDay, thisMoment, today } from '#utils/dates'
 import { newCode } from '#utils/codes'
 import { photoPath, shrinkPicture, uploadPhoto } from '#utils/evidence'
 import { whenSent } from '#utils/line'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isWaiting, type Picture } from '#utils/outbox'
@@ -64,10 +65,10 @@ let open: Alert[] = []
 let loaded = false
 let byLot: Record<string, number> = {}
 let currentUser: () => { id?: string; name?: string; hoTen?: string; username?: string } | null | undefined = () =>
-  modules.currentUser
+  me.record
 let changed = () => {}
 
-const me = () => {
+const author = () => {
   const { id = '', name, hoTen, username } = currentUser() ?? {}
   return { id, name: name || hoTen || username || '' }
 }
@@ -77,8 +78,8 @@ const entry = (kind: AlertEntry['kind'], text: string, imageUrl = '') => ({
   kind,
   text,
   imageUrl,
-  by: me().id,
-  byName: me().name,
+  by: author().id,
+  byName: author().name,
   at: serverTimestamp(),
 })
 
@@ -154,7 +155,7 @@ export const alertPhoto = async (lotId: string, file: Blob): Promise<Picture> =>
 async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, note = '', photo }: NewAlert) {
   if (!lotId) throw new Error('Thiếu lô')
   if (!type) throw new Error('Chọn loại cảnh báo')
-  const { id: createdBy, name: createdByName } = me()
+  const { id: createdBy, name: createdByName } = author()
   const place = { lotId, lotName: lotName || lotId, team, doiId, toId }
   const report: Report = { id: newCode(), at: now(), ...place, alertType: type, note, createdBy, createdByName }
   const title = `Cảnh báo ${kindOf(type).n.toLowerCase()} · lô ${lotId}`
@@ -208,7 +209,7 @@ async function take(
 export function may(step: Step, alert: GardenAlert) {
   const inCharge =
     _myDois().includes(alert.doiId || _findDoiId(alert.team ?? '')) || _myTos().includes(alert.toId ?? '')
-  return !modules.__RO_ACTIVE__ && mayTake(step, alert, { id: me().id, person: modules.currentUser, inCharge })
+  return me.writes && mayTake(step, alert, { id: author().id, person: me.record, inCharge })
 }
 
 const now = () => thisMoment().toISOString()
@@ -216,7 +217,7 @@ const assignment = ({ toId, name }: Head) => ({
   assignedToId: toId,
   assignedToName: name,
   assignedAt: now(),
-  assignedBy: me().id,
+  assignedBy: author().id,
 })
 
 async function assign(id: string, choice: AssignChoice) {
@@ -240,7 +241,7 @@ async function assign(id: string, choice: AssignChoice) {
     optional(' · hạn ', due && showDay(due)),
     optional(' · phối hợp: ', heads.map(({ name }) => name).join(', ')),
   ].join('')
-  const { id: assignedBy, name: assignedByName } = me()
+  const { id: assignedBy, name: assignedByName } = author()
   return take(id, 'assign', text, (alert) => {
     const before = alert.primaryAssignment?.assignedToId ?? alert.assignedToId ?? ''
     return {
@@ -266,8 +267,8 @@ async function assign(id: string, choice: AssignChoice) {
 
 /** Who took a step, and when: `approvedBy`, `approvedByName`, `approvedAt`. */
 const stamp = (step: string) => ({
-  [`${step}By`]: me().id,
-  [`${step}ByName`]: me().name,
+  [`${step}By`]: author().id,
+  [`${step}ByName`]: author().name,
   [`${step}At`]: serverTimestamp(),
 })
 

@@ -46,7 +46,7 @@ export function openTab(key: page.TabKey) {
 }
 
 function userCard() {
-  const user = page.me()
+  const user = page.myRecord()
   const name = user?.name || user?.email || 'User'
   const { position, department, concurrent } = page.names
   return html`<button type="button" class="k-user" id="userAvatarHeader" title="Tài khoản" aria-haspopup="menu">
@@ -76,7 +76,7 @@ const tools = () =>
     <span class="d-grid d-md-flex gap-1 gap-md-2">${headerTools(0, BADGES)}</span>
     ${headerTools(BADGES, Infinity)}
     ${
-      page.me()
+      page.myRecord()
         ? html`<button
             type="button"
             class="btn btn-sm d-none d-md-inline-flex"

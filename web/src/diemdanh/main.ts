@@ -89,7 +89,7 @@ async function open(user: CurrentUser, { email }: User) {
     keepOnDevice(COPY, user)
     void Permissions.loadRoleDefinitionsFromFirestore(db, page.APP).catch(console.warn)
   }
-  const { departmentName = '', positionName = '' } = page.me()!
+  const { departmentName = '', positionName = '' } = page.myRecord()!
   Object.assign(page.names, { department: departmentName, position: positionName })
   updateHeaderUserInfo()
   void startSessionListener(uid)
@@ -101,8 +101,8 @@ async function open(user: CurrentUser, { email }: User) {
 let isMounted = false
 function updateHeaderUserInfo() {
   drawNow()
-  if (isMounted || !page.me()?.id) return
-  UserProfile.init({ db, auth, getCurrentUser: page.me, onUpdated: updateHeaderUserInfo, onLogout: logout })
+  if (isMounted || !page.myRecord()?.id) return
+  UserProfile.init({ db, auth, getCurrentUser: page.myRecord, onUpdated: updateHeaderUserInfo, onLogout: logout })
   UserProfile.attachToTrigger('#userAvatarHeader')
   isMounted = true
 }

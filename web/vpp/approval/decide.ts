@@ -1,4 +1,5 @@
 // Every decision of the older approval: the order must still wait at the level, and its history tells the decision.
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import type { OrderStatus, Stage, StageEntry, SupplyOrder } from '#records/supplies'
 import { arrayUnion, serverTimestamp } from '#utils/db'
@@ -7,7 +8,7 @@ import { ALL } from '#utils/rights'
 import { sendOrderStatusNotification } from '#vpp/notices/queue'
 import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
-import { me, showToast } from '#vpp/page'
+import { myRecord, showToast } from '#vpp/page'
 import type { Level } from '#vpp/core/approval-levels'
 import type { Decision } from '#vpp/core/decision-notice'
 import { hasSameLines } from '#vpp/core/lines'
@@ -26,11 +27,11 @@ export interface DecisionWrite {
 const now = serverTimestamp as unknown as () => Date
 
 export const approval = (notes?: string): StageEntry => {
-  const { id: approvedBy, name: approvedByName } = me()
+  const { id: approvedBy, name: approvedByName } = myRecord()
   return { approvedAt: now(), approvedBy, approvedByName, ...(notes !== undefined && { notes }) }
 }
 export const refusal = (reason: string): StageEntry => {
-  const { id: rejectedBy, name: rejectedByName } = me()
+  const { id: rejectedBy, name: rejectedByName } = myRecord()
   return { rejectedAt: now(), rejectedBy, rejectedByName, reason }
 }
 export const entry = (stage: Stage, value: StageEntry | null) => ({ [`approvals.${stage}`]: value })
@@ -48,7 +49,7 @@ function isAsShown(level: Level, order: SupplyOrder) {
 
 /** Nobody decides on his own order but an administrator of the suite. */
 const OWN = 'là đơn của chính bạn, người khác quyết định'
-const isOwn = ({ requesterId }: SupplyOrder) => requesterId === me().id && !Permissions.may(ALL)
+const isOwn = ({ requesterId }: SupplyOrder) => requesterId === me.id && !Permissions.may(ALL)
 
 /** Of a department's orders those of others, where there are any: his own would stop them all. */
 export function ofOthers(orders: readonly SupplyOrder[]) {
@@ -84,7 +85,7 @@ async function run(ids: readonly string[], { level, to, fields, history, notice 
   const taken = await takeSteps(ids, step, whole, { to, fields })
   if (notice)
     for (const order of taken.done)
-      void sendOrderStatusNotification(order, notice.action, level.label, notice.notes, me().name)
+      void sendOrderStatusNotification(order, notice.action, level.label, notice.notes, me.name)
   return taken
 }
 

@@ -6,11 +6,12 @@ import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import type { StageEntry, SupplyOrder } from '#records/supplies'
 import { serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
 import { hasSameLines } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { pieces, codeOf } from '#vpp/orders/steps'
-import { mayWrite, me, showToast } from '#vpp/page'
+import { myRecord, showToast } from '#vpp/page'
 import { codeOfUnit } from '#vpp/people'
 import { decideTogether, type DecisionWrite, entry, ofOthers, tell } from './decide'
 import { action, type Desk } from './desk'
@@ -42,7 +43,7 @@ function toggle(key: string) {
 }
 
 function decision({ label, together }: Level, what: StageEntry['action'], reason?: string) {
-  const { id: userId, name: userName } = me()
+  const { id: userId, name: userName } = myRecord()
   const timestamp = serverTimestamp() as unknown as Date
   const value: StageEntry = { role: label, userId, userName, action: what, timestamp }
   return entry(together, reason === undefined ? value : { ...value, reason })
@@ -184,7 +185,7 @@ const orderRow = (desk: Desk, order: SupplyOrder) =>
     <td class="k-num">${pieces(order)}</td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(order.id))}
-      ${mayWrite() ? action('✗', 'Từ chối đơn', () => showRejectOrderModal(desk, order)) : nothing}
+      ${me.writes ? action('✗', 'Từ chối đơn', () => showRejectOrderModal(desk, order)) : nothing}
     </td>
   </tr>`
 
@@ -198,7 +199,7 @@ function card(desk: Desk, { department, orders, totalItems, totalQuantity }: Dep
       </button>
       <span class="text-secondary">${orders.length} đơn | ${totalItems} SP | ${totalQuantity} items</span>
       ${
-        mayWrite()
+        me.writes
           ? html`<button
                 type="button"
                 class="btn btn-outline-danger k-push"

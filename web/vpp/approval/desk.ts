@@ -7,13 +7,14 @@ import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/narrow'
 import type { SupplyOrder } from '#records/supplies'
 import { whenBack } from '#utils/coming-back'
+import { me } from '#utils/me'
 import { compareText } from '#utils/text'
 import { isInScope, type Scope } from '#vpp/core/department-scope'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, pieces, readOrders, codeOf } from '#vpp/orders/steps'
-import { mayWrite, showToast } from '#vpp/page'
+import { showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { type Reading, reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
@@ -64,7 +65,7 @@ export const action = (sign: string, title: string, press: () => unknown) =>
   html`<button type="button" class="btn btn-link" title=${title} aria-label=${title} @click=${press}>${sign}</button>`
 
 /** Cards are decided by a swipe, departments by their own buttons. */
-export const hasTicks = ({ byDepartment }: Desk) => mayWrite() && !byDepartment && !narrow.matches
+export const hasTicks = ({ byDepartment }: Desk) => me.writes && !byDepartment && !narrow.matches
 
 /** The ids of the ticked rows, in the order of the rows; a warning when there are none. */
 export function tickedIn({ ticked }: Desk, rows: readonly SupplyOrder[]) {
@@ -110,7 +111,7 @@ export function ordersTable(desk: Desk, rows: readonly SupplyOrder[], look: Look
     redraw()
   }
   const box = (label: string, checked: boolean, ids: string[]) =>
-    mayWrite()
+    me.writes
       ? html`<input
           type="checkbox"
           class="form-check-input"
@@ -130,8 +131,8 @@ export function ordersTable(desk: Desk, rows: readonly SupplyOrder[], look: Look
       <td>${look.date.show(order)}</td>
       <td class="text-end text-nowrap">
         ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
-        ${mayWrite() && look.mayEdit !== false ? action('✏️', look.editTitle, () => edit(desk, id)) : nothing}
-        ${mayWrite() ? look.actions(order) : nothing} ${_nutTaiDon(order)}
+        ${me.writes && look.mayEdit !== false ? action('✏️', look.editTitle, () => edit(desk, id)) : nothing}
+        ${me.writes ? look.actions(order) : nothing} ${_nutTaiDon(order)}
       </td>
     </tr>`
   }

@@ -7,11 +7,12 @@ import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { instantOf, showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { groupByDepartment, NO_DEPARTMENT } from '#vpp/core/by-department'
 import { sumProducts } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { mayWrite, userPermissions } from '#vpp/page'
+import { userPermissions } from '#vpp/page'
 import { codeOfUnit } from '#vpp/people'
 import { reading } from '#components/reading'
 import { approval, decideEach, decideTogether, type DecisionWrite, entry, ofOthers, refusal, tell } from './decide'
@@ -179,7 +180,7 @@ const renderExecBatchTable = (groups: readonly Group[]) =>
                     <td data-label="Ngày trình">${showDay(group.routedAt)}</td>
                     <td class="text-end text-nowrap">
                       ${
-                        mayWrite()
+                        me.writes
                           ? html`${busyButton('✓ Duyệt', () => approveExecDept(idsOf(group)), { look: 'btn btn-sm btn-primary', title: `Duyệt tất cả đơn của ${group.department}` })}
                             ${busyButton('✗ Từ chối', () => rejectExecDept(idsOf(group)), { look: 'btn btn-sm btn-outline-danger', title: `Từ chối tất cả đơn của ${group.department}` })}`
                           : nothing

@@ -8,10 +8,11 @@ import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { countOf } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { mayWrite, me, showToast } from '#vpp/page'
+import { myRecord, showToast } from '#vpp/page'
 import { reading } from '#components/reading'
 import { decideEach, type DecisionWrite, entry, refusal, tell } from './decide'
 import { departmentsView, departmentSwitch } from './departments'
@@ -34,7 +35,7 @@ export const open = loadCvpOrders
 const LATE = 'Lỗi trình Lãnh đạo'
 const NOTE = 'Trình lên Lãnh đạo phê duyệt'
 function routing(batchId?: string): DecisionWrite {
-  const { id: routedBy, name: routedByName } = me()
+  const { id: routedBy, name: routedByName } = myRecord()
   const routedAt = serverTimestamp() as unknown as Date
   return {
     level,
@@ -87,7 +88,7 @@ export async function returnSelectedToLddv() {
   const ids = tickedIn(chiefDesk, shown())
   const reason = ids.length && (await askReason('Nhập lý do trả lại cho LĐĐV:', { yes: 'Trả lại' }))
   if (!reason) return
-  const { id: by, name: byName } = me()
+  const { id: by, name: byName } = myRecord()
   const returnedByCvp = { at: serverTimestamp(), by, byName, reason }
   const write: DecisionWrite = {
     level,
@@ -168,7 +169,7 @@ export const view = () =>
         ${busyButton('⬇️ Xuất Excel', exportCvpExcel, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
       </div>
       ${
-        mayWrite() && !chiefDesk.byDepartment
+        me.writes && !chiefDesk.byDepartment
           ? html`<div class="k-bar mb-2">
               ${
                 hasTicks(chiefDesk)

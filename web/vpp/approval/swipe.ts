@@ -4,12 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { askReason } from '#components/dialog'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { levels, type LevelKey } from '#vpp/core/approval-levels'
 import { countOf } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { codeOf } from '#vpp/orders/steps'
-import { mayWrite } from '#vpp/page'
 import { compareWithPrevious } from './compare'
 import { approval, decideTogether, entry, refusal, tell } from './decide'
 
@@ -148,7 +148,7 @@ function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = ()
       () => swipeRejectOrder(id, role, reload),
     )
   }
-  const touch = mayWrite()
+  const touch = me.writes
     ? {
         start: { handleEvent: handleSwipeStart, passive: true },
         move: { handleEvent: handleSwipeMove, passive: false },
@@ -207,7 +207,7 @@ function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = ()
 }
 
 export const swipeCards = (key: LevelKey, orders: readonly SupplyOrder[], reload: () => void) =>
-  html`${mayWrite() ? html`<p class="text-secondary">Kéo sang phải để duyệt, sang trái để từ chối.</p>` : nothing}
+  html`${me.writes ? html`<p class="text-secondary">Kéo sang phải để duyệt, sang trái để từ chối.</p>` : nothing}
   ${repeat(
     orders,
     ({ id }) => id,

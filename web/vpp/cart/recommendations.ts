@@ -7,7 +7,7 @@ import type { OrderLine, SupplyOrder, SupplyProduct } from '#records/supplies'
 import { publish } from '#utils/modules'
 import { countOf, hasSameUnit } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { allProducts, me, showToast } from '#vpp/page'
+import { allProducts, myRecord, showToast } from '#vpp/page'
 import { putInCart } from './cart'
 import { QUANTITY } from './quantity'
 
@@ -40,7 +40,7 @@ let recommended: Recommendation[] = []
 let isOpen = true
 
 export async function loadAIRecommendations() {
-  const { id } = me()
+  const { id } = myRecord()
   if (!id) return
   try {
     recommended = frequentProducts(await readOrders([['requesterId', '==', id]]))

@@ -14,7 +14,7 @@ import { TT_CHO_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
-import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
+import { allProducts, allSessions, cart, myRecord, refill, showToast } from '#vpp/page'
 import { knowsDuties, learnAnew } from '#vpp/people'
 import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -48,7 +48,7 @@ let draft: { id: string; sessionId: string } | undefined
 /** The cart as an order, under the names that the catalogue has today: copied orders and templates may have older ones. */
 function orderOfCart({ sessionId, items: ordered }: CartState): SentOrder {
   const again = draft?.sessionId === sessionId
-  const user = me()
+  const user = myRecord()
   const items = ordered.map(({ productId, quantity, ...line }) => {
     const { name, unit } = allProducts.find(({ id: known }) => known === productId) ?? line
     return { productId, name, unit: unit || 'Cái', quantity }

@@ -11,10 +11,11 @@ import { selectField } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
+import { me } from '#utils/me'
 import { fold } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
-import { allProducts, cart, mayWrite } from '#vpp/page'
+import { allProducts, cart } from '#vpp/page'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { loadSessions, openSessions, sessionsRead } from '#vpp/sessions/sessions'
 import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
@@ -55,7 +56,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
       class="btn border-0 text-start p-2 h-100 d-flex flex-column gap-1"
       style="--bs-btn-disabled-opacity:1"
       aria-label="Thêm ${name} ${unit || 'Cái'}"
-      ?disabled=${!mayWrite()}
+      ?disabled=${!me.writes}
       @click=${() => addToCart(id)}
     >
       ${
@@ -72,7 +73,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
       <strong class="flex-fill text-wrap">${name}</strong>
       <span class="d-flex w-100 align-items-center text-secondary"
         ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}${
-          mayWrite() ? html`<span class="ms-auto text-primary fs-5 lh-1" aria-hidden="true">+</span>` : nothing
+          me.writes ? html`<span class="ms-auto text-primary fs-5 lh-1" aria-hidden="true">+</span>` : nothing
         }</span
       >
     </button>
@@ -170,10 +171,10 @@ export function view() {
   // Whatever came before the others would be pushed away by them.
   if (productsRead.state === 'loading' || waits) return skeleton()
   const products = renderProductGrid()
-  const help = html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}`
+  const help = html`${me.writes ? renderAIRecommendations() : nothing} ${renderTemplates()}`
   return html`${isLate ? nothing : help}
     <div class="row g-3">
-      <section class=${mayWrite() ? 'col-lg-8' : 'col-12'} aria-label="Sản phẩm">
+      <section class=${me.writes ? 'col-lg-8' : 'col-12'} aria-label="Sản phẩm">
         <div class="k-bar mb-2">
           <input
             type="search"
@@ -188,7 +189,7 @@ export function view() {
         ${products}
       </section>
       ${
-        mayWrite()
+        me.writes
           ? html`<aside class="col-lg-4 d-none d-lg-block" aria-label="Giỏ hàng">
               <div class="card p-3 sticky-top" style="top:.75rem;z-index:3">
                 <h2 class="h6 d-flex">🛒 Giỏ hàng <span class="ms-auto">${cartCount()} SP</span></h2>
@@ -202,7 +203,7 @@ export function view() {
     </div>
     ${isLate ? html`<div class="mt-3">${help}</div>` : nothing} ${myOrdersView()}
     ${
-      mayWrite()
+      me.writes
         ? html`<button
             type="button"
             class="btn btn-primary btn-lg rounded-pill shadow position-fixed d-lg-none"

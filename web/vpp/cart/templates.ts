@@ -1,12 +1,13 @@
 // Carts that the person keeps under a name, and merges into a later cart.
 import { html, nothing } from 'lit-html'
 import { ask, askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_TEMPLATES } from '#records/supplies'
 import { addDoc, answered, collection, db, deleteDoc, doc, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { cart, me, mayWrite, refill, showToast } from '#vpp/page'
+import { cart, myRecord, refill, showToast } from '#vpp/page'
 import { _vppNgay } from '#vpp/reports'
 import { putInCart, tellOfUnits } from './cart'
 
@@ -21,7 +22,7 @@ export interface OrderTemplate {
 const templates: OrderTemplate[] = []
 
 export async function loadUserTemplates() {
-  const { id } = me()
+  const { id } = myRecord()
   if (!id) return
   try {
     const found = answered(await getDocs(query(collection(db, SUPPLY_TEMPLATES), where('userId', '==', id))))
@@ -41,7 +42,7 @@ export async function saveCurrentAsTemplate() {
   const value = `Template ${_vppNgay()}`
   const name = await askReason('Nhập tên cho template:', { label: 'Tên', yes: 'Lưu template', value, optional: true })
   if (!name) return
-  const { id: userId, name: userName } = me()
+  const { id: userId, name: userName } = myRecord()
   try {
     await addDoc(collection(db, SUPPLY_TEMPLATES), { userId, userName, name, items, createdAt: serverTimestamp() })
   } catch (error) {
@@ -76,7 +77,7 @@ export async function deleteTemplate(id: string) {
 }
 
 export const renderTemplates = () =>
-  templates.length && mayWrite()
+  templates.length && me.writes
     ? html`<section class="d-flex flex-wrap gap-2 mb-3" aria-label="Template của bạn">
         ${templates.map(
           ({ id, name, items = [] }) =>

@@ -12,7 +12,7 @@ import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
 import { codeOf, takeStep } from '#vpp/orders/steps'
-import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/page'
+import { allDepartments, allPersonnel, allProducts, myRecord, showToast } from '#vpp/page'
 import { areCountedAlike } from './core/matching'
 import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
@@ -39,7 +39,7 @@ function acceptedLines({ dong }: Pick<Letter, 'dong'>, ordered: readonly OrderLi
 }
 
 function signedLetter({ kq, ten, model }: Letter) {
-  const { id: nhanBoi, name: nhanBoiTen } = me()
+  const { id: nhanBoi, name: nhanBoiTen } = myRecord()
   return { ...keptOf(kq!), tep: ten, model, nhanLuc: thisMoment().toISOString(), nhanBoi, nhanBoiTen }
 }
 

@@ -7,9 +7,10 @@ import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
 import { dayOf, showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { statusBadge } from '#vpp/orders/my-orders'
-import { allProducts, allSessions, mayWrite } from '#vpp/page'
+import { allProducts, allSessions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { loadSessions, sessionsRead } from '#vpp/sessions/sessions'
@@ -80,7 +81,7 @@ function veDonCho() {
 
 export const view = () =>
   html`${
-      mayWrite()
+      me.writes
         ? html`<div class="k-bar mb-2">
               ${filterSelect(
                 'vbDot',

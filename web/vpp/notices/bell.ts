@@ -19,9 +19,10 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { mayWrite, me, refill, showToast } from '#vpp/page'
+import { myRecord, refill, showToast } from '#vpp/page'
 
 export interface Notice {
   id: string
@@ -42,7 +43,7 @@ const EACH = 20
 const SHOWN = 30
 
 async function own(): Promise<Notice[]> {
-  const mine = query(collection(db, USER_NOTIFICATIONS), where('userId', '==', me().id))
+  const mine = query(collection(db, USER_NOTIFICATIONS), where('userId', '==', me.id))
   const { docs } = await getDocs(query(mine, orderBy('createdAt', 'desc'), limit(EACH))).catch(() =>
     // The hosted store refuses it while its index is being built.
     getDocs(query(mine, limit(EACH))),
@@ -64,7 +65,7 @@ async function own(): Promise<Notice[]> {
 }
 
 async function forMany(): Promise<Notice[]> {
-  const { id: uid, email, department, departmentId } = me()
+  const { id: uid, email, department, departmentId } = myRecord()
   const names = [uid, email, department, departmentId].filter(Boolean)
   const active = query(
     collection(db, BROADCASTS),
@@ -109,11 +110,11 @@ export async function loadNotifications() {
 }
 
 const readMark = ({ source }: Notice) =>
-  source === USER_NOTIFICATIONS ? { read: true } : { readBy: arrayUnion(me().id) }
+  source === USER_NOTIFICATIONS ? { read: true } : { readBy: arrayUnion(me.id) }
 
 async function markNotificationRead(id: string) {
   const notice = notices.find((one) => one.id === id)
-  if (!notice || notice.isRead || !mayWrite()) return
+  if (!notice || notice.isRead || !me.writes) return
   try {
     await updateDoc(doc(db, notice.source, id), readMark(notice))
     notice.isRead = true
@@ -175,7 +176,7 @@ function renderNotifications(event: Event) {
   }))
   const none = { label: html`🔔 Không có thông báo mới`, run: () => {} }
   const all = { label: '✓ Đánh dấu tất cả đã đọc', run: markAllNotificationsRead }
-  openMenu(event, [unread && mayWrite() ? all : null, ...(items.length ? items : [none])], {
+  openMenu(event, [unread && me.writes ? all : null, ...(items.length ? items : [none])], {
     id: 'notificationPanel',
     width: 360,
   })

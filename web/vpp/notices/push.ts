@@ -4,10 +4,11 @@ import { forget, show } from '#components/screens'
 import { whenStill } from '#components/when-still'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { FCMHandler, openPush, type PushClient, type PushMessage, saveLastToken, takePushToken } from '#utils/push'
-import { mayWrite, me, showToast } from '#vpp/page'
+import { myRecord, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { loadNotifications } from './bell'
 
@@ -17,7 +18,7 @@ let ready = false
 const DISMISSED = 'vpp_notif_dismissed'
 
 async function saveVPPSubscription(fcmToken: string) {
-  const { id: userId, name, email: userEmail, department, departmentId } = me()
+  const { id: userId, name, email: userEmail, department, departmentId } = myRecord()
   const subscription = { userId, userName: name || 'Unknown', userEmail, departmentId, department, fcmToken }
   await setDoc(
     doc(db, SUPPLY_SUBSCRIPTIONS, userId),
@@ -27,7 +28,7 @@ async function saveVPPSubscription(fcmToken: string) {
 }
 
 async function saveVppFcmToken(token: string) {
-  const { id, name, email } = me()
+  const { id, name, email } = myRecord()
   if (!id || !token) return false
   try {
     await saveLastToken(id, { token, userName: name || email || 'Unknown', app: 'vpp', platform: 'web' })
@@ -42,7 +43,7 @@ async function saveVppFcmToken(token: string) {
 }
 
 export async function initializeFCMForVPP() {
-  if (ready || !mayWrite()) return
+  if (ready || !me.writes) return
   try {
     client = await openPush()
     if (!client) return

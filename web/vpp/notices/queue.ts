@@ -1,5 +1,6 @@
 // Notices that the server sends to phones and bells: a new session, goods that have arrived, an order's decision.
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import {
   SUPPLY_NOTICES,
@@ -26,14 +27,14 @@ import { publish } from '#utils/modules'
 import { ISSUED, READY } from '#vpp/constants'
 import { type Decision, decisionMessage } from '#vpp/core/decision-notice'
 import { codeOf } from '#vpp/core/order-code'
-import { allSessions, me, showToast } from '#vpp/page'
+import { allSessions, myRecord, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { chosen } from '#vpp/warehouse/lists'
 
 type Told = Omit<SupplyNotice, 'createdBy' | 'createdByName' | 'createdAt' | 'status'>
 
 function job(told: Told): SupplyNotice {
-  const { id: createdBy, name: createdByName } = me()
+  const { id: createdBy, name: createdByName } = myRecord()
   return { ...told, createdBy, createdByName, createdAt: serverTimestamp() as unknown as Date, status: 'pending' }
 }
 const queued = () => doc(collection(db, SUPPLY_NOTICES))
@@ -77,7 +78,7 @@ export async function notifyGoodsArrived() {
     const userIds = [...new Set(orders.map(({ requesterId }) => requesterId).filter(Boolean))]
     const body = `Văn phòng phẩm đợt "${sessionName}" đã về. Vui lòng đến Văn Thư để nhận.`
     const message = { title: '📦 VPP đã về - Hãy đến nhận hàng', body }
-    const { id: notifiedBy, name: notifiedByName } = me()
+    const { id: notifiedBy, name: notifiedByName } = myRecord()
     const notice = queued()
     await runTransaction(db, async (transaction) => {
       const now = (await transaction.get(place)).data() as SupplySession | undefined
@@ -106,7 +107,7 @@ export async function sendOrderStatusNotification(
 ) {
   if (!order.requesterId) return
   const orderCode = codeOf(order)
-  const message = decisionMessage(action, orderCode, approverName || me().name || approverLevel, approverLevel, notes)
+  const message = decisionMessage(action, orderCode, approverName || me.name || approverLevel, approverLevel, notes)
   const { id: orderId, requesterId } = order
   const about = { orderId, orderCode, action, approverLevel, notes, userIds: [requesterId] }
   try {

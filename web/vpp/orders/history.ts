@@ -3,14 +3,14 @@ import { html, nothing } from 'lit-html'
 import { type HistoryEntry, type LineChanges, SUPPLY_ORDERS } from '#records/supplies'
 import { instantOf, showDay, showDayTime, thisMoment, timeOf } from '#utils/dates'
 import { arrayUnion, db, doc, updateDoc } from '#utils/db'
-import { me } from '#vpp/page'
+import { myRecord } from '#vpp/page'
 
 type Details = Partial<Pick<HistoryEntry, 'level' | 'notes' | 'changes' | 'oldStatus' | 'newStatus'>>
 
 /** For transactions that write it together with the step: `history: arrayUnion(historyEntry('edited', { changes }))`. */
 export function historyEntry(action: string, details: Details = {}): HistoryEntry {
   const { level = '', notes = '', changes = null, oldStatus = '', newStatus = '' } = details
-  const { id: userId, name } = me()
+  const { id: userId, name } = myRecord()
   const timestamp = thisMoment().toISOString()
   return { action, timestamp, userId, userName: name || 'Hệ thống', level, notes, changes, oldStatus, newStatus }
 }

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/unroll'
@@ -16,7 +17,7 @@ import { tellOfUnits } from '#vpp/cart/cart'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
-import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
+import { allProducts, cart, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
@@ -29,7 +30,7 @@ const reading = { done: false, problem: '' }
 
 export async function loadMyOrders() {
   try {
-    const own = await readOrders([['requesterId', '==', me().id]])
+    const own = await readOrders([['requesterId', '==', me.id]])
     refill(_myOrdersAll, own.sort(newestFirst))
     _myOrdersShown = PART
     Object.assign(reading, { done: true, problem: '' })
@@ -130,7 +131,7 @@ export const statusBadge = (status?: string) =>
 
 function orderCard(order: SupplyOrder) {
   const { id, sessionName, createdAt, status, items, itemCount, rejectionReason } = order
-  const changeable = mayWrite() && CHANGEABLE.includes(status)
+  const changeable = me.writes && CHANGEABLE.includes(status)
   const button = (label: string, press: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${press}>${label}</button>`
   return html`<article class="card p-3 d-flex flex-column gap-2" data-order=${id}>
@@ -144,14 +145,14 @@ function orderCard(order: SupplyOrder) {
       isSentBack(status)
         ? html`<div class="alert alert-warning p-2 m-0">
             <strong>Cần chỉnh sửa${rejectionReason ? `: ${rejectionReason}` : ''}</strong>
-            ${mayWrite() ? html`<div>Bấm “📋 Sao chép” để đưa vào giỏ hàng, sửa rồi gửi đơn mới.</div>` : nothing}
+            ${me.writes ? html`<div>Bấm “📋 Sao chép” để đưa vào giỏ hàng, sửa rồi gửi đơn mới.</div>` : nothing}
           </div>`
         : nothing
     }
     <div class="d-flex flex-wrap gap-1 mt-auto">
       ${button('👁 Chi tiết', () => viewOrder(id))} ${button('🕘 Tiến trình', () => showOrderTimeline(id))}
       ${status === TT_CHO_KY ? button('🖨 Giấy đề nghị', () => inGiayDeNghiTheoId(id)) : nothing}
-      ${mayWrite() ? button('📋 Sao chép', () => copyOrderToCart(id)) : nothing}
+      ${me.writes ? button('📋 Sao chép', () => copyOrderToCart(id)) : nothing}
       ${changeable ? [button('✏️ Sửa', () => editMyOrder(id)), button('🗑 Xóa', () => deleteMyOrder(id))] : nothing}
     </div>
   </article>`
@@ -184,7 +185,7 @@ export function myOrdersView() {
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">📋 Đơn của tôi</h2>
       ${
-        mayWrite() && _myOrdersAll.length
+        me.writes && _myOrdersAll.length
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openCopyDialog}>
               📋 Sao chép đơn cũ
             </button>`

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS } from '#records/supplies'
@@ -12,7 +13,7 @@ import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { khoaTen } from '#vpp/letters/core/matching'
-import { me, showToast } from '#vpp/page'
+import { showToast } from '#vpp/page'
 import { everyProduct, reloadProducts } from './products'
 
 export interface ImportRow {
@@ -109,7 +110,7 @@ export async function confirmImportProducts() {
       return showToast('warning', 'Danh mục vừa có thêm sản phẩm trùng tên, chưa import gì. Xem lại danh sách.')
     }
     const batch = writeBatch(db)
-    const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me().id || 'system' }
+    const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me.id || 'system' }
     for (const { id, name, unit, category } of rows)
       batch.set(doc(db, SUPPLY_PRODUCTS, id), { name, unit, category, ...stamp })
     await batch.commit()

@@ -6,7 +6,7 @@ import { empty, failure, skeleton } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { unroll } from '#components/unroll'
 import { safeUrl } from '#utils/html'
-import { mayWrite } from '#vpp/page'
+import { me } from '#utils/me'
 import { openImportExcelModal } from './import'
 import { openProductModal } from './product-form'
 import { adminProducts, adminRead, deleteProduct, loadAdminProducts } from './products'
@@ -55,7 +55,7 @@ const list = () => {
       {
         label: 'Thao tác',
         show: ({ id, name }) =>
-          mayWrite()
+          me.writes
             ? html`<button
                   type="button"
                   class="btn btn-link"
@@ -89,7 +89,7 @@ export const view = () =>
   html`<div class="k-bar mb-2">
       ${filterSearch('adminProductSearch', 'Tìm sản phẩm', 'Tìm tên, mã, nhóm…', undefined, search)}
       ${
-        mayWrite()
+        me.writes
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openImportExcelModal}>
                 📥 Nhập từ Excel
               </button>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
@@ -16,20 +17,20 @@ import { hasSameLines } from '#vpp/core/lines'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, pieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
-import { mayWrite, me, refill, showToast } from '#vpp/page'
+import { myRecord, refill, showToast } from '#vpp/page'
 
 const forMe: SupplyOrder[] = []
 const reading = { done: false, problem: '', received: 0 }
 
 const isForDepartment = ({ deliveryType }: SupplyOrder) => deliveryType === 'department'
 const mayConfirm = (order: SupplyOrder) => {
-  const { id } = me()
+  const { id } = myRecord()
   return isForDepartment(order) ? order.delegateReceiverId === id : order.receiverId === id || order.requesterId === id
 }
 
 const UNREAD = 'Lỗi tải đơn chờ nhận'
 export async function loadReceiveOrders() {
-  const { id } = me()
+  const { id } = myRecord()
   try {
     // By person: all issued orders of all years would be a long list.
     const found = await Promise.all(
@@ -60,7 +61,7 @@ export async function confirmReceive(id: string, type: SupplyOrder['deliveryType
   const shown = forMe.find((one) => one.id === id) // the list may be read anew behind the question
   const whole = type === 'department' ? ' cho toàn bộ đơn vị' : ''
   if (!(await ask({ title: `Xác nhận đã nhận văn phòng phẩm${whole}?`, yes: 'Đã nhận đủ', no: 'Chưa nhận' }))) return
-  const { id: receivedBy, name: receivedByName } = me()
+  const { id: receivedBy, name: receivedByName } = myRecord()
   try {
     await takeStep(id, (stored) => {
       if (stored.status !== ISSUED) return 'Thủ kho đã thu hồi đơn này.'
@@ -93,7 +94,7 @@ const card = (order: SupplyOrder) => {
       <button type="button" class="btn btn-outline-secondary" @click=${() => viewOrder(id)}>👁 Chi tiết</button>
       ${_nutTaiDon(order)}
       ${
-        mayWrite()
+        me.writes
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => confirmReceive(id, deliveryType)}>
               ✓ Xác nhận
             </button>`

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
@@ -16,7 +17,7 @@ import { _nutTaiDon } from '#vpp/orders/download'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
 import { allOrders, newestFirst } from '#vpp/orders/steps'
-import { allSessions, mayWrite, showToast } from '#vpp/page'
+import { allSessions, showToast } from '#vpp/page'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { type PlainColumn, table } from '#components/plain-table'
@@ -39,7 +40,7 @@ async function loadAdminOrders() {
 }
 export const open = loadAdminOrders
 
-const mayDelete = () => Permissions.isGlobalAdmin() && mayWrite()
+const mayDelete = () => Permissions.isGlobalAdmin() && me.writes
 
 /** The most that the store takes in one write. */
 const PART = 500

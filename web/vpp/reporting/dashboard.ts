@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
 import type { SupplySession } from '#records/supplies'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { publish } from '#utils/modules'
 import { getLDKhoiDepartments } from '#vpp/approval/scope'
@@ -19,7 +20,7 @@ import {
   withRatios,
 } from '#vpp/core/executive-figures'
 import { allOrders, readOrders } from '#vpp/orders/steps'
-import { me } from '#vpp/page'
+
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
@@ -38,7 +39,7 @@ const dashboard = reading(
     const scope = getLDKhoiDepartments()
     return executiveFigures(
       orders.filter((order) => isInScope(order, scope)),
-      me().id,
+      me.id,
       codeOfUnit,
     )
   },

@@ -4,15 +4,16 @@ import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { dayOf, showDay, today } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { executiveFigures, type ProductCount } from '#vpp/core/executive-figures'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { newestFirst, readOrders } from '#vpp/orders/steps'
-import { me } from '#vpp/page'
+
 import { reading } from '#components/reading'
 
 const stats = reading('Lỗi tải thống kê', async () => {
-  const orders = await readOrders([['requesterId', '==', me().id]])
+  const orders = await readOrders([['requesterId', '==', me.id]])
   const year = today().slice(0, 4)
   const { quantity, products } = executiveFigures(orders, '')
   return {
@@ -25,7 +26,7 @@ const stats = reading('Lỗi tải thống kê', async () => {
   }
 })
 async function loadMyStats() {
-  if (me().id) await stats.load()
+  if (me.id) await stats.load()
 }
 export const open = loadMyStats
 

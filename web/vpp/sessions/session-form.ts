@@ -9,7 +9,7 @@ import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { notifyNewSession } from '#vpp/notices/queue'
-import { allSessions, me, showToast } from '#vpp/page'
+import { allSessions, myRecord, showToast } from '#vpp/page'
 import { loadSessions } from './sessions'
 
 interface Typed {
@@ -65,7 +65,7 @@ export function openSessionModal(id?: string) {
 }
 
 async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
-  const { id: uid, name: userName } = me()
+  const { id: uid, name: userName } = myRecord()
   const stamps = { updatedAt: serverTimestamp(), updatedBy: uid, updatedByName: userName }
   const { startDate, endDate, status } = typed
   const [name, description] = [typed.name.trim(), typed.description.trim()]

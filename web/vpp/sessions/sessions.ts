@@ -19,7 +19,7 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { allSessions, me, refill, showToast } from '#vpp/page'
+import { allSessions, myRecord, refill, showToast } from '#vpp/page'
 
 /** `failed`: nothing has been read yet, and the last try went wrong. */
 export const sessionsRead = { done: false, failed: false }
@@ -62,7 +62,7 @@ export async function closeSession(id: string) {
   const text = 'Sau khi đóng, nhân viên không thể đăng ký mới trong đợt này.'
   if (!(await ask({ title: `Đóng đợt "${nameOf(id)}"?`, text, yes: 'Đóng đợt' }))) return
   try {
-    const { id: closedBy, name: closedByName } = me()
+    const { id: closedBy, name: closedByName } = myRecord()
     await updateDoc(doc(db, SUPPLY_SESSIONS, id), {
       status: 'closed',
       closedAt: serverTimestamp(),

@@ -4,7 +4,8 @@ import { table } from '#components/plain-table'
 import { failure, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showDay } from '#utils/dates'
-import { allSessions, mayWrite } from '#vpp/page'
+import { me } from '#utils/me'
+import { allSessions } from '#vpp/page'
 import { openSessionModal } from './session-form'
 import { closeSession, deleteSession, loadSessions, sessionsRead } from './sessions'
 
@@ -23,7 +24,7 @@ export function view() {
     ])}
     <div class="k-bar mb-2">
       ${
-        mayWrite()
+        me.writes
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openSessionModal()}>
               + Tạo đợt đăng ký
             </button>`
@@ -45,7 +46,7 @@ export function view() {
           {
             label: 'Thao tác',
             show: ({ id, name, status }) =>
-              mayWrite()
+              me.writes
                 ? html`<button
                       type="button"
                       class="btn btn-link"

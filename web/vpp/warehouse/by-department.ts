@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { printInFrame } from '#components/print-frame'
@@ -17,7 +18,7 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { getAggregatedItemsForDept, hasSameLines } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
-import { allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
+import { allPersonnel, showToast, unitOf } from '#vpp/page'
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { departmentNote } from './delivery-note'
@@ -79,7 +80,7 @@ async function printDeptSlip(department: string) {
  */
 const representatives = ({ orders }: DepartmentGroup) =>
   allPersonnel
-    .filter((one) => one.id !== me().id && orders.every((order) => isOfDepartment(order, unitOf(one))))
+    .filter((one) => one.id !== me.id && orders.every((order) => isOfDepartment(order, unitOf(one))))
     .sort((a, b) => +!!a.cannotAct - +!!b.cannotAct)
     .map(({ id, name, position, cannotAct }) => ({
       value: id,
@@ -172,7 +173,7 @@ function printDeptIssueSlipWithDelegate(
   notes: string,
   issuedAt: Date,
 ) {
-  const issued = { issuedAt, issuedByName: me().name, notes }
+  const issued = { issuedAt, issuedByName: me.name, notes }
   printInFrame('deliveryNote', departmentNote({ department, orders }, receiver, issued))
 }
 
@@ -210,7 +211,7 @@ const card = (group: DepartmentGroup) => {
       </button>
       ${busyButton('🖨 In phiếu', () => printDeptSlip(department), { look: 'btn btn-outline-secondary', busy: 'Đang in…' })}
       ${
-        mayWrite()
+        me.writes
           ? html`<button type="button" class="btn btn-primary" @click=${() => issueToDept(department)}>
               📤 Phát cho ĐV
             </button>`

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
@@ -15,7 +16,7 @@ import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { hasSameLines } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf, type Step, takeStep } from '#vpp/orders/steps'
-import { allPersonnel, me, showToast, unitOf, userPermissions } from '#vpp/page'
+import { allPersonnel, myRecord, showToast, unitOf, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
 
@@ -26,7 +27,7 @@ interface Receiver {
 
 /** Nothing stays of an earlier receiver, from whom the goods were recalled. Without one the requester gets them. */
 export function handOut(receiver?: Receiver, notes?: string) {
-  const { id: issuedBy, name: issuedByName } = me()
+  const { id: issuedBy, name: issuedByName } = myRecord()
   return {
     status: ISSUED,
     deliveryStatus: 'Chờ xác nhận',
@@ -56,8 +57,7 @@ async function hasLeft(uid: string) {
 async function receivers(order: SupplyOrder) {
   const { requesterId, requesterName } = order
   const colleagues = allPersonnel.filter(
-    (one) =>
-      isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
+    (one) => isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me.id].includes(one.id),
   )
   const requester =
     requesterId && !(await hasLeft(requesterId))
@@ -209,7 +209,7 @@ export async function recallIssuedOrder(id: string) {
       if (stored.deliveryStatus === 'Đã nhận') return RECEIVED
       if (stored.status !== ISSUED) return 'Đơn đã được thu hồi trước đó.'
       if (issueTime(stored) !== issueTime(order)) return 'Đơn vừa được thu hồi và xuất lại trên máy khác.'
-      const { id: recalledBy, name: recalledByName } = me()
+      const { id: recalledBy, name: recalledByName } = myRecord()
       const { issuedAt, issuedByName } = stored.approvals?.warehouse ?? {}
       const entry: RecallEntry = {
         recalledAt: thisMoment().toISOString(),

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -16,7 +17,7 @@ import { publish } from '#utils/modules'
 import { APPROVED } from '#vpp/constants'
 import { getAggregatedItemsForDept, type ProductSum } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { allSessions, mayWrite, showToast } from '#vpp/page'
+import { allSessions, showToast } from '#vpp/page'
 import { _vppDot, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 
@@ -183,7 +184,7 @@ const row = ({ productId, productName, unit, totalQuantity, purchased, bought, n
         class="form-check-input"
         aria-label="Đã mua ${productName}"
         .checked=${purchased}
-        ?disabled=${!mayWrite()}
+        ?disabled=${!me.writes}
         @change=${({ target }: Event) => togglePurchased(productId, (target as HTMLInputElement).checked)}
       />
       ${bought && !purchased ? html`<div class="text-danger">mới ${bought}, mua thêm ${totalQuantity - bought}</div>` : nothing}
@@ -196,7 +197,7 @@ const row = ({ productId, productName, unit, totalQuantity, purchased, bought, n
         aria-label="Ghi chú ${productName}"
         maxlength="500"
         .value=${unlessTyped(notes)}
-        ?disabled=${!mayWrite()}
+        ?disabled=${!me.writes}
         @change=${({ target }: Event) => updatePurchaseNote(productId, (target as HTMLInputElement).value)}
       />
     </td>
@@ -237,7 +238,7 @@ export function view() {
         chosen
           ? html`${busyButton('↻ Tải lại', () => loadPurchaseList(), { look: 'btn btn-outline-secondary k-push', busy: 'Đang tải…' })}
             ${
-              mayWrite()
+              me.writes
                 ? html`<button type="button" class="btn btn-outline-secondary" @click=${markAllPurchased}>
                     ✓ Đánh dấu tất cả đã mua
                   </button>`

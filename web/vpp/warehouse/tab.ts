@@ -7,13 +7,14 @@ import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
+import { me } from '#utils/me'
 import { compareText, fold } from '#utils/text'
 import { notifyGoodsArrived } from '#vpp/notices/queue'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
 import { pieces, receiverOf, codeOf } from '#vpp/orders/steps'
-import { mayWrite, userPermissions } from '#vpp/page'
+import { userPermissions } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { printDelivery } from './delivery-note'
 import { deleteIssuedOrder, issueOrder, issueSelected, recallIssuedOrder } from './issue'
@@ -75,7 +76,7 @@ const waitingRow = (order: SupplyOrder) => {
   return html`<tr>
     <td style="flex:none">
       ${
-        mayWrite()
+        me.writes
           ? html`<input
               type="checkbox"
               class="form-check-input"
@@ -97,8 +98,8 @@ const waitingRow = (order: SupplyOrder) => {
     <td data-label=${reviewed ? 'CVP duyệt' : nothing}>${reviewed}</td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
-      ${userPermissions.isAdmin && mayWrite() ? action('✏️', 'Chỉnh sửa đơn', () => editOrderAsApprover(id)) : nothing}
-      ${mayWrite() ? action('📤', 'Xuất kho', () => issueOrder(id)) : nothing} ${_nutTaiDon(order)}
+      ${userPermissions.isAdmin && me.writes ? action('✏️', 'Chỉnh sửa đơn', () => editOrderAsApprover(id)) : nothing}
+      ${me.writes ? action('📤', 'Xuất kho', () => issueOrder(id)) : nothing} ${_nutTaiDon(order)}
     </td>
   </tr>`
 }
@@ -112,7 +113,7 @@ function renderWarehouseOrdersTable() {
       else ticked.add(id)
     redraw()
   }
-  const everyOne = mayWrite()
+  const everyOne = me.writes
     ? html`<input
         type="checkbox"
         class="form-check-input"
@@ -122,7 +123,7 @@ function renderWarehouseOrdersTable() {
       />`
     : nothing
   // On phones rows are cards, without the table's head.
-  const table = html`${mayWrite() ? html`<label class="d-lg-none no-print px-3 py-2">${everyOne} Chọn tất cả</label>` : nothing}
+  const table = html`${me.writes ? html`<label class="d-lg-none no-print px-3 py-2">${everyOne} Chọn tất cả</label>` : nothing}
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack">
         <thead>
@@ -163,11 +164,11 @@ const issuedRow = (order: SupplyOrder) => {
       ${action('👁', 'Xem chi tiết', () => viewOrder(id))} ${action('🖨', 'In phiếu', () => printDelivery(id))}
       ${_nutTaiDon(order)}
       ${
-        mayWrite() && !received && (userPermissions.isWarehouse || userPermissions.isAdmin)
+        me.writes && !received && (userPermissions.isWarehouse || userPermissions.isAdmin)
           ? action('🔄', 'Thu hồi về Chờ Xuất Kho', () => recallIssuedOrder(id))
           : nothing
       }
-      ${mayWrite() && userPermissions.isAdmin ? action('🗑', 'Xóa đơn', () => deleteIssuedOrder(id)) : nothing}
+      ${me.writes && userPermissions.isAdmin ? action('🗑', 'Xóa đơn', () => deleteIssuedOrder(id)) : nothing}
     </td>
   </tr>`
 }
@@ -213,7 +214,7 @@ export function view() {
         )}
         ${departmentFilter('warehouseDeptFilter', 'department', waiting)}
         ${
-          mayWrite()
+          me.writes
             ? html`${busyButton('📢 Báo hàng đã về', notifyGoodsArrived, { look: 'btn btn-outline-secondary k-push', busy: 'Đang gửi…' })}
               ${busyButton(
                 picked.length ? `📤 Xuất ${picked.length} đơn đã chọn` : '📤 Xuất các đơn đã chọn',
