@@ -40,7 +40,7 @@ test('a confidential record reaches only its own people, also in a list of all',
   await expect(getDoc(doc(db, 'isoRecords/secret'))).rejects.toMatchObject(refused)
   await expect(updateDoc(doc(db, 'isoRecords/secret'), { isConfidential: false })).rejects.toMatchObject(refused)
 
-  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' } })
   subscribeRecords()
   const shown = () => allRecords.map(({ id }) => id).sort()
   await vi.waitFor(() => expect(shown()).toEqual(['made', 'open', 'own']), 5000)

@@ -6,7 +6,7 @@ import { view } from './mywork/mywork-tab'
 import { failed, loaded } from './page'
 
 test('nobody hears that all work is done while a list is missing', () => {
-  publish({ currentUser: { id: 'an' }, isAdmin: false })
+  publish({ currentUser: { id: 'an' } })
   const text = () => {
     render(view(), document.body)
     return document.body.textContent

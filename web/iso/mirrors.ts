@@ -1,6 +1,7 @@
 // The page's lists follow their collections; screens, counts and the bell read the lists and ask the back end for nothing.
 import { redraw } from '#components/screens'
 import { showToast, takeBack } from '#components/toast'
+import { isIsoAdmin } from '#iso/page'
 import { DEPARTMENTS } from '#records/departments'
 import { EXTERNAL_STANDARDS, type ExternalStandard } from '#records/external-standards'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
@@ -149,7 +150,7 @@ export const subscribeExternalStandards = () =>
 
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
-  readAcks.full = !!modules.isAdmin || hasIsoRole('iso_owner')
+  readAcks.full = isIsoAdmin() || hasIsoRole('iso_owner')
   if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt', { kept: true })
   else {
     void keptCollection(ISO_READ_ACKS).forget() // the person may have had the right before

@@ -4,9 +4,10 @@ import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { openMenu } from '#components/menu'
 import { openDocDetail } from '#iso/operations'
+import { isIsoAdmin } from '#iso/page'
 import { showDay, daysBetween, dayOf, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
@@ -49,7 +50,7 @@ function _gatherNotifications(): Notification[] {
     const run = () => goTo('records')
     if (status === 'disposed') return []
     if (status === 'pending_disposal')
-      return modules.isAdmin
+      return isIsoAdmin()
         ? [{ icon: '📋', title: 'Đề xuất thanh lý chờ duyệt', text: `${recordCode} — ${title}`, run }]
         : []
     if (filledBy !== uid && createdBy !== uid) return []
@@ -78,7 +79,7 @@ function openList(event: Event) {
 
 const waitingNow = reckoned(
   [allDocs, allReadAcks, allRecords],
-  () => [today(), me.record, modules.isAdmin, !me.writes, loaded.size],
+  () => [today(), me.record, isIsoAdmin(), !me.writes, loaded.size],
   () => _gatherNotifications().length,
 )
 

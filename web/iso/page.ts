@@ -6,8 +6,7 @@ import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-d
 import { ISO_RECORDS, type IsoRecord, type IsoRecordTemplate } from '#records/iso-records'
 import { lostRows } from '#utils/lost-numbers'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { publish } from '#utils/modules'
 import type { IsoPerson } from './core/roles'
 
 export const allDocs: IsoDocument[] = []
@@ -51,15 +50,15 @@ publish({
 
 declare module '#utils/modules' {
   interface Modules {
-    /** An administrator of the management system. */
-    isAdmin: boolean
     /** After every change of documents, records or acknowledgements. */
     updateNotifications: () => unknown
   }
 }
 
-/** `iso_admin`, `iso_owner` (the secretary). Auditors see what others may do: they hold none. */
-export const hasIsoRole = (role: string) => me.writes && Permissions.may(`role.iso-hoso.${role}`)
+/** `iso_admin`, `iso_owner` (the secretary). */
+export const hasIsoRole = (role: string) => me.may(`role.iso-hoso.${role}`)
+/** An administrator of the management system; the access rules ask the same. */
+export const isIsoAdmin = () => hasIsoRole('iso_admin')
 /** Thousands of rows ask for theirs. Lists are refilled in place: where a row stood is looked at before it is believed. */
 function finder<Row extends { id: string }>(rows: readonly Row[]) {
   let places = new Map<string, number>()
@@ -88,9 +87,9 @@ export async function whenAllListed(name: typeof loaded extends Set<infer One> ?
   return loaded.has(name)
 }
 /** The secretary and the administrators. */
-export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')
+export const isOwner = () => isIsoAdmin() || hasIsoRole('iso_owner')
 /** Lists that a report needs: false while one of them is not known, or no longer followed. */
 export const isKnown = (...names: (typeof loaded extends Set<infer One> ? One : never)[]) =>
   names.every((name) => loaded.has(name) && !failed.has(name))
 /** Also the confidential ones of others. */
-export const seesAllRecords = () => !!modules.isAdmin || !me.writes
+export const seesAllRecords = () => isIsoAdmin() || !me.writes

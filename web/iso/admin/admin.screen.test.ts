@@ -4,13 +4,14 @@ import { drawNow, show } from '#components/screens'
 import { allDepartments, allDocs, allPersonnel, loaded } from '#iso/page'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import * as files from '#utils/save-file'
 import { backupIsoData, ISO_BACKUP_COLLECTIONS, restoreIsoData } from './backup'
 import { applyBulkDept, renderAdminDataTools } from './bulk-tools'
 import { chosenSteps } from './core/audit-log'
 import { editIsoRole, renderIsoRoleManager, saveIsoRoleAssignment } from './roles'
 
-const admin = { currentUser: { id: 'tester', role: 'admin' }, isAdmin: true }
+const admin = { currentUser: { id: 'tester', role: 'admin' } }
 const toasts = () =>
   [...document.querySelectorAll('.toast')].map((toast) => toast.textContent!.replace(/\s+/g, ' ')).join('|')
 /** Answers the questions that come, one after another. */
@@ -161,7 +162,7 @@ test('what cannot come back is counted and does not hold up the rest; no id lead
   expect([documents.get('isoApprovalSteps/new'), documents.get('isoDocuments/a')]).toEqual([{ comment: 'y' }, {}])
   await restoreIsoData({})
   expect(toasts()).toContain('Tệp sao lưu không đúng định dạng')
-  publish({ isAdmin: false })
+  Permissions.take([])
   await restoreIsoData({ _meta: {} })
   expect(toasts()).toContain('Chỉ quản trị ISO được phục hồi')
 }, 15_000)

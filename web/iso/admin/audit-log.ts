@@ -13,11 +13,11 @@ import { showToast } from '#components/toast'
 import { STEP_LABELS } from '#iso/constants'
 import { saveReport } from '#iso/dashboard/exports'
 import { getPersonName } from '#iso/names'
-import { docOf, hasIsoRole } from '#iso/page'
+import { docOf, hasIsoRole, isIsoAdmin } from '#iso/page'
 import { ISO_STEPS, type IsoStep } from '#records/iso-documents'
 import { collection, db } from '#utils/db'
 import { instantOf, showDayTime, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { readNewest } from '#utils/whole-collection'
 import { chosenSteps, type LogFilter } from './core/audit-log'
 
@@ -138,8 +138,7 @@ const filters = () =>
   </div>`
 
 export async function openSystemAuditLog() {
-  if (!modules.isAdmin && !hasIsoRole('iso_admin'))
-    return showToast('Chỉ admin được xem nhật ký toàn hệ thống', 'error')
+  if (!isIsoAdmin() && !hasIsoRole('iso_admin')) return showToast('Chỉ admin được xem nhật ký toàn hệ thống', 'error')
   state = 'loading'
   resetAuditFilters()
   openDialog({

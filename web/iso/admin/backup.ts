@@ -1,5 +1,6 @@
 // A copy of all data of the management system in one file, and the way back. Stored files are not in it, only their places.
 import { showAlert, showConfirm } from '#components/dialog'
+import { isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
@@ -30,7 +31,7 @@ import { ISO_NCRS } from '#records/shared-register'
 import { inTransactionsThatGo } from '#utils/batches'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { collection, db, deleteField, doc, Timestamp, type WriteBatch } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { readMany } from '#utils/whole-collection'
 
@@ -132,7 +133,7 @@ function decoded(value: unknown): unknown {
 }
 
 export async function backupIsoData() {
-  if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được sao lưu', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ quản trị ISO được sao lưu', 'error')
   const question = [
     'Sao lưu toàn bộ dữ liệu ISO ra tệp JSON?',
     'Gồm: tài liệu, lần soát xét, hồ sơ, nhật ký, xác nhận đã đọc, kế hoạch đánh giá, sự không phù hợp, tiêu chuẩn ngoài, cấu hình.',
@@ -226,7 +227,7 @@ function replacedSince(stored: Map<string, object>, entries: unknown) {
 
 /** Adds and overwrites field by field; no document is deleted. */
 export async function restoreIsoData(data: Backup | null) {
-  if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
   if (!data?._meta) return showToast('Tệp sao lưu không đúng định dạng', 'error')
   const parts = ISO_BACKUP_COLLECTIONS.flatMap((name) => {
     const entries = data[name]

@@ -5,13 +5,12 @@ import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll, type Unrolled } from '#components/unroll'
 import { getDeptName, getDoerName, getPersonName } from '#iso/names'
-import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded } from '#iso/page'
+import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, isIsoAdmin } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
 import { renderCAList, renderNCRsList } from '#iso/nonconformities/lists'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { countsOf, mayRun } from './core/audits'
 import { deleteAuditPlan, openAuditPlanModal } from './plan-dialog'
 import { renderAuditProgram } from './program'
@@ -61,7 +60,7 @@ const badge = ({ status }: AuditPlan) =>
   status === 'completed' ? '✅ Hoàn tất' : status === 'in_progress' ? '⏳ Đang làm' : '📅 Lên lịch'
 
 export function renderAuditPlansList() {
-  const admin = !!modules.isAdmin && me.writes
+  const admin = isIsoAdmin()
   const create = '+ Tạo kế hoạch audit'
   const add = admin
     ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openAuditPlanModal()}>${create}</button>`

@@ -18,7 +18,7 @@ const year = today().slice(0, 4)
 async function start(documents: Record<string, object>, isAdmin = false) {
   const backend = await withBackend(documents, { as: isAdmin ? { ...low, role: 'admin' } : low })
   localStorage.clear()
-  publish({ currentUser: { ...low, id: 'an' }, isAdmin })
+  publish({ currentUser: { ...low, id: 'an' } })
   const plan = (id: string) => backend.documents.get<AuditPlan>(`isoAuditPlans/${id}`)!
   const ncr = (id: string) => backend.documents.get<Nonconformity>(`isoNCRs/${id}`)!
   return { ...backend, plan, ncr }

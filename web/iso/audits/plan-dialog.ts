@@ -12,13 +12,13 @@ import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allNCRs, allPersonnel, planOf } from '#iso/page'
+import { allNCRs, allPersonnel, planOf, isIsoAdmin } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { tellOfOthers } from '#utils/met-fields'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { countsOf } from './core/audits'
 import { questionsOf } from './core/question-sets'
 import { loadAuditChecklistConfig } from './question-editor'
@@ -77,7 +77,7 @@ async function isIndependent({ auditorUid, department }: PlanValues) {
 
 /** For a plan, or a new one that begins with these values. */
 export function openAuditPlanModal(id?: string | null, start: Partial<PlanValues> = {}) {
-  if (!modules.isAdmin) return showToast('Chỉ admin được tạo kế hoạch', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ admin được tạo kế hoạch', 'error')
   const plan = planOf(id)
   if (id && !plan) return
   const place = id || doc(collection(db, ISO_AUDIT_PLANS)).id
@@ -199,7 +199,7 @@ function lostWith(id: string) {
 }
 
 export async function deleteAuditPlan(id: string) {
-  if (!modules.isAdmin) return
+  if (!isIsoAdmin()) return
   const text = lostWith(id)
   if (!(await ask({ title: 'Xoá kế hoạch audit này?', text, yes: 'Xoá kế hoạch', no: 'Giữ lại', danger: true }))) return
   try {

@@ -3,15 +3,14 @@ import { html, nothing } from 'lit-html'
 import { upright } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { STANDARD_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allAuditPlans, allDepartments } from '#iso/page'
+import { allAuditPlans, allDepartments, isIsoAdmin } from '#iso/page'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { _apPlanStyle, countsOf } from './core/audits'
@@ -87,7 +86,7 @@ async function exportAuditProgram() {
 export function renderAuditProgram() {
   const day = today()
   const plans = plansOfYear()
-  const admin = !!modules.isAdmin && me.writes
+  const admin = isIsoAdmin()
   // Shifts and other parts of a factory are audited with it; they stand here when they have a plan of their own.
   const rows = allDepartments
     .filter(({ id, type }) => !type || plans.some(({ department }) => department === id))

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
+import { isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -10,7 +11,7 @@ import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { type Question, QUESTION_SETS } from '#records/iso-audits'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { allQuestions, mergedSets, questionsOf, type QuestionSets, tidied } from './core/question-sets'
 
 /** From the server. Fails rather than taking unread questions for none: the built-in ones would stand in their place. */
@@ -53,7 +54,7 @@ async function saveAuditChecklists(typed: QuestionSets, shown: QuestionSets) {
 }
 
 export async function openAuditChecklistEditor() {
-  if (!modules.isAdmin) return showToast('Chỉ quản trị ISO sửa được bộ câu hỏi', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ quản trị ISO sửa được bộ câu hỏi', 'error')
   let stored: QuestionSets | undefined
   try {
     stored = await loadAuditChecklistConfig()

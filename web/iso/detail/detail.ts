@@ -25,12 +25,12 @@ import {
 } from '#iso/documents/revisions'
 import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
 import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
-import { allVersions, docOf, loaded } from '#iso/page'
+import { allVersions, docOf, loaded, isIsoAdmin } from '#iso/page'
 import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { openVersionCompare } from './compare'
 import { downloadDocFile, downloadDocPdfWithWatermark, isOpenStatus } from './downloads'
 import { annexFrame, historyFrame, qrFrame, readerFrame, recordFrame, versionFrame } from './frames'
@@ -122,7 +122,7 @@ function content(doc: IsoDocument, group: string) {
   const button = (label: string, click: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${click}>${label}</button>`
   if (group === 'dtFiles') {
-    const edit = mayEdit(doc, { uid: me.id, isAdmin: modules.isAdmin }) && me.writes
+    const edit = mayEdit(doc, { uid: me.id, isAdmin: isIsoAdmin() }) && me.writes
     return [
       annexFrame(doc, edit ? button('✏️ Sửa phụ lục', () => openAttachmentsEditor(doc.id)) : nothing),
       recordFrame(doc),
@@ -153,7 +153,7 @@ const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !
 /** What is done seldom. */
 function further(doc: IsoDocument, dialog: Dialog) {
   const writes = me.writes
-  const actor = { uid: me.id, isAdmin: modules.isAdmin }
+  const actor = { uid: me.id, isAdmin: isIsoAdmin() }
   const leave = (work: (id: string) => Promise<boolean>) => async () => {
     if (await work(doc.id)) dialog.close()
   }
@@ -206,7 +206,7 @@ export function openDocDetail(id: string) {
     buttons: (one) => {
       const now = doc()
       if (!now) return nothing
-      const edit = me.writes && mayEdit(now, { uid: me.id, isAdmin: modules.isAdmin })
+      const edit = me.writes && mayEdit(now, { uid: me.id, isAdmin: isIsoAdmin() })
       const items = further(now, one)
       return html`${
         items.length

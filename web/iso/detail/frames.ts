@@ -7,7 +7,7 @@ import { formatFileSize } from '#iso/documents/files'
 import { isUnread, sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
 import { openRecordModal, openRecordModalForAttachment, openTemplateManager, viewOnlineRecord } from '#iso/operations'
-import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded } from '#iso/page'
+import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded, isIsoAdmin } from '#iso/page'
 import { unknownVersions } from '#iso/unknown'
 import { openStoredFile } from '#iso/viewers/office-viewer'
 import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
@@ -16,7 +16,6 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { instantOf, showDay, showDayTime } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { downloadVersionStamped } from './downloads'
 
@@ -152,7 +151,7 @@ export function recordFrame(doc: IsoDocument) {
     <div class="k-bar align-items-center mb-2">
       <h3 class="h6 mb-0"><b>${records.length} hồ sơ</b></h3>
       ${
-        modules.isAdmin
+        isIsoAdmin()
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${() => openRecordModal(doc.id)}>
                 + Thêm hồ sơ
               </button>

@@ -5,15 +5,15 @@ import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDeptName, getPersonName } from '#iso/names'
-import { docOf } from '#iso/page'
+import { docOf, isIsoAdmin } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { ISO_DOCUMENTS } from '#records/iso-documents'
 import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { noteStep } from './history'
 
-export const _canReassignDoc = () => !!modules.isAdmin
+export const _canReassignDoc = () => isIsoAdmin()
 
 export function openReassignDoc(id: string) {
   const document = docOf(id)

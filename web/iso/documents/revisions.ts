@@ -11,7 +11,7 @@ import { uploadZone } from '#components/upload-zone'
 import { STATUS_LABELS } from '#iso/constants'
 import { getDocStandards } from '#iso/names'
 import { openDocDetail } from '#iso/operations'
-import { allDocs, docOf, hasIsoRole, whenListed } from '#iso/page'
+import { allDocs, docOf, hasIsoRole, whenListed, isIsoAdmin } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
 import {
   collection,
@@ -28,7 +28,7 @@ import {
 import { today } from '#utils/dates'
 import { fileAt } from '#utils/files'
 import { deleteObject } from '#utils/files'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { documentId } from '#utils/text'
 import { readWhole } from '#utils/whole-collection'
 import { _suggestNextVersion, revisionInProgress, revisionOf } from './core/revision'
@@ -36,7 +36,7 @@ import { mayAddHistory, mayDelete, mayRevise } from './core/workflow'
 import { _validateSoftFile, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
 import { archivedVersion, noteStep } from './history'
 
-const actor = () => ({ uid: me.id, isAdmin: modules.isAdmin })
+const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })
 export const _canStartRevision = (document: IsoDocument) => mayRevise(document, actor(), hasIsoRole('iso_owner'))
 export const canAddHistory = (document: IsoDocument) =>
   mayAddHistory(document, actor(), hasIsoRole('iso_owner'), me.record?.department)
@@ -233,7 +233,7 @@ export function openHistoricalVersionModal(id: string) {
 
 /** True when it was done. */
 export async function markExpired(id: string) {
-  if (!modules.isAdmin) return false
+  if (!isIsoAdmin()) return false
   const title = 'Đánh dấu tài liệu này hết hiệu lực?'
   if (!(await ask({ title, text: 'Tài liệu sẽ chuyển sang Lưu trữ.', yes: 'Hết hiệu lực', danger: true }))) return false
   const note = 'Đánh dấu hết hiệu lực'

@@ -7,12 +7,12 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
-import { docOf, personOf } from '#iso/page'
+import { docOf, personOf, isIsoAdmin } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step, turnOf } from './core/workflow'
 import { revived, revokeSignature, signerOf, takeStep } from './steps'
@@ -138,7 +138,7 @@ export function renderWorkflowActions(
   none: unknown = html`<span class="text-secondary">—</span>`,
 ) {
   if (!me.writes) return none
-  const actor = { uid: me.id, isAdmin: modules.isAdmin }
+  const actor = { uid: me.id, isAdmin: isIsoAdmin() }
   const steps = buttons.filter(([step]) => mayTake(step, document, actor))
   const roles = _canRevokeRoles(document, actor)
   if (!steps.length && !roles.length) return none

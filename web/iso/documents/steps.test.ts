@@ -25,7 +25,7 @@ const sent: Omit<IsoDocument, 'id'> = {
 
 async function start(documents: Record<string, object>) {
   const backend = await withBackend({ 'categoryPersonnel/chi': { username: 'chi' }, ...documents }, { as: low })
-  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' } })
   const doc = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
   return { ...backend, doc, all }

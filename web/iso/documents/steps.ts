@@ -21,8 +21,8 @@ import {
   where,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
-import { docOf } from '#iso/page'
+import { publish } from '#utils/modules'
+import { docOf, isIsoAdmin } from '#iso/page'
 import {
   type Signer,
   isAsShown,
@@ -46,7 +46,7 @@ const at = (id: string) => doc(db, ISO_DOCUMENTS, id)
 /** Everything that earlier rounds of review and approval have left. */
 export const forgetRound = () => Object.fromEntries(ROUND_FIELDS.map((name) => [name, deleteField()]))
 const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
-const actor = () => ({ uid: me.id, isAdmin: modules.isAdmin })
+const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })
 
 async function stored(transaction: Transaction, id: string, missing = 'Không tìm thấy tài liệu') {
   const snapshot = await transaction.get(at(id))
@@ -61,7 +61,7 @@ async function merge(transaction: Transaction, revision: IsoDocument, approval: 
     revision.revisionOfDocId!,
     'Không tìm thấy tài liệu gốc của bản soát xét này',
   )
-  if (parent.status !== 'active' && !modules.isAdmin)
+  if (parent.status !== 'active' && !isIsoAdmin())
     throw new Error('Tài liệu gốc không còn hiệu lực — nhờ quản trị ISO phê duyệt bản soát xét này.')
   const { id, currentVersion = '', changeNote = '' } = revision
   const note = changeNote && `: ${changeNote}`

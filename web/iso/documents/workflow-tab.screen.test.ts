@@ -7,7 +7,7 @@ import { publish } from '#utils/modules'
 import { view, wfBulkRun } from './workflow-tab'
 
 test('many are issued as they were when they were ticked; the question names those that the list does not show', async () => {
-  publish({ currentUser: { id: 'tester', role: 'admin' }, isAdmin: true })
+  publish({ currentUser: { id: 'tester', role: 'admin' } })
   const one = {
     title: 'Sơ chế',
     status: 'approved',

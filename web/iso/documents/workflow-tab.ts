@@ -12,12 +12,11 @@ import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
-import { allDocs, docOf } from '#iso/page'
+import { allDocs, docOf, isIsoAdmin } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { byText, matches } from '#utils/text'
 import { getAllInWorkflow, getMyProcessed, waitingFor } from './core/queues'
 import { isAsShown } from './core/signatures'
@@ -27,7 +26,7 @@ import { renderWorkflowActions, renderWorkflowRoles } from './step-actions'
 import { revived, signerOf, takeStep } from './steps'
 
 type Bulk = 'review_pass' | 'approve'
-const actor = () => ({ uid: me.id, isAdmin: modules.isAdmin })
+const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })
 const views = {
   mine: () => waitingFor(allDocs, me.id),
   processed: () => getMyProcessed(allDocs, actor()),

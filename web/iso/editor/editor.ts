@@ -7,10 +7,10 @@ import { showToast } from '#components/toast'
 import { codeOf } from '#iso/documents/core/codes'
 import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
-import { allDocs, docOf } from '#iso/page'
+import { allDocs, docOf, isIsoAdmin } from '#iso/page'
 import { lineIsAway } from '#utils/line'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { codeKey } from '#utils/text'
 import { analysePdf, citing } from './citing-step'
 import { keepDraft } from './draft-entry'
@@ -154,7 +154,7 @@ export function openCreateDocModal() {
 export function openEditDoc(id: string) {
   const document = docOf(id)
   if (!document) return refuse('Không tìm thấy tài liệu')
-  if (!mayEdit(document, { uid: me.id, isAdmin: modules.isAdmin }))
+  if (!mayEdit(document, { uid: me.id, isAdmin: isIsoAdmin() }))
     return refuse('Chỉ quản trị ISO, hoặc người soạn khi tài liệu còn là nháp hay bị trả về, mới sửa được')
   return open(formOf(document))
 }

@@ -5,13 +5,15 @@ import { allDocs } from '#iso/page'
 import type { Annex, IsoDocument } from '#records/iso-documents'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { formOf, newForm } from './form'
 import { saveDocument } from './save'
 
 const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
 const start = async (documents: Record<string, object> = {}) => {
   const backend = await withBackend({ 'categoryPersonnel/binh': { username: 'binh' }, ...documents }, { as: low })
-  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' } })
   allDocs.length = 0
   const doc = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const steps = (id: string) =>
@@ -79,7 +81,7 @@ test('what is corrected in a document in force stays when its revision is issued
     },
   })
   documents.update('categoryPersonnel/an', { role: 'admin' })
-  publish({ isAdmin: true })
+  Permissions.take([ALL])
   const edit = formOf(doc('d'))
   edit.annexes.push(form('b', 'Sổ mới'))
   await saveDocument({ ...edit, title: 'Bón phân vườn cây', distributionMode: 'all' })

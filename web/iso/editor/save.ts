@@ -13,11 +13,11 @@ import { parseIsoClauses } from '#iso/core/standards'
 import { openSignDocument } from '#iso/operations'
 import { rememberPerson } from '#iso/pickers/people'
 import { getPersonName } from '#iso/names'
+import { isIsoAdmin } from '#iso/page'
 import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#records/iso-documents'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
 
 /** What was typed, under the names in which it is stored. */
@@ -122,7 +122,7 @@ function placed(form: DocForm, stored: IsoDocument | undefined) {
 export async function saveDocument(form: DocForm): Promise<string> {
   const { id, shown, mode, reviewer, annexes } = form
   const typed = fieldsOf(form)
-  const actor = { uid: me.id, isAdmin: modules.isAdmin }
+  const actor = { uid: me.id, isAdmin: isIsoAdmin() }
   if (mode === 'direct' && !actor.isAdmin) throw new Error('Chỉ quản trị ISO ban hành ngay được')
   if (mode === 'submit' && !reviewer && !form.requireSign) throw new Error('Chọn người xem xét')
   const problem = annexProblem(annexes)

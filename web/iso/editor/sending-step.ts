@@ -6,8 +6,8 @@ import { searchSelect } from '#components/select'
 import { TYPE_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
 import { lastPerson, personItemsOf } from '#iso/pickers/people'
+import { isIsoAdmin } from '#iso/page'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { type DocForm, isIssued, type Mode } from './form'
 import { radio } from './fields'
 
@@ -69,7 +69,7 @@ function sending(form: DocForm) {
     })
   return html`<fieldset class="mt-3">
     <legend class="form-label fs-6">Sau khi lưu</legend>
-    ${one('draft')} ${one('submit')} ${modules.isAdmin && !form.shown?.revisionOfDocId ? one('direct') : nothing}
+    ${one('draft')} ${one('submit')} ${isIsoAdmin() && !form.shown?.revisionOfDocId ? one('direct') : nothing}
     <label class="form-check mt-2">
       <input
         class="form-check-input"

@@ -22,6 +22,7 @@ import {
   isOwner,
   loaded,
   personOf,
+  isIsoAdmin,
 } from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
@@ -30,7 +31,7 @@ import { inVain } from '#records/personnel'
 import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
@@ -76,7 +77,7 @@ function reviewOf(document: IsoDocument) {
 }
 
 /** Nobody else would hear of it: the person has left, or has no account. */
-const waitsInVain = (uid: string | undefined) => !!modules.isAdmin && !!uid && !!inVain(personOf(uid))
+const waitsInVain = (uid: string | undefined) => isIsoAdmin() && !!uid && !!inVain(personOf(uid))
 const IN_VAIN = { icon: '🙋', color: WARN, label: 'Chờ người không còn xử lý được', btn: 'Mở' }
 
 function ofDocument(
@@ -110,7 +111,7 @@ function ofDocument(
   else if (status === 'draft' && isDrafter(document, me.id))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
   if (waitsInVain(turnOf(document))) admin.push(item({ ...IN_VAIN, meta: [getPersonName(turnOf(document)), revision] }))
-  if (status !== 'active' || !(document.owner === me.id || modules.isAdmin)) return
+  if (status !== 'active' || !(document.owner === me.id || isIsoAdmin())) return
   const review = reviewOf(document)
   if (review > soon) return // most of thousands: as texts, which need no reckoning
   const days = daysTo(review, day)
@@ -128,7 +129,7 @@ function ofDocument(
         btn: 'Mở',
       }),
     )
-  if (modules.isAdmin && days < 0)
+  if (isIsoAdmin() && days < 0)
     admin.push({
       icon: '⏰',
       color: BAD,
@@ -154,7 +155,7 @@ function* ofRecords({ rec, admin }: Work, day: string) {
     const { id, status, recordCode: code, title, filledBy, createdBy, dispositionReason } = record
     if (status === 'disposed') continue
     if (status === 'pending_disposal') {
-      if (modules.isAdmin)
+      if (isIsoAdmin())
         admin.push({
           icon: '📋',
           color: WARN,
@@ -304,7 +305,7 @@ export function gatherMyWork(day = today()): Work {
 export const myWork = reckonedInTurns(
   [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
   () => {
-    const who = [me.record, modules.isAdmin, isOwner(), !me.writes]
+    const who = [me.record, isIsoAdmin(), isOwner(), !me.writes]
     return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
   },
   () => gather(today()),

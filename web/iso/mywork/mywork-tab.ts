@@ -9,9 +9,8 @@ import { loadOnce } from '#iso/laboratory/status'
 import { _cleanPersonName } from '#iso/names'
 import { GATHERED, lostLists } from '#iso/lost-lists'
 import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
-import { allDocs, failed, isKnown, isOwner, loaded } from '#iso/page'
+import { allDocs, failed, isKnown, isOwner, loaded, isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { countOf, myWork, type Work, type WorkItem } from './gather'
 
 interface Section {
@@ -52,7 +51,7 @@ const sections: Section[] = [
     tile: 'Việc quản trị ISO',
     title: '🛡️ Việc của quản trị ISO',
     colour: 'var(--k-bad)',
-    for: () => !!modules.isAdmin,
+    for: () => isIsoAdmin(),
   },
   {
     key: 'lab',

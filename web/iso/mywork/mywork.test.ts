@@ -5,11 +5,16 @@ import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
 import { allAuditPlans, allDocs, allNCRs, allPersonnel, allReadAcks, allRecords, loaded } from '#iso/page'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { dueTag } from './core/due'
 import { gatherMyWork } from './gather'
 
 const day = '2026-12-31'
-const as = (isAdmin: boolean) => publish({ currentUser: { id: 'an', department: 'kt' }, isAdmin })
+function as(isAdmin: boolean) {
+  publish({ currentUser: { id: 'an', department: 'kt' } })
+  Permissions.take(isAdmin ? [ALL] : [])
+}
 
 test.each([
   [-3, 'Quá hạn 3 ngày'],

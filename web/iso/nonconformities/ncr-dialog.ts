@@ -12,13 +12,13 @@ import { searchSelect } from '#components/select'
 import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { isOwner, ncrOf } from '#iso/page'
+import { isOwner, ncrOf, isIsoAdmin } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { NCR_HELD, type Nonconformity } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
 import { collection, db, doc } from '#utils/db'
 import { addDays, dayOf, showDay, showDayTime, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import {
   _ncrStageIdx,
   FIELD_LABELS,
@@ -261,7 +261,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     size: 'lg',
     body: (dialog) => body(form, dialog),
     buttons: (dialog) =>
-      ncr && modules.isAdmin && me.writes
+      ncr && isIsoAdmin()
         ? html`<button type="button" class="btn btn-outline-danger" @click=${() => deleteNCR(ncr, dialog)}>
             🗑️ Xoá phiếu
           </button>`
@@ -271,7 +271,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
 }
 
 export async function deleteNCR(ncr: Nonconformity, dialog: Dialog) {
-  if (!modules.isAdmin) return
+  if (!isIsoAdmin()) return
   if (ncr.tepDaKy?.length) return showToast('Phiếu đã có bản ký. Gỡ bản ký ở app Chất lượng trước khi xoá.', 'warning')
   if (!(await ask({ title: 'Xoá NCR này?', yes: 'Xoá phiếu', no: 'Giữ lại', danger: true }))) return
   try {

@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest'
-import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { readCited } from './cited'
 
 vi.mock('#utils/pdf', () => ({ pageTexts: async () => ['Theo TCVN 3769:2016'] }))
 
 test('outside standards in a PDF are found only for who can enter them: others opened an empty dialog', async () => {
   const found = async (isAdmin: boolean) => {
-    publish({ isAdmin })
+    Permissions.take(isAdmin ? [ALL] : [])
     return (await readCited(new Blob(), 'd', { relatedDocs: [], clauses: [] })).standards.length
   }
   expect([await found(true), await found(false)]).toEqual([1, 0])

@@ -1,16 +1,15 @@
 // People and departments as the forms of the management system offer them.
 import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
-import { allDepartments, allPersonnel, hasIsoRole } from '#iso/page'
+import { allDepartments, allPersonnel, hasIsoRole, isIsoAdmin } from '#iso/page'
 import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { toldApart } from '#utils/namesakes'
 import { byText } from '#utils/text'
 
 /** The administration and the secretary write documents for every department, others for their own. */
-export const choosesDepartment = () => !!modules.isAdmin || hasIsoRole('iso_owner')
+export const choosesDepartment = () => isIsoAdmin() || hasIsoRole('iso_owner')
 
 /** A view asks at every redraw; the same list again is not folded anew for the search. */
 const kept = new Map<string, Item[]>()

@@ -6,12 +6,12 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { subscribeRecords } from '#iso/mirrors'
 import { openRecordModal, openTemplateManager } from '#iso/operations'
-import { allRecords, failed, loaded } from '#iso/page'
+import { allRecords, failed, loaded, isIsoAdmin } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { sorting } from '#utils/slices'
 import { recordTexts } from './core/filter'
@@ -46,7 +46,7 @@ const howShown = () =>
 const more = (event: Event) =>
   openMenu(event, [
     { label: '📥 Xuất Excel theo bộ lọc', run: exportRecordsExcel },
-    modules.isAdmin && { label: '📐 Mẫu form', run: () => openTemplateManager(), apart: true },
+    isIsoAdmin() && { label: '📐 Mẫu form', run: () => openTemplateManager(), apart: true },
   ])
 
 const bar = () =>

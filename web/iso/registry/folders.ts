@@ -1,11 +1,10 @@
 // What is done with folders: made, named, moved, deleted, filled. A refusal is an error with words for the person.
 import { noteStep } from '#iso/documents/history'
 import { getDeptName, getDocLevel } from '#iso/names'
-import { allDocs, allFolders, hasIsoRole, loaded } from '#iso/page'
+import { allDocs, allFolders, hasIsoRole, loaded, isIsoAdmin } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_FOLDERS, type IsoDocument, type IsoFolder } from '#records/iso-documents'
 import { collection, db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import {
   type Branch,
   byPrefix,
@@ -24,7 +23,7 @@ import {
 } from './core/folders'
 
 const person = () => ({
-  everywhere: !!modules.isAdmin || hasIsoRole('iso_owner'),
+  everywhere: isIsoAdmin() || hasIsoRole('iso_owner'),
   department: me.record?.department,
 })
 export const mayArrangeBranch = (deptKey: string) => me.writes && mayArrange(deptKey, person())

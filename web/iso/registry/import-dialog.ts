@@ -11,12 +11,12 @@ import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName } from '#iso/names'
-import { allDepartments, allDocs, loaded, personOf } from '#iso/page'
+import { allDepartments, allDocs, loaded, personOf, isIsoAdmin } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets, saveSheet, sheetWith } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { documentId, foldWords } from '#utils/text'
 import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text, withKeys } from './core/import'
 
@@ -153,7 +153,7 @@ const preview = (rows: readonly Row[], done?: number) =>
     </div>`
 
 export function openImportExcelModal() {
-  if (!modules.isAdmin) return showToast('Không có quyền', 'error')
+  if (!isIsoAdmin()) return showToast('Không có quyền', 'error')
   let importParsedRows: Row[] = []
   let file: File | undefined
   let count: number | undefined

@@ -12,12 +12,12 @@ import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
 import { getActiveDocs } from '#iso/names'
-import { allDocs, loaded } from '#iso/page'
+import { allDocs, loaded, isIsoAdmin } from '#iso/page'
 import { departmentItems } from '#iso/pickers/people'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { whenIdle } from '#utils/idle'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { exportActiveListExcel, exportAllRegistry } from './exports'
 import { chosen, docTexts, getFilteredActiveDocs, isSearching } from './filters'
 import { downloadImportTemplate, openImportExcelModal } from './import-dialog'
@@ -37,8 +37,8 @@ const files = (event: Event) =>
   openMenu(event, [
     { label: '📥 Xuất tài liệu hiệu lực', run: exportActiveListExcel },
     { label: '📥 Xuất toàn bộ danh mục', run: exportAllRegistry },
-    modules.isAdmin && { label: '📤 Nhập tài liệu từ Excel', run: openImportExcelModal, apart: true },
-    modules.isAdmin && { label: '📄 Tải file mẫu để nhập', run: downloadImportTemplate },
+    isIsoAdmin() && { label: '📤 Nhập tài liệu từ Excel', run: openImportExcelModal, apart: true },
+    isIsoAdmin() && { label: '📄 Tải file mẫu để nhập', run: downloadImportTemplate },
   ])
 
 const views: readonly (readonly [string, string])[] = [
@@ -102,7 +102,7 @@ const bar = () =>
 
 /** Entered from a spreadsheet: neither in force nor on their way, so this is the only place that shows them. */
 function withoutFiles() {
-  const docs = modules.isAdmin ? allDocs.filter(({ status }) => status === 'pending_upload') : []
+  const docs = isIsoAdmin() ? allDocs.filter(({ status }) => status === 'pending_upload') : []
   if (!docs.length) return nothing
   return html`<details class="card mb-3">
     <summary class="card-header">📤 ${docs.length} tài liệu nhập từ Excel chờ upload file</summary>

@@ -23,7 +23,7 @@ const plan = { docCode: 'KH-KT-01', type: 'dept_procedure', department: 'kt', st
 
 async function start(documents: Record<string, object>, as: object = low) {
   const backend = await withBackend(documents, { as: { ...low, ...as } })
-  publish({ currentUser: { ...low, ...as, id: 'an' }, isAdmin: as !== low })
+  publish({ currentUser: { ...low, ...as, id: 'an' } })
   await Permissions.loadRights() // another file's administrator may have been here
   loaded.clear()
   subscribeDocs()

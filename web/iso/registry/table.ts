@@ -5,11 +5,11 @@ import { renderLevelBadge, statusBadge } from '#iso/badges'
 import { TYPE_LABELS } from '#iso/constants'
 import { openEditDoc } from '#iso/editor/editor'
 import { getDeptName, getDocLevel } from '#iso/names'
+import { isIsoAdmin } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
 import { openDocDetail } from '#iso/operations'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { codePrefix, prefixName } from './core/folders'
 import { folderOf, pathOf } from './folders'
@@ -67,7 +67,7 @@ function row(doc: IsoDocument, showLevel: boolean) {
       ${pill(pdfUrl ? '📄 PDF' : '📄 —', pdfUrl)}${pill(softUrl ? `📝 ${(softFileType || 'soft').toUpperCase()}` : '📝 —', softUrl)}
     </td>
     ${
-      modules.isAdmin
+      isIsoAdmin()
         ? html`<td data-apart data-label="">
             <button
               type="button"
@@ -87,7 +87,7 @@ function row(doc: IsoDocument, showLevel: boolean) {
 export function tableView(docs: readonly IsoDocument[], showLevel: boolean) {
   const heads = ['Mã', 'Tên tài liệu', 'Loại', 'Lần SX', 'Ban hành', 'Trạng thái', 'Tệp']
   if (showLevel) heads.unshift('Cấp')
-  if (modules.isAdmin) heads.push('')
+  if (isIsoAdmin()) heads.push('')
   const lines = grouped(docs).flatMap((group): (Group | IsoDocument)[] => [group, ...group.docs])
   const line = (one: Group | IsoDocument) =>
     'docs' in one

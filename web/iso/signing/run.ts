@@ -1,4 +1,5 @@
 // One signature, from the request to the signing service until the signed file lies in our store; then the document goes on.
+import { isIsoAdmin } from '#iso/page'
 import { download } from '#utils/download'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -189,7 +190,7 @@ export async function finalizeReviewerSubmit() {
   const context = modules.signCtx
   if (!context?.signedResult) return
   if (!context.to) return showToast('Vui lòng chọn người phê duyệt', 'error')
-  if (!mayApproveFor(context.doc, context.to, { uid: me.id, isAdmin: modules.isAdmin }))
+  if (!mayApproveFor(context.doc, context.to, { uid: me.id, isAdmin: isIsoAdmin() }))
     return showToast('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)', 'error')
   await submit('reviewer', again(PASS))
 }

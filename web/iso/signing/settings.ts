@@ -1,6 +1,7 @@
 // The administrators' settings of the signing service. Its credentials are on the server and never come here.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
@@ -10,7 +11,7 @@ import { modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 
 export async function saveApiConfig(typedName: string, typedAddress: string) {
-  if (!modules.isAdmin) return
+  if (!isIsoAdmin()) return
   const clientUsername = typedName.trim()
   if (!clientUsername) throw new Error('Vui lòng nhập Client Username')
   const endpoint = typedAddress.trim() || settings.signingAddress
@@ -24,7 +25,7 @@ export async function saveApiConfig(typedName: string, typedAddress: string) {
 }
 
 export function openApiConfigModal() {
-  if (!modules.isAdmin) return showToast('Chỉ admin được cấu hình', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ admin được cấu hình', 'error')
   // A save would put the usual address over the stored one.
   if (modules.apiSignConfig === undefined)
     return showToast('Chưa đọc được cấu hình hiện có. Hãy thử lại sau ít giây.', 'warning')

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Dialog, openDialog } from '#components/dialog'
+import { isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { searchSelect } from '#components/select'
@@ -31,7 +32,7 @@ async function prepare(id: string, role: Signer): Promise<SignContext> {
   const found = await getDocFromServer(doc(db, ISO_DOCUMENTS, id))
   if (!found.exists()) throw new Error('Không tìm thấy tài liệu')
   const document = { ...found.data(), id } as IsoDocument
-  if (!mayTake(signedSteps[role], document, { uid: me.id, isAdmin: modules.isAdmin }))
+  if (!mayTake(signedSteps[role], document, { uid: me.id, isAdmin: isIsoAdmin() }))
     throw new Error('Tài liệu vừa được chuyển bước, hoặc không chờ bạn nữa.')
   if (!document.pdfUrl) throw new Error('Gửi đi cần tệp PDF bản chính thức — thêm trong phần sửa tài liệu')
   const pdf = await fetchStored({ url: document.pdfUrl, path: document.pdfPath })

@@ -1,9 +1,10 @@
 // Where a signing run spends its time, stage by stage, as a report that can be copied into a message.
 import { html, render } from 'lit-html'
+import { isIsoAdmin } from '#iso/page'
 import { copyText } from '#utils/clipboard'
 import { thisMoment } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 interface Meta {
   docCode?: string
@@ -93,7 +94,7 @@ function draw() {
 
 /** Everybody is measured; the panel is for technical staff. */
 function drawForStaff() {
-  if (deviceText('debug') === '1' || modules.isAdmin) draw()
+  if (deviceText('debug') === '1' || isIsoAdmin()) draw()
 }
 
 export const SignTimer = {

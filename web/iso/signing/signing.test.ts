@@ -32,7 +32,6 @@ test('the report of a run, line by line', () => {
   expect([999.6, 1000, 850.4].map(duration)).toEqual(['1000ms', '1.00s', '850ms'])
   let now = 100
   vi.spyOn(performance, 'now').mockImplementation(() => now)
-  publish({ isAdmin: false })
   SignTimer.mark('before any run')
   SignTimer.begin({ docCode: 'TT-01', flowType: 'drafter', pdfKB: 12, guiBang: 'tải trước' })
   now += 50
@@ -75,7 +74,7 @@ const waiting: Omit<IsoDocument, 'id'> = {
 }
 async function start(documents: Record<string, object>) {
   const backend = await withBackend({ 'categoryPersonnel/chi': { username: 'chi' }, ...documents }, { as: low })
-  publish({ currentUser: { ...low, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...low, id: 'an' } })
   const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
   /** "a reviewer" */

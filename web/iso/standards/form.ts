@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { formatFileSize, sanitizeFileName } from '#iso/documents/files'
-import { allExternalStandards, isOwner } from '#iso/page'
+import { allExternalStandards, isOwner, isIsoAdmin } from '#iso/page'
 import {
   EXTERNAL_STANDARDS,
   type ExternalStandard,
@@ -17,7 +17,7 @@ import {
 import { collection, db, deleteDoc, doc, getDocsFromServer, query, serverTimestamp, setDoc, where } from '#utils/db'
 import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { updateAfterOthers } from '#utils/met-fields'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const fields = ['code', 'title', 'year', 'org', 'description'] as const
 type Values = Record<(typeof fields)[number], string>
@@ -168,7 +168,7 @@ export const quickAddExternalStandard = (code: string) => openExternalStandardFo
 
 export async function deleteExternalStandard(id: string) {
   const entry = allExternalStandards.find((one) => one.id === id)
-  if (!entry || !modules.isAdmin) return
+  if (!entry || !isIsoAdmin()) return
   const title = `Xoá tiêu chuẩn "${entry.code} — ${entry.title}"?`
   if (!(await ask({ title, yes: 'Xoá tiêu chuẩn', no: 'Giữ lại', danger: true }))) return
   try {

@@ -5,10 +5,9 @@ import { table } from '#components/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { subscribeExternalStandards } from '#iso/mirrors'
-import { allExternalStandards, failed, loaded } from '#iso/page'
+import { allExternalStandards, failed, loaded, isIsoAdmin } from '#iso/page'
 import { safeUrl } from '#utils/html'
-import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { deleteExternalStandard, mayKeepStandards, openExternalStandardForm } from './form'
 
@@ -28,7 +27,7 @@ function renderExternalStandardsList() {
       mayKeepStandards() ? 'Bấm "+ Thêm tiêu chuẩn ngoài" để nhập TCVN/ISO/ASTM bạn dùng.' : nothing,
       '📖',
     )
-  const admin = !!modules.isAdmin && me.writes
+  const admin = isIsoAdmin()
   const rows = allExternalStandards.filter(({ code, title, org }) => matches(q, code, title, org))
   if (!rows.length) return empty('Không có tiêu chuẩn nào khớp', nothing, '🔍')
   return table({

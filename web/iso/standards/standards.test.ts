@@ -18,7 +18,7 @@ test('the secretary keeps the register; a copy that did not arrive leaves nothin
     { 'isoExternalStandards/b': { code: 'TCVN 2', title: 'B', org: 'X' } },
     { as: secretary },
   )
-  publish({ currentUser: { ...secretary, id: 'an' }, isAdmin: false })
+  publish({ currentUser: { ...secretary, id: 'an' } })
   await Permissions.loadRights()
   const entry = { id: 'a', isNew: true, before: values, values }
   const tooLarge = new File([new Uint8Array(30 * 1024 * 1024 + 1)], 'a.pdf')

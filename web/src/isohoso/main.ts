@@ -17,13 +17,13 @@ import {
   subscribeVersions,
   whenDocsShown,
 } from '#iso/mirrors'
-import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
+import { allDocs, docOf, hasIsoRole, loaded, isIsoAdmin } from '#iso/page'
 import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
 import { startPage } from '#profile/start'
 import { accountChip } from '#profile/account'
 import type { CurrentUser } from '#utils/current-user'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { SCREENS, tabs } from './tabs'
 
 const behind = import('./background/waiting')
@@ -33,7 +33,7 @@ const offered = () => [
   {
     label: 'Hồ sơ ISO',
     tabs: tabs
-      .filter(({ key, for: whom }) => SCREENS[`./tabs/${key}.ts`] && (!whom || modules.isAdmin))
+      .filter(({ key, for: whom }) => SCREENS[`./tabs/${key}.ts`] && (!whom || isIsoAdmin()))
       .map(({ key, label }) => {
         const count = waiting.counts[key]?.()
         return { key, label: count ? html`${label} <b>(${count})</b>` : label }

@@ -14,7 +14,7 @@ const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ nhiệt độ', recor
 const about = { doc, annex, code: ' BM-05_202609_001 ', title: 'Tháng 9', isConfidential: true }
 
 const start = async (role: 'user' | 'admin', documents = {}) => {
-  publish({ currentUser: { id: 'an', department: 'kt' }, isAdmin: role === 'admin' })
+  publish({ currentUser: { id: 'an', department: 'kt' } })
   return withBackend({ 'isoDocuments/d': doc, ...documents }, { as: { uid: 'an', role, department: 'kt' } })
 }
 

@@ -19,7 +19,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
-import { docOf, recordOf } from '#iso/page'
+import { docOf, recordOf, isIsoAdmin } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
 import { rcPeriodLabel } from '#iso/records/core/cycles'
 import { fillerOf } from '#iso/records/core/filter'
@@ -30,7 +30,7 @@ import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _rdNoteHtml } from './note'
 import { _rdPreviewHtml, hasForm } from './preview'
@@ -96,7 +96,7 @@ function further(record: IsoRecord, may: boolean) {
 export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
   const { id, fileUrl, mode } = record
   const status = _recordStatus(record)
-  const isAdmin = !!modules.isAdmin && me.writes
+  const isAdmin = isIsoAdmin()
   const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = status !== 'disposed' && mode !== 'online' && !!fileUrl
   const filled = status !== 'disposed' && hasForm(record)

@@ -9,7 +9,7 @@ const record = { documentId: 'd', recordCode: 'BM_1', title: 'Sổ', status: 'ac
 const filePath = 'iso/d/records/r/a.pdf'
 
 async function start(role: 'user' | 'admin') {
-  publish({ currentUser: { id: 'an' }, isAdmin: role === 'admin' })
+  publish({ currentUser: { id: 'an' } })
   const backend = await withBackend(
     {
       'isoRecords/r': { ...record, isConfidential: true, fileUrl: '/a', filePath, fileName: 'a.pdf' },

@@ -5,12 +5,12 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { docOf, recordOf } from '#iso/page'
+import { docOf, recordOf, isIsoAdmin } from '#iso/page'
 import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { approveDisposition, removeRecord, requestDisposition, withdrawDisposition } from './changes'
 
 const about = (record: IsoRecord) =>
@@ -40,7 +40,7 @@ export function openDispositionModal(id: string, mode: 'request' | 'approve') {
   if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
   const { filePath } = shown
   const approves = mode === 'approve'
-  if (!me.writes || !(modules.isAdmin || (!approves && ownsRecord(shown, me.id))))
+  if (!me.writes || !(isIsoAdmin() || (!approves && ownsRecord(shown, me.id))))
     return showToast('Không có quyền thanh lý hồ sơ này', 'error')
   let comment = ''
   const hint = shown.dispositionReason ? `Lý do đề xuất: ${shown.dispositionReason}` : ''
@@ -98,7 +98,7 @@ async function done(work: () => Promise<unknown>, success: string, failed: strin
 }
 
 export async function cancelDisposition(id: string) {
-  if (!modules.isAdmin) return
+  if (!isIsoAdmin()) return
   const title = 'Hủy đề xuất thanh lý? Hồ sơ sẽ trở lại trạng thái Hết hạn.'
   if (!(await ask({ title, yes: 'Hủy đề xuất', no: 'Giữ lại' })) || !recordOf(id)) return
   await done(() => withdrawDisposition(id), 'Đã hủy đề xuất thanh lý', 'Lỗi')
@@ -106,7 +106,7 @@ export async function cancelDisposition(id: string) {
 
 function whyNot(record: IsoRecord) {
   if (!me.writes) return 'Không có quyền xoá hồ sơ này'
-  if (modules.isAdmin || mayDeleteRecord(record, me.id)) return ''
+  if (isIsoAdmin() || mayDeleteRecord(record, me.id)) return ''
   if (record.createdBy === me.id && record.status === 'pending_disposal')
     return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'
   if (record.createdBy === me.id && isConfirmedByOthers(record))

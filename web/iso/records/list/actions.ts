@@ -8,12 +8,13 @@ import {
   openRecordVersionsHistory,
   openUpdateRecordFileModal,
 } from '#iso/operations'
+import { isIsoAdmin } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const button = (sign: string, title: string, run: () => unknown) =>
   html`<button type="button" class="btn btn-link px-1" title=${title} aria-label=${title} @click=${run}>
@@ -23,7 +24,7 @@ const button = (sign: string, title: string, run: () => unknown) =>
 export function _renderRecordActions(record: IsoRecord) {
   const { id } = record
   const status = _recordStatus(record)
-  const isAdmin = !!modules.isAdmin && me.writes
+  const isAdmin = isIsoAdmin()
   const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = !!record.fileUrl && record.mode !== 'online'
   const pending = status === 'pending_disposal'

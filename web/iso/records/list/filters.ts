@@ -7,11 +7,11 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allRecords } from '#iso/page'
+import { allDocs, allPersonnel, allRecords, isIsoAdmin } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { reckonedInTurns } from '#utils/reckoned'
 import { byText } from '#utils/text'
 
@@ -91,7 +91,7 @@ function readFilters() {
 export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
   filterRecords(records, allDocs, read().choice, {
     uid: me.id,
-    isAdmin: !!modules.isAdmin,
+    isAdmin: isIsoAdmin(),
     department: me.record?.department,
   })
 

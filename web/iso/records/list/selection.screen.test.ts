@@ -11,7 +11,7 @@ test('while many records are proposed for disposal the page says how far it is',
     Object.fromEntries(records.map((record, at) => [`isoRecords/r${at}`, { ...record, isConfidential: false }])),
     { as: { uid: 'an', role: 'user' } },
   )
-  publish({ currentUser: { id: 'an' }, isAdmin: false })
+  publish({ currentUser: { id: 'an' } })
   allRecords.splice(0, Infinity, ...records.map((record, at) => ({ ...record, id: `r${at}` }) as IsoRecord))
   for (const { id } of allRecords) selectedRecordIds.add(id)
   const press = (label: string) =>

@@ -5,12 +5,12 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { allRecords } from '#iso/page'
+import { allRecords, isIsoAdmin } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
 import type { IsoRecord } from '#records/iso-records'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { _filterRecords } from './filters'
 
 const AT_ONCE = 10
@@ -36,7 +36,7 @@ export async function bulkRequestDisposition() {
   const open = allRecords.filter(
     (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
   )
-  const eligible = open.filter((record) => modules.isAdmin || ownsRecord(record, me.id))
+  const eligible = open.filter((record) => isIsoAdmin() || ownsRecord(record, me.id))
   const theirs = open.length - eligible.length
   const count = eligible.length
   if (!count)

@@ -8,12 +8,12 @@ import { empty, redraw, skeleton } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getActiveDocs } from '#iso/names'
-import { allRecords, allTemplates, docOf, isKnown, loaded } from '#iso/page'
+import { allRecords, allTemplates, docOf, isKnown, loaded, isIsoAdmin } from '#iso/page'
 import { fieldCards } from '#iso/records/schema/designer'
 import { ISO_RECORD_TEMPLATES, type IsoRecordTemplate } from '#records/iso-records'
 import { collection, db, deleteDoc, doc } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { leaveForm, storeTemplate, type TemplateForm, templateProblem } from './save-template'
 
@@ -24,7 +24,7 @@ const nameOf = (documentId: string) => {
 
 async function deleteTemplate(template: IsoRecordTemplate) {
   const { id, name } = template
-  if (!modules.isAdmin) return
+  if (!isIsoAdmin()) return
   if (!isKnown('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
   const used = allRecords.filter(({ formTemplateId }) => formTemplateId === id).length
   const question = { yes: 'Xóa mẫu', no: 'Giữ lại', danger: true }
@@ -90,7 +90,7 @@ function list() {
 }
 
 export function openTemplateManager() {
-  if (!modules.isAdmin) return showToast('Chỉ admin được quản lý mẫu', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ admin được quản lý mẫu', 'error')
   openDialog({
     id: 'modalTemplateManager',
     title: '📐 Mẫu form hồ sơ',
@@ -137,7 +137,7 @@ function about(form: TemplateForm, documents: Item[]) {
 
 /** For a template, or a new one. Works on a copy. */
 export function openTemplateDesigner(id?: string) {
-  if (!modules.isAdmin) return showToast('Chỉ admin', 'error')
+  if (!isIsoAdmin()) return showToast('Chỉ admin', 'error')
   const shown = id ? allTemplates.find((one) => one.id === id) : undefined
   if (id && !shown) return showToast('Không tìm thấy mẫu', 'error')
   const documents = getActiveDocs()

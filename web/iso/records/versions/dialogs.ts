@@ -8,12 +8,12 @@ import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { getPersonName } from '#iso/names'
-import { recordOf } from '#iso/page'
+import { recordOf, isIsoAdmin } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
 import type { IsoRecordVersion } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { earlierFiles, fileNumber, replaceRecordFile } from './replace'
 
 const updated = (versionCount: number | undefined) =>
@@ -22,7 +22,7 @@ const updated = (versionCount: number | undefined) =>
 export function openUpdateRecordFileModal(id: string) {
   const shown = recordOf(id)
   if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
-  if (!me.writes || !(modules.isAdmin || ownsRecord(shown, me.id)))
+  if (!me.writes || !(isIsoAdmin() || ownsRecord(shown, me.id)))
     return showToast('Không có quyền cập nhật hồ sơ này', 'error')
   if (shown.mode === 'online')
     return showToast('Hồ sơ điền online — chỉnh sửa trực tiếp, không cập nhật file', 'warning')

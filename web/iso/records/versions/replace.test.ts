@@ -11,7 +11,7 @@ const other = { ...record, isConfidential: false, filledBy: 'binh' }
 const file = (name: string) => new File(['x'], name, { type: 'application/pdf' })
 
 async function start(documents: Record<string, object>) {
-  publish({ currentUser: { id: 'an' }, isAdmin: false })
+  publish({ currentUser: { id: 'an' } })
   const backend = await withBackend(documents, { as: { uid: 'an', role: 'user', email: 'an@test.example' } })
   const stored = (id = 'r') => ({ ...backend.documents.get<IsoRecord>(`isoRecords/${id}`)!, id })
   const steps = () => backend.documents.list('isoRecordAuditSteps').map(({ data }) => data)
