@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { setCurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { refill, TOS } from './page'
 import {
   _canEditPc,
@@ -21,6 +23,7 @@ const point = (idbophan: string, idphongban: string) => ({ id: idbophan, idbopha
 
 function be(role: 'user' | 'admin') {
   setCurrentUser('me', { role })
+  Permissions.take(role === 'admin' ? [ALL] : [])
   publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll(), showToast: () => {} })
 }
 beforeEach(() => {

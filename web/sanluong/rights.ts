@@ -3,19 +3,9 @@ import type { ManagerMap } from '#records/garden'
 import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import {
-  isAdminRole,
-  isGardenAdmin,
-  isMasterAdmin,
-  mayEditCatalogs,
-  mayGrantTeams,
-  maySeeAllTeams,
-  maySeeRoutes,
-  ownPermission,
-  ownTeams,
-} from './core/rights'
+import { isAdminRole, maySeeRoutes, ownPermission, ownTeams } from './core/rights'
 import { TOS } from './page'
 
 /** Account id → teams, and reception points, in the person's charge. Refilled by `loadDoiManagers` and `loadToManagers`. */
@@ -28,30 +18,28 @@ const inCharge = (map: typeof _doiManagers) => map[me.record?.id ?? ''] ?? []
 const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
 
 export const _isAdminRole = () => isAdminRole(me.record)
-export const _isMasterAdmin = () => isMasterAdmin(me.record)
-export const _isSlAdmin = () => isGardenAdmin(me.record)
 /** Keeps the places of cameras and sites; an auditor only sees them. */
-export const keepsPlaces = () => _isAdminRole() && me.writes
+export const keepsPlaces = () => me.isAdmin
 /** May edit the coefficients. */
-export const _isHsAdmin = () => _isSlAdmin() && me.writes
-export const _canGrantTeams = () => mayGrantTeams(me.record) && me.writes
+export const _isHsAdmin = () => me.may('garden.manage')
+export const _canGrantTeams = () => me.may('garden.grantTeams')
 
 /** An auditor sees everything and gets no buttons that write. */
-export const computeCanEdit = () => mayEditCatalogs(me.record) && me.writes
-export const computeCanViewAll = () => maySeeAllTeams(me.record)
+export const computeCanEdit = () => me.may('garden.edit')
+export const computeCanViewAll = () => me.sees('garden.see')
 
 /** Teams in the person's charge. */
 export const _myDois = () => unique([...ownTeams(me.record), ...inCharge(_doiManagers)])
 
 /** Reception points that the person may see: all for an administrator of the page. */
 export function _myTos(): string[] {
-  if (_isSlAdmin()) return TOS.map(({ idbophan }) => idbophan)
+  if (me.sees('garden.manage')) return TOS.map(({ idbophan }) => idbophan)
   const teams = new Set(_myDois())
   const ofTeams = TOS.filter(({ idphongban }) => teams.has(idphongban)).map(({ idbophan }) => idbophan)
   return unique([...ofTeams, ...inCharge(_toManagers)])
 }
 
-const everything = () => !!modules.CAN_EDIT || !!modules.CAN_VIEW_ALL || _isSlAdmin()
+const everything = () => me.sees('garden.see')
 
 /** Are the person's lists limited to `_myDois` and `_myTos`? */
 export const _hasTeamScope = () => !everything()
@@ -78,7 +66,7 @@ export function _scopeDoiIds(): string[] | null {
 /** Reception points that selects offer; null: not limited. */
 export const _scopeToIds = () => (_hasTeamScope() ? _myTos() : null)
 /** Reception points whose records the person may change; null: all. */
-export const _scopeToIdsSua = () => (modules.CAN_EDIT ? null : _myTos())
+export const _scopeToIdsSua = () => (me.may('garden.edit') ? null : _myTos())
 
 /** Does something of this team and reception point lie in the person's scope? For long lists take `scopeTest` once. */
 export const inScope = (record: { idphongban?: string; idbophan?: string }) => scopeTest()(record)
@@ -94,10 +82,10 @@ export function scopeTest() {
 export const _workerInScope = (worker: Pick<Worker, 'idphongban' | 'idbophan'>) => inScope(worker)
 
 /** May the person move workers of this team between its reception points? */
-export const _canManageDoi = (team: string) => me.writes && (!!modules.CAN_EDIT || _myDois().includes(team))
+export const _canManageDoi = (team: string) => me.writes && (me.may('garden.edit') || _myDois().includes(team))
 /** May the person change panels of this one's team or reception point? */
 export const _canEditPc = ({ idphongban = '', idbophan = '' }: Pick<Panel, 'idphongban' | 'idbophan'>) =>
-  me.writes && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || _myTos().includes(idbophan))
+  me.writes && (me.may('garden.edit') || _myDois().includes(idphongban) || _myTos().includes(idbophan))
 
 /** May reports leave the page as Excel files? Says so when not. */
 export function _canBaoCaoExcel(): boolean {
@@ -108,7 +96,7 @@ export function _canBaoCaoExcel(): boolean {
 
 /** Asked before writes: false, after a message, when the person may not change the catalogs. */
 export function guardEdit(): boolean {
-  if (modules.CAN_EDIT && me.writes) return true
+  if (me.may('garden.edit')) return true
   notify(
     me.writes
       ? 'Bạn không có quyền sửa danh mục vườn cây. Liên hệ admin để được cấp quyền.'
@@ -119,6 +107,6 @@ export function guardEdit(): boolean {
 }
 
 /** Who may see the routes of the latex vehicles; asked whenever their layer needs it. */
-export const _coQuyenLoTrinhXe = () => maySeeRoutes(me.record, !!modules.CAN_VIEW_ALL)
+export const _coQuyenLoTrinhXe = () => maySeeRoutes(me.record, me.sees('garden.see'))
 
 publish({ guardEdit, _canBaoCaoExcel, _coQuyenLoTrinhXe, _myDois, _myTos })

@@ -1,7 +1,8 @@
 // Workbooks of yield tracking and of land-use planning: chosen on their tab, summed up, confirmed, stored.
 import { ask, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { _isSlAdmin, guardEdit } from '#sanluong/rights'
+import { guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -24,7 +25,7 @@ async function importFile<Own extends Importer>(
   const file = input.files?.[0]
   input.value = '' // the same file can be chosen again
   if (!file) return
-  if (!_isSlAdmin()) return showAlert(refusal)
+  if (!me.may('garden.manage')) return showAlert(refusal)
   if (!guardEdit()) return
   const importer = await load().catch(() => undefined)
   if (!importer) return showAlert('Chưa tải xong mô-đun nhập — tải lại trang rồi thử lại.')

@@ -9,7 +9,6 @@ import { type AlertRouting, COL } from '#records/garden'
 import { inVain } from '#records/personnel'
 import { SanluongAlerts } from './alerts'
 import { chosenName, _permName, _permPos, _permUsers, canHandle, loadPermMeta, loadPermUsers } from '#sanluong/people'
-import { _isAdminRole } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -35,7 +34,7 @@ function _alPersonOptions(savedId = '', savedName = '') {
 }
 
 export async function openAlRoute() {
-  if (!_isAdminRole()) return showToast('Chỉ admin được thiết lập phân công.', 'warning')
+  if (!me.isAdmin) return showToast('Chỉ admin được thiết lập phân công.', 'warning')
   const place = doc(db, COL.rights, 'alert_routing')
   let stored: Routes
   /** What the person chose; undefined: nobody. */
@@ -52,7 +51,7 @@ export async function openAlRoute() {
   }
 
   async function saveAlRoute() {
-    if (!_isAdminRole()) throw new Error('Chỉ admin.')
+    if (!me.isAdmin) throw new Error('Chỉ admin.')
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     try {
       // Another administrator may have routed other kinds since the table was opened.

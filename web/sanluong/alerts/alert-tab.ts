@@ -8,7 +8,7 @@ import { unroll } from '#components/unroll'
 import type { AlertStatus } from '#records/alerts'
 import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'
-import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
+import { _hasTeamScope, inScope } from '#sanluong/rights'
 import { onAlertChange } from './alert-badges'
 import { openAlertDetail } from './alert-detail'
 import { _alAssignedToMe, _alProgress, _alStatusBadge, thumbnail } from './alert-parts'
@@ -158,7 +158,7 @@ export function view() {
       >
       <span class="k-push"></span>
       ${
-        _isAdminRole() && me.writes
+        me.isAdmin
           ? busyButton('🧭 Phân công theo loại', openAlRoute, {
               id: 'alRouteBtn',
               look: 'btn btn-outline-secondary',

@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
 import { panelPlaces } from '#sanluong/catalogs'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'
-import { _canViewScope, _isSlAdmin, scopeTest } from '#sanluong/rights'
+import { _canViewScope, scopeTest } from '#sanluong/rights'
 import { thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
@@ -113,7 +113,7 @@ export function initChamCong() {
 
 // ---- the server's table
 
-export const mayRecompute = () => _isSlAdmin() && me.writes
+export const mayRecompute = () => me.may('garden.manage')
 /** Reads a month or a year again after its computation. */
 export const reloads: { month: Loader; year: Loader } = { month: () => {}, year: () => {} }
 

@@ -21,8 +21,6 @@ export const maySeeAllTeams = (person: Person) =>
   mayEditCatalogs(person) || holds(person, 'viewer') || !!entry(person)?.scopes?.teams?.includes('*')
 /** Teams given to the person with the application's rights; the manager maps add others. */
 export const ownTeams = (person: Person) => (entry(person)?.scopes?.teams ?? []).filter((team) => team !== '*')
-/** May put teams and reception points in somebody's charge. */
-export const mayGrantTeams = (person: Person) => isGardenAdmin(person) || person?.role === 'vpp'
 
 /** What was denied goes before what was granted; undefined: neither. */
 export function ownPermission(person: Person, permission: string): boolean | undefined {

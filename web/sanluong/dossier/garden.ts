@@ -8,18 +8,17 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { plotAlerts } from '#sanluong/map/plot-alerts'
 import { getPlots, LOS, PCS } from '#sanluong/page'
 import { _permUsers, loadPermUsers } from '#sanluong/people'
-import { _canViewScope, _coPhanDoi, _isAdminRole, _isSlAdmin, _myDois, _myTos, inScope } from '#sanluong/rights'
+import { _canViewScope, _coPhanDoi, _isAdminRole, _myDois, _myTos, inScope } from '#sanluong/rights'
 import { goLoMap, openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import type { DossierActions, DossierContext } from './record'
 import { askAgain } from './state'
 
 /** May the person record a lot's condition or an inspection there? */
 function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
   if (!me.writes) return false
-  if (modules.CAN_EDIT || _isSlAdmin()) return true
+  if (me.may('garden.edit')) return true
   return _coPhanDoi() && (_myDois().includes(lot?.doiId || '\0') || _myTos().includes(lot?.toId || '\0'))
 }
 

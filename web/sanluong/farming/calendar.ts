@@ -16,13 +16,13 @@ import { VISITS } from '#records/lot-visits'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { keyNow, keysOfLot } from '#sanluong/lots/lot-codes'
-import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
+import { _myDois, _myTos } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
 import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/last-read'
-import { fieldFile, later, modules, publish } from '#utils/modules'
+import { fieldFile, later, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
 import { mapInSlices } from '#utils/slices'
@@ -132,7 +132,7 @@ keepPresent(held, 'nam', thisYear, {
 })
 /** For who works in the garden: the year lies on the device before the line is gone. */
 export async function prepare() {
-  if (modules.CAN_EDIT || !(_myDois().length || _myTos().length)) return
+  if (me.may('garden.edit') || !(_myDois().length || _myTos().length)) return
   if (!(await hasRead(`nongvu/${thisYear()}`, TODAYS))) await load(thisYear())
   await readNextYear('nongvu', readYear)
 }
@@ -208,9 +208,9 @@ export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 
-export const mayManage = () => me.writes && _isSlAdmin()
+export const mayManage = () => me.may('garden.manage')
 export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
-  me.writes && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
+  me.writes && (me.may('garden.edit') || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
 
 export function stamp() {
   const user = me.record
@@ -247,7 +247,7 @@ export async function report(report: TaskReport, title: string) {
 /** Who works for one team begins with what it has to do now. */
 let isChosen = false
 function chooseOwnWork() {
-  if (isChosen || modules.CAN_EDIT) return
+  if (isChosen || me.may('garden.edit')) return
   isChosen = true
   const [team, ...others] = _myDois()
   if (!team || others.length || shown.doi) return

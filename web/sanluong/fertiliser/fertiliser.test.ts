@@ -18,6 +18,7 @@ import { DOIS, LOS, refill } from '#sanluong/page'
 import { _doiManagers } from '#sanluong/rights'
 import { addDays, today } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { _kiemGui, newsOf } from './approval'
@@ -288,6 +289,7 @@ test('the last bags of a lot that has gone to another team come out of the stock
   ])
   refill(LOS, [{ id: 'VA1.2010', idvc_danhmuc_lo: 'VA1.2010', idphongban: 'DV.SV', idbophan: 'P9' }])
   const teamOf = async (leads: string, day: string) => {
+    Permissions.take([])
     modules.currentUser = { id: 'u', uid: 'u' }
     _doiManagers.u = [leads]
     return (await placeFor(plan(), day))?.doi

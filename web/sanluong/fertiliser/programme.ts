@@ -23,14 +23,14 @@ import type { Lot } from '#records/lots'
 import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, generation, LOS } from '#sanluong/page'
-import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
+import { _myDois, _myTos } from '#sanluong/rights'
 import { joined } from '#sanluong/visits/visit-entry'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { keepPresent } from '#utils/present'
@@ -260,9 +260,9 @@ export function catalog() {
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
-export const isAdmin = () => _isSlAdmin() && me.writes
+export const isAdmin = () => me.may('garden.manage')
 /** All teams. */
-export const allTeams = () => me.writes && (_isSlAdmin() || !!modules.CAN_EDIT)
+export const allTeams = () => me.may('garden.edit')
 export const ownTeam = (code: string) => allTeams() || (me.writes && _myDois().includes(idOf(code)))
 /** It may have gone to another team or point since the record was made. */
 export function mayWriteLot(record: Place) {
@@ -379,7 +379,7 @@ export const base = {
 
 /** Who works for one team begins with it. */
 function chooseOwnTeam() {
-  if (shown.doi || _isSlAdmin() || modules.CAN_EDIT) return
+  if (shown.doi || me.sees('garden.manage') || me.may('garden.edit')) return
   const own = [...new Set(_myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
   if (own.length === 1) base.onDoi(own[0]!)
 }

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { hook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { loadDay, shownRows, tab } from './handover-state'
 
 const { currentUser, CAN_EDIT } = modules
@@ -22,6 +23,7 @@ test('answers that cannot be read leave the rows; hand-overs that cannot be read
     'cansanluong_deliveries/b': { ...one, idphongban: 'K', idbophan: 'Q' },
     'cansanluong_kynhan/a': { ngay, kyLuc: ngay, ketQua: 'nhan' },
   })
+  Permissions.take([])
   let broken = 'cansanluong_kynhan'
   const undo = hook({
     around: (call, next) =>
@@ -49,6 +51,7 @@ test('a hand-over that was corrected in its truck and its kilograms stands once'
     'cansanluong_deliveries/corrected': { ...one, vehicleNo: '8A', nuoc: 150, version: 2 },
     'cansanluong_weighings/w': { ngay, idphongban: 'J', idbophan: 'P', nuoc: 150 },
   })
+  Permissions.take([])
   await loadDay(ngay)
   expect(shownRows().map(({ id }) => id)).toEqual(['corrected'])
 })
@@ -62,6 +65,7 @@ test('a truck that the factory accepted after midnight has arrived', async () =>
     'cansanluong_deliveries/lost': { ...one, vehicleNo: '8A' },
     'harvestData/night': { importDate: next, source: 'WEX', soCt: '261211001', soXe: '1-9A', muNuoc: 100 },
   })
+  Permissions.take([])
   await loadDay(day)
   expect(shownRows().map(({ id, matched }) => [id, matched])).toEqual([
     ['lost', false],

@@ -11,7 +11,7 @@ import { unroll } from '#components/unroll'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
@@ -122,7 +122,7 @@ function row(title: StoredTitle, day: string) {
   return html`<tr>
     <td class="text-end no-print">
       ${
-        me.writes && modules.CAN_EDIT
+        me.may('garden.edit')
           ? html`<button
                 type="button"
                 class="btn btn-link p-1"
@@ -199,7 +199,7 @@ export function view() {
       <span class="k-push d-flex gap-2">
         ${busyButton('📥 Xuất Excel', () => SanluongSoDatTab.exportXlsx(), { look: 'btn btn-outline-secondary' })}
         ${
-          me.writes && modules.CAN_EDIT
+          me.may('garden.edit')
             ? html`<button type="button" class="btn btn-primary" @click=${() => SanluongSoDatTab.form()}>
                 ＋ Thêm sổ
               </button>`

@@ -6,7 +6,6 @@ import { switchTab } from '#sanluong/frame'
 import { showDay, today } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
 import { SanluongSoDat, type StoredTitle } from './land-titles'
@@ -53,7 +52,7 @@ export async function render(lot: DossierRecord) {
   return () => {
     const titles = SanluongSoDat.forLot(lot.code)
     return html`${
-      modules.CAN_EDIT && me.writes
+      me.may('garden.edit')
         ? html`<button type="button" class="btn btn-outline-secondary mb-3" @click=${() => addFor(lot)}>
             ＋ Thêm sổ
           </button>`

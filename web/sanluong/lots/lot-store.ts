@@ -9,7 +9,6 @@ import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { lotKeyNow } from './lot-codes'
-import { _isMasterAdmin } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { thisMoment } from '#utils/dates'
@@ -62,7 +61,7 @@ export async function delLo(id: string) {
   const lot = LOS.find((one) => one.id === id)
   if (!lot) return
   const code = lot.idvc_danhmuc_lo
-  if (!_isMasterAdmin() || !me.writes)
+  if (!me.may('garden'))
     return showAlert(
       '⛔ Chỉ ADMIN TỔNG được xóa lô.\n\nLô là danh mục nền — xóa nhầm làm phần cạo và phiếu cân MỒ CÔI. Việc thường ngày không cần xóa lô.',
     )

@@ -8,18 +8,19 @@ import { redraw, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
+import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { generation, isUnread, LOS } from '#sanluong/page'
-import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
+import { _canViewScope, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { lotButton } from './lot-button'
 import { lotKeyNow } from './lot-codes'
 import { whileIdle } from '#utils/idle'
-import { fieldFile, later, modules, publish } from '#utils/modules'
+import { fieldFile, later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
@@ -88,7 +89,7 @@ export const view = () => {
         <input class="form-control" id="loSearch" type="search" placeholder="🔍 Mã lô, tên lô…" @input=${redraw} />
       </div>
       ${
-        modules.CAN_EDIT
+        me.may('garden.edit')
           ? html`<div class="k-push">
               <button type="button" class="btn btn-primary" id="loAddBtn" @click=${() => openLoForm()}>
                 + Thêm lô
@@ -100,7 +101,7 @@ export const view = () => {
     <div class="k-strip">
       ${tool('📅 Kiểm tra năm trồng', auditLoYear)} ${tool('📍 Kiểm tra điểm tiếp nhận', auditLoTo)}
       ${
-        modules.CAN_EDIT
+        me.may('garden.edit')
           ? [
               tool('🧩 Gán điểm tiếp nhận từ bản đồ', assignToFromMap),
               tool('⬇ Đồng bộ từ bản đồ', openSyncLo),
@@ -194,10 +195,10 @@ const columns: PlainColumn<LotEntry>[] = [
     end: true,
     show(lot) {
       const id = lot.editId
-      if (!id || !modules.CAN_EDIT) return nothing
+      if (!id || !me.may('garden.edit')) return nothing
       return [
         change('Sửa', lot, () => openLoForm(id)),
-        _isMasterAdmin() ? change('Xóa', lot, () => delLo(id)) : nothing,
+        me.may('garden') ? change('Xóa', lot, () => delLo(id)) : nothing,
       ]
     },
   },

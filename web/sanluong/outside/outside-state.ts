@@ -8,7 +8,6 @@ import { LOS } from '#sanluong/page'
 import { _myDois } from '#sanluong/rights'
 import { collection, db, getDocsFromServer } from '#utils/db'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 
 /** Undefined until it was read. */
 export const register = { gardens: undefined as RegisteredGarden[] | undefined }
@@ -31,8 +30,8 @@ export async function nap(): Promise<RegisteredGarden[]> {
 
 export const gardenOf = (code: string | null) => register.gardens?.find(({ ma }) => ma === code)
 
-export const mayEditTeam = (team: string) => me.writes && (!!modules.CAN_EDIT || _myDois().includes(team))
-export const mayAdd = () => me.writes && (!!modules.CAN_EDIT || _myDois().length > 0)
+export const mayEditTeam = (team: string) => me.writes && (me.may('garden.edit') || _myDois().includes(team))
+export const mayAdd = () => me.writes && (me.may('garden.edit') || _myDois().length > 0)
 
 export const teamName = (team: string) => doiName(team) || team
 export const pointName = (code: string) => toName(code) || code

@@ -12,11 +12,12 @@ import { loadPc } from '#sanluong/catalogs'
 import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
 import { type Panel, PANELS } from '#records/panels'
+import { me } from '#utils/me'
 import { changePanel, correctDay, createPanels, type PanelEntry, shownOf } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, fold } from '#utils/text'
 import { _pcCnScoped, workerPicker } from './worker-picker'
@@ -111,7 +112,7 @@ const codes = ({ lot, kind, number, sessions }: Form) =>
 
 function view(form: Form) {
   const isNew = !form.id
-  const mayMove = isNew || !!modules.CAN_EDIT
+  const mayMove = isNew || me.may('garden.edit')
   const set =
     (change: (value: string) => void) =>
     ({ target }: Event) => {

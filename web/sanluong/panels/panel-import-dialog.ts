@@ -28,10 +28,10 @@ import {
 import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/panel-sheet'
 import { LOS, unread } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
-import { _canEditPc, _isSlAdmin, _myTos } from '#sanluong/rights'
+import { _canEditPc, _myTos } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { refreshAssignNote } from './panel-ledger'
 
@@ -67,7 +67,7 @@ export async function onPcImportFile(input: HTMLInputElement) {
   const chosen = input.files?.[0]
   input.value = '' // the same file can be chosen again
   if (!chosen) return
-  if (!_isSlAdmin() || !me.writes)
+  if (!me.may('garden.manage'))
     return showAlert(
       'Chỉ admin tổng được nhập phần cạo từ Excel.\n\nThao tác này cập nhật hàng loạt phần cạo của cả điểm tiếp nhận theo tệp. Cần thêm hoặc đổi người thì dùng nút ✎ trên từng dòng.',
     )
@@ -97,7 +97,7 @@ export async function onPcImportFile(input: HTMLInputElement) {
 async function read(chosen: File): Promise<string | undefined> {
   // Somebody may have added a lot or a worker since the page was opened.
   await readNow(loadMaster, loadLo, loadDoiManagers, loadToManagers).catch(console.warn)
-  if (!modules.CAN_EDIT && !_myTos().length)
+  if (!me.may('garden.edit') && !_myTos().length)
     return 'Bạn chưa được phân quyền điểm tiếp nhận nào. Liên hệ admin để được gán điểm tiếp nhận.'
   if (!LOS.length) return 'Chưa nạp danh mục lô — mở tab Danh mục lô trước.'
   if ((['doi', 'to', 'workers', 'lo'] as const).some((name) => unread.has(name)))
@@ -427,7 +427,7 @@ const outline = ({ items }: Plan) =>
 
 async function commitPcImport(dialog: Dialog) {
   if (!file?.plan || !readiness().ready) return false
-  if (!_isSlAdmin() || !me.writes) {
+  if (!me.may('garden.manage')) {
     dialog.problem = 'Chỉ admin tổng được nhập phần cạo từ Excel.'
     return false
   }

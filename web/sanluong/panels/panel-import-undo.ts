@@ -6,13 +6,12 @@ import { withProgress } from '#components/progress'
 import type { PanelImport } from '#records/audit-log'
 import { loadPc } from '#sanluong/catalogs'
 import { pastImports, planUndo, runUndo, type PastImport } from './panel-import'
-import { _isSlAdmin } from '#sanluong/rights'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { some } from './panel-import-dialog'
 import { refreshAssignNote } from './panel-ledger'
 
-const refused = () => !_isSlAdmin() || !me.writes
+const refused = () => !me.may('garden.manage')
 
 /** A whole company has dozens of reception points. */
 function shortly(toNames: string) {

@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SanluongAssign } from './assign'
 import { guardEdit } from '#sanluong/rights'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 let note = ''
@@ -56,7 +56,7 @@ export const ledgerNote = () =>
   html`<div class="k-bar align-items-center mt-3">
     <span class="text-secondary" id="pcAssignNote" role="status">${note}</span>
     ${
-      modules.CAN_EDIT
+      me.may('garden.edit')
         ? busyButton('📒 Khởi tạo sổ phân công', seedPhancong, {
             look: 'btn btn-outline-secondary k-push',
             busy: 'Đang khởi tạo…',

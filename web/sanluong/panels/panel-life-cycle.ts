@@ -1,6 +1,7 @@
 // What a row of the panel table offers: into the trash and back, reopening an ended period, deleting for good.
 import { logged } from '#components/at-work'
 import { ask, askReason, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
@@ -22,7 +23,7 @@ import {
   restorePanel,
   wasWeighed,
 } from './panels'
-import { _canEditPc, _isMasterAdmin } from '#sanluong/rights'
+import { _canEditPc } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
 import { list } from './panel-list'
@@ -49,7 +50,7 @@ export async function delPc(id: string) {
   const panel = PCS.find((one) => one.id === id)
   if (!panel) return
   const code = panel.idvc_phancao
-  if (!_isMasterAdmin())
+  if (!me.may('garden'))
     return showAlert(
       '⛔ Chỉ ADMIN TỔNG được xóa/lưu trữ phần cạo.\n\nPhần cạo là BẤT BIẾN. Việc thường ngày chỉ là ĐỔI công nhân phụ trách.\nCông nhân nghỉ việc → báo Nhân sự nhập NGÀY NGHỈ VIỆC → phần cạo tự thành phần cạo trống.',
     )
@@ -112,7 +113,7 @@ export async function reopenPc(id: string) {
 export async function purgePc(id: string) {
   const code = PCS_ARCHIVED.find((one) => one.id === id)?.idvc_phancao
   if (!code) return
-  if (!_isMasterAdmin()) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn phần cạo.')
+  if (!me.may('garden')) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn phần cạo.')
   const text = `XÓA VĨNH VIỄN phần cạo "${code}"?\n\n⚠ KHÔNG HOÀN TÁC. Các phiếu cân cũ gắn phần cạo này sẽ không tra ngược được mã.`
   if (await ask({ title: 'Xóa vĩnh viễn', text, yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true }))
     await carryOut(() => purgePanel(id), 'Lỗi xóa', `Đã xóa vĩnh viễn phần cạo "${code}".`)

@@ -9,11 +9,10 @@ import { selectField } from '#components/select-field'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
-import { _canEditPc, _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
+import { _canEditPc, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openPcCheck, openPcTrung } from './panel-checks'
 import { openPcForm } from './panel-form'
@@ -54,7 +53,7 @@ const days = (_: unknown, { panel }: Shown) =>
     : showDay(panel.ngay_hieuluc)
 
 /** An auditor reads as an administrator. */
-const mayDelete = () => _isMasterAdmin() && me.writes
+const mayDelete = () => me.may('garden')
 
 const history: Action<Shown> = {
   icon: '📜',
@@ -200,7 +199,7 @@ export function view() {
         (kind) => (list.kind = kind as PanelKind),
       )}
       ${
-        modules.CAN_EDIT
+        me.may('garden.edit')
           ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPcForm()}>
               + Thêm phần cạo
             </button>`
@@ -216,7 +215,7 @@ export function view() {
         <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>
         ${busyButton('🧮 Đối soát', openDoiSoat, { look: 'btn btn-outline-secondary', busy: 'Đang so…' })}
         ${busyButton('📄 Tải mẫu Excel', exportPcTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
-        ${modules.CAN_EDIT ? importButtons : nothing}
+        ${me.may('garden.edit') ? importButtons : nothing}
       </span>
     </div>
     ${behind(panels)} ${ledgerNote()}`

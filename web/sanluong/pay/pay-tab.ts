@@ -19,13 +19,11 @@ import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { pastTeams } from '#sanluong/unit-filters'
-import { _isSlAdmin } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import { hiddenDays } from '#sanluong/yield/cycle-start'
 import { addMonths, showDay, showMonth, showShortDay, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
@@ -197,7 +195,7 @@ function payView() {
   const sum = (of: (row: (typeof rows)[number]) => number) => rows.reduce((all, row) => all + of(row), 0)
   return html`${priceCard(
       'Đơn giá lương theo loại mủ (đồng/kg quy khô)',
-      html`<div class="k-bar">${priceFields('pay', shownPrices(), !!modules.CAN_EDIT && me.writes, saveDongia)}</div>
+      html`<div class="k-bar">${priceFields('pay', shownPrices(), me.may('garden.edit'), saveDongia)}</div>
         <div class="form-text">Đơn giá mới tính từ tháng đã chọn; các tháng trước giữ đơn giá của mình.</div>`,
     )}
     <div class="k-bar no-print">
@@ -293,7 +291,7 @@ function fundsView() {
       html`<div class="k-bar">
           ${selectField('dgnNguon', 'Nguồn', choices(sources, tab.source), (source) => (tab.source = source))}
           ${selectField('dgnDoi', 'Áp dụng cho', choices(whose, tab.fundTeam), (team) => (tab.fundTeam = team))}
-          ${priceFields(`${tab.source}~${tab.fundTeam}`, shownFundPrices(), _isSlAdmin() && me.writes, saveDgNguon)}
+          ${priceFields(`${tab.source}~${tab.fundTeam}`, shownFundPrices(), me.may('garden.manage'), saveDgNguon)}
         </div>
         ${
           tab.fundTeam === ALL_TEAMS

@@ -18,7 +18,7 @@ import {
 import { latexNames, LOAI, type Loai } from '#records/weighings'
 import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
-import { _canBaoCaoExcel, _isSlAdmin, guardEdit } from '#sanluong/rights'
+import { _canBaoCaoExcel, guardEdit } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
 import { type MissedPoint, missedPay, type UnlikeLoad, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
@@ -165,7 +165,7 @@ export const shownFundPrices = () => pricesIn(tab.funds?.[tab.source]?.[tab.fund
 
 /** An empty field of a team leaves its kind to the price for all teams. */
 export async function saveDgNguon(typed: TypedPrices) {
-  if (!_isSlAdmin() || !me.writes) {
+  if (!me.may('garden.manage')) {
     await showAlert('Chỉ admin được sửa đơn giá.')
     return false
   }

@@ -9,7 +9,6 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import type { PlanningLink } from '#records/planning'
-import { _isSlAdmin } from '#sanluong/rights'
 import { onQhImportFile } from '#sanluong/tracking-workbooks'
 import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
@@ -119,7 +118,7 @@ export function view() {
             ? busyButton('📊 Xuất Excel', () => SanluongQuyHoach.exportXlsx(), { look: 'btn btn-outline-secondary' })
             : nothing
         }
-        ${_isSlAdmin() && me.writes ? importButtons() : nothing}
+        ${me.may('garden.manage') ? importButtons() : nothing}
       </span>
     </div>
     ${roadmap.links.length ? html`<div class="k-bar align-items-center mb-2">${filters()}<span id="qhCount" role="status">${count(rows)}</span></div>` : nothing}

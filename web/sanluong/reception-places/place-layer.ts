@@ -7,7 +7,7 @@ import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-places/core/place-rules'
 import { mapReady } from '#sanluong/map/map-layers'
-import { modules } from '#utils/modules'
+import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
 import { MauDoi } from '#utils/team-colours'
@@ -112,7 +112,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
         >🧭 Chỉ đường</a
       >
       ${
-        modules.CAN_EDIT
+        me.may('garden.edit')
           ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => openTable(idbophan)}>
               ✏ Sửa toạ độ
             </button>`
@@ -135,7 +135,7 @@ export async function toggle() {
   await napDs()
   await ve()
   if (points.size || !shown) return
-  if (!modules.CAN_EDIT) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
+  if (!me.may('garden.edit')) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
   notify('Chưa có điểm tiếp nhận nào — mở bảng để dán toạ độ Google Maps.', 'info')
   await openTable()
 }

@@ -207,7 +207,7 @@ class ChangedMeanwhile extends Error {}
 const some = (names: string[], most: number) => names.slice(0, most).join(', ') + (names.length > most ? '…' : '')
 
 async function save({ blocks }: Table) {
-  if (!modules.CAN_EDIT) {
+  if (!me.may('garden.edit')) {
     notify('Không có quyền lưu.', 'error')
     return false
   }
@@ -423,7 +423,7 @@ async function load() {
 }
 
 export function moBang(wanted?: string) {
-  if (!modules.CAN_EDIT) return notify('Chỉ quản lý danh mục sản xuất được nhập toạ độ điểm tiếp nhận.', 'error')
+  if (!me.may('garden.edit')) return notify('Chỉ quản lý danh mục sản xuất được nhập toạ độ điểm tiếp nhận.', 'error')
   if (table) return
   SanluongMap.getMap()?.closePopup()
   const opened: Omit<Table, 'dialog'> = { trouble: '', pasted: [], wanted }

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { refill, TOS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { SanluongDiemTN } from './reception-places'
 
 const { showToast } = modules
@@ -85,6 +86,7 @@ test('what somebody else has changed meanwhile is not written over', async () =>
 test('without the stored places there is nothing to edit, and nothing to save', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await withBackend(records, { as: { uid: 'la', role: 'user', status: 'inactive' } })
+  Permissions.take(['garden.edit'])
   await open()
   await vi.waitFor(() => expect(document.getElementById('dtnOv')?.textContent).toContain('Thử lại'))
   expect(document.querySelectorAll('#dtnOv input')).toHaveLength(0)

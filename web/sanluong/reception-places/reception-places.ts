@@ -2,7 +2,8 @@
 import '#sanluong/map/signs.css'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { mapParts } from '#sanluong/map/map-layers'
 import { bay, isShown, toggle, ve } from './place-layer'
 import { napDs } from './place-store'
@@ -37,7 +38,7 @@ mapParts.points = () =>
       ⛟ Điểm tiếp nhận
     </button>
     ${
-      modules.CAN_EDIT
+      me.may('garden.edit')
         ? html`<button
             type="button"
             id="mlDiemTNSua"

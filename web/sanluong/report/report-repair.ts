@@ -7,7 +7,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { duplicates, monthPieces } from '#sanluong/yield/core/harvest-repair'
-import { _isSlAdmin } from '#sanluong/rights'
 import { importHarvest } from '#sanluong/yield/yield-server'
 import { inBatches } from '#utils/batches'
 import { isDay, today } from '#utils/dates'
@@ -16,7 +15,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { bcDefaultMonth, loadBaocao, report } from './report-state'
 
-export const mayRepair = () => _isSlAdmin() && me.writes
+export const mayRepair = () => me.may('garden.manage')
 
 function say(note: string) {
   report.note = note

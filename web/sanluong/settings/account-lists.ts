@@ -7,7 +7,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
-import { _isSlAdmin } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
 import { tellOfBoth } from '#utils/merged-members'
@@ -18,7 +17,7 @@ type Account = StationAccount | PurchaseAccount
 export type Stored<One extends Account> = One & { docId: string }
 
 /** Accounts hold password hashes, so that auditors do not see them either. */
-export const mayManage = () => _isSlAdmin() && me.writes
+export const mayManage = () => me.may('garden.manage')
 export const isActive = ({ active }: Account) => active !== 0
 
 interface AccountList<One extends Account> {

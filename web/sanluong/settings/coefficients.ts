@@ -30,7 +30,7 @@ import {
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
-import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
+import { _isHsAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/declared'
@@ -223,7 +223,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
         type="button"
         class="btn btn-link"
         title="Xem đủ các mốc thay đổi kèm người sửa"
-        ?hidden=${!_isSlAdmin()}
+        ?hidden=${!me.sees('garden.manage')}
         aria-label="Lịch sử hệ số của ${name}"
         @click=${() => showHsHistory(team)}
       >

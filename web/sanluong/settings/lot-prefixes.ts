@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
@@ -12,7 +13,7 @@ import { ALLDOIS, DOIS, LOS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { prefixOf, unitFault } from './core/unit-rules'
 
@@ -82,7 +83,7 @@ export function view() {
                       <td class="k-whole">${ten_doi}</td>
                       <td data-label="Tiền tố">
                         ${
-                          modules.CAN_EDIT
+                          me.may('garden.edit')
                             ? field(id, ten_doi || idphongban, doiPrefix(idphongban))
                             : doiPrefix(idphongban) || '—'
                         }

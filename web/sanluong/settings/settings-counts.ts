@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { DOIS, isUnread, LOS, PHIENS, TOS, WORKERS, type Catalog } from '#sanluong/page'
-import { _isSlAdmin } from '#sanluong/rights'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 
 /** A catalog that could not be read is not an empty one. */
@@ -23,7 +23,7 @@ export const view = () =>
       ])}
     </div>
     ${
-      _isSlAdmin()
+      me.sees('garden.manage')
         ? html`<section class="card" id="cycleCard"></section>
             <section class="card" id="khSlCard"></section>
             <section class="card" id="qtSlCard"></section>`
@@ -31,7 +31,7 @@ export const view = () =>
     }`
 
 export async function open() {
-  if (!_isSlAdmin()) return
+  if (!me.sees('garden.manage')) return
   drawNow()
   const [{ initKhSl, initKhTm }, { initQuiTra }] = await Promise.all([
     import('#sanluong/yield/yield-plans'),

@@ -3,13 +3,13 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { capped } from '#components/unroll'
 import { PURCHASE_LOG, type PurchaseLogEntry, STATION_LOG, type StationLogEntry } from '#records/stations'
 import { filterLog, type LogRow, purchaseRow, stationRow } from '#sanluong/settings/core/station-log'
 import { DOIS } from '#sanluong/page'
-import { _isSlAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -38,7 +38,7 @@ const page = {
 
 export async function loadAuditLog() {
   const { from, to, source } = page
-  if (!_isSlAdmin() || !from || !to) return redraw()
+  if (!me.sees('garden.manage') || !from || !to) return redraw()
   const mine = ++page.reading
   page.note = 'Đang tải…'
   redraw()
@@ -116,7 +116,7 @@ const line = (row: LogRow) =>
 
 function body(rows: readonly LogRow[]) {
   const hint = page.source === 'thumua' ? ' (app cân thu mua đẩy nhật ký lên mỗi 5 phút, khi máy trạm có mạng)' : ''
-  const note = !_isSlAdmin()
+  const note = !me.sees('garden.manage')
     ? 'Chỉ admin được xem nhật ký.'
     : page.note || (rows.length ? '' : `Không có log sửa/xóa trong khoảng này${hint}.`)
   return note
@@ -168,7 +168,7 @@ const day = (id: string, label: string, key: 'from' | 'to') =>
   )
 
 export function view() {
-  const rows = page.note || !_isSlAdmin() ? [] : shownRows()
+  const rows = page.note || !me.sees('garden.manage') ? [] : shownRows()
   const gone = rows.filter(({ action }) => action === 'delete').length
   const people = [...new Set(page.rows.map(({ by }) => by))].filter(Boolean).sort(compareText)
   const teams = [...DOIS].sort(byText((team) => team.ten_doi))

@@ -9,6 +9,8 @@ import { toggleDoiPerm } from '#sanluong/workers/managers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { pastTeams } from '#sanluong/unit-filters'
 import { savePrefix } from './lot-prefixes'
 import { _genToCode, deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
@@ -198,6 +200,7 @@ test('a grant changes one code of one person, and a refused one does not stay ti
   expect(documents.get('cansanluong_config/doi_managers')).toMatchObject({ map: { 'a.b': ['K', 'V'], other: ['J'] } })
 
   await withBackend({}, { as: { uid: 'u', role: 'user' } })
+  Permissions.take([ALL])
   const refused = toggleDoiPerm('a.b', 'T', true)
   await expect.poll(() => document.getElementById('dialogs')?.textContent).toContain('Lỗi lưu phân quyền')
   await press('Đóng')

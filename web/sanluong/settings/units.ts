@@ -4,13 +4,14 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { _isSXDoi } from '#sanluong/core/names'
 import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import { deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
 
 const actions = (code: string, name: string, edit: (code: string) => unknown, remove: typeof edit, title: string) =>
-  modules.CAN_EDIT
+  me.may('garden.edit')
     ? html`<button type="button" class="btn btn-link" title="Sửa" aria-label="Sửa ${name}" @click=${() => edit(code)}>
           ✎</button
         ><button
@@ -69,7 +70,7 @@ export function view() {
       <span id="donviCount" role="status"
         >${!isUnread('doi', ALLDOIS) ? `${units.length} đơn vị · ${noPoints ? '–' : count} điểm tiếp nhận` : nothing}</span
       >
-      <div class="k-push d-flex flex-wrap gap-2" ?hidden=${!modules.CAN_EDIT}>
+      <div class="k-push d-flex flex-wrap gap-2" ?hidden=${!me.may('garden.edit')}>
         <button type="button" class="btn btn-primary" id="doiAddBtn" @click=${() => openDoiForm(undefined, 'sanxuat')}>
           ➕ Thêm đội sản xuất
         </button>

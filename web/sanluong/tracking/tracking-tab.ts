@@ -5,7 +5,6 @@ import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { _isSlAdmin } from '#sanluong/rights'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
 import { showDay, yearsBack } from '#utils/dates'
 import { me } from '#utils/me'
@@ -90,7 +89,7 @@ function controls() {
       title: 'Tải lại số liệu của năm',
     })}
     ${
-      _isSlAdmin() && me.writes
+      me.may('garden.manage')
         ? html`<span class="k-push d-flex flex-wrap gap-2"
             >${busyButton('📄 Tải mẫu Excel', saveTrackingTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
             <button

@@ -6,6 +6,7 @@ import { notYetRead } from '#components/date-range'
 import { markupOf } from '#components/markup'
 import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { _qttraFilter, _qttraNgayChot, initQttra, loadQttra, loadQttraFromBase, tab } from './returned-latex'
@@ -84,10 +85,9 @@ test('what workers got back is the same from the server, from its days and from 
   await loadQttraFromBase()
   expect(near(sorted())).toEqual(near(whole))
 
+  Permissions.take([])
   publish({
     currentUser: { id: 'x', appRolesCache: { sanluong: { scopes: { teams: ['V'] } } } },
-    CAN_EDIT: false,
-    CAN_VIEW_ALL: false,
   })
   expect(new Set(_qttraFilter().map(({ doiId }) => doiId))).toEqual(new Set(['V']))
 })

@@ -9,7 +9,7 @@ import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from '#sanluong/yield/lot-yield'
-import { _canViewScope, _isAdminRole } from '#sanluong/rights'
+import { _canViewScope } from '#sanluong/rights'
 import { me } from '#utils/me'
 import { follow, kiloColumn, LOCKED, person, pointName, sessionSelect, teamName, unitLine } from './worker-parts'
 import {
@@ -143,7 +143,7 @@ const tools = () =>
       ${busyButton('📒 Cả năm đã chốt', loadQttraFromBase, { look: outline, busy: 'Đang đọc…' })}
       ${busyButton('📥 Xuất Excel', qttraExport, { look: outline, busy: 'Đang xuất…' })}
       ${
-        _isAdminRole() && me.writes
+        me.isAdmin
           ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'qttraTinhLai' })
           : nothing
       }

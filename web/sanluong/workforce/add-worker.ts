@@ -11,7 +11,7 @@ import { bounds, stands } from '#components/stands'
 import { type Worker, WORKER_DAYS } from '#records/workers'
 import { refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { thisMoment, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { isDocumentId } from '#utils/text'
 import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
@@ -39,8 +39,8 @@ export const kindChoices = () =>
 /** Units within the person's scope, with the departments of the files. */
 const units = () =>
   _doiOptGroups(
-    modules.CAN_EDIT ? undefined : ({ idphongban }) => _hrInScope(idphongban),
-    !!modules.CAN_EDIT || _isHrAdmin(),
+    me.may('garden.edit') ? undefined : ({ idphongban }) => _hrInScope(idphongban),
+    me.may('garden.edit') || _isHrAdmin(),
   )
 
 export const unitOptions = (groups: ReturnType<typeof units>, chosen: string, first: string) =>
@@ -191,7 +191,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   if (!name) return refuse('Nhập họ tên')
   if (!form.unit) return refuse('Chọn đơn vị')
   const ofFile = form.unit.startsWith(OF_FILE)
-  if (ofFile && !modules.CAN_EDIT && !_isHrAdmin()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
+  if (ofFile && !me.may('garden.edit') && !_isHrAdmin()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
   if (!ofFile && !_canManageWorkerDoi(form.unit))
     return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
   const days = { ngay_vao_lam: form.from, ngay_nghi_viec: isForATime(form) ? form.until : '' }

@@ -7,7 +7,7 @@ import type { Worker } from '#records/workers'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
-import { _isMasterAdmin, guardEdit } from '#sanluong/rights'
+import { guardEdit } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { redraw } from '#components/screens'
@@ -93,7 +93,7 @@ export async function restoreWorker(id: string) {
 export async function purgeWorker(id: string) {
   const worker = workerById(id)
   if (!worker) return
-  if (!_isMasterAdmin() || !me.writes) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn công nhân.')
+  if (!me.may('garden')) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn công nhân.')
   await loadPc()
   if (unread.has('phancao')) return showAlert(NO_PANELS)
   const panels = _workerActivePcCount(worker.idnhanvien)

@@ -2,7 +2,7 @@
 import { COL, type HrAccess } from '#records/garden'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { me } from '#utils/me'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { covers, grantOf, type Grants, grantsOf, isHrMaster } from './core/hr-grants'
 
@@ -37,8 +37,8 @@ export const _isHrAdmin = () => !!_myGrant()
 export const _hrCanPii = () => !!_myGrant()?.pii
 export const _hrFullScope = () => _myGrant()?.scope === '*'
 export const _hrInScope = (unit: string | null | undefined) => covers(_myGrant(), unit)
-export const _canManageWorkers = () => me.writes && (!!modules.CAN_EDIT || _isHrAdmin())
+export const _canManageWorkers = () => me.writes && (me.may('garden.edit') || _isHrAdmin())
 export const _canManageWorkerDoi = (unit: string | null | undefined) =>
-  me.writes && (!!modules.CAN_EDIT || _hrInScope(unit))
+  me.writes && (me.may('garden.edit') || _hrInScope(unit))
 
 publish({ loadHrAccess })

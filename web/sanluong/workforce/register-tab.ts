@@ -12,10 +12,8 @@ import { unroll } from '#components/unroll'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { type Row, unread } from '#sanluong/page'
-import { _isMasterAdmin } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { _wkAddWorkerAt, _wkAddWorkerAtHosoTo, openAddWorker } from './add-worker'
@@ -156,10 +154,10 @@ const action = (label: unknown, title: string, worker: Worker, run: (event: Even
 
 function actions(worker: Row<Worker>) {
   const { id } = worker
-  const mayEdit = !!modules.CAN_EDIT && me.writes
+  const mayEdit = me.may('garden.edit')
   if (worker.la_archived)
     return html`${mayEdit ? action('↩', 'Khôi phục', worker, () => restoreWorker(id)) : nothing}${
-      _isMasterAdmin() && me.writes ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
+      me.may('garden') ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
     }`
   const file = maySeeFile(worker) ? action('📁', 'Hồ sơ nhân sự', worker, () => openHoso(id)) : nothing
   if (!_canManageWorkerDoi(worker.idphongban)) return file
@@ -194,7 +192,7 @@ const buttons = () =>
         : nothing
     }
     ${
-      modules.CAN_EDIT && me.writes
+      me.may('garden.edit')
         ? html`<button type="button" class="btn btn-outline-secondary" id="wkImportBtn" @click=${openImportWorkers}>
               📥 Nhập Excel
             </button>

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
 import { setCurrentUser } from '#utils/current-user'
+import { Permissions } from '#utils/permissions'
 import { collection, db, doc, getDoc, getDocs, query, setDoc, where } from '#utils/db'
 import { _canManageWorkerDoi, _hrCanPii, _isHrAdmin, rereadHrAccess } from './hr-access'
 import { setHrScope, toggleHrDoi, toggleHrGrant } from './hr-permissions'
@@ -97,6 +98,7 @@ test('a grant opens the files of its teams and, apart from that, personal data; 
   const closed = { all: no, own: no, other: no, personal: no, otherPersonal: no, list: no, hidden: no, more: no }
   await asHr((stored.grants as Record<string, object>).hr!)
   setCurrentUser('hr', { role: 'user' })
+  Permissions.take([])
   await rereadHrAccess()
   expect([_isHrAdmin(), _hrCanPii(), _canManageWorkerDoi('V'), _canManageWorkerDoi('S')]).toEqual([
     true,

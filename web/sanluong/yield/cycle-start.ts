@@ -16,7 +16,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
-import { _isSlAdmin, guardEdit } from '#sanluong/rights'
+import { guardEdit } from '#sanluong/rights'
 import { SanluongYield } from './yield'
 
 /** `YYYY-MM-DD`; empty: every day counts. */
@@ -64,7 +64,7 @@ whenLineReturns(async () => {
 })
 
 async function saveCycleStart() {
-  if (!_isSlAdmin()) return notify('Chỉ admin.', 'warning')
+  if (!me.may('garden.manage')) return notify('Chỉ admin.', 'warning')
   if (!guardEdit()) return
   const date = typed('cycleStartInput')
   const question = date
@@ -95,7 +95,7 @@ Bấm “Tính lại SL/lô” ở tab năng suất theo lô để cập nhật 
 }
 
 show('cycleCard', () =>
-  _isSlAdmin()
+  me.may('garden.manage')
     ? html`<h2 class="card-header h5 m-0">📅 Ngày bắt đầu chu kỳ sản lượng</h2>
         <div class="card-body">
           <p class="mb-2">

@@ -16,7 +16,6 @@ import { keysOfLot } from '#sanluong/lots/lot-codes'
 import type { LotYield } from '#sanluong/map/map-layers'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { LOS } from '#sanluong/page'
-import { _isAdminRole } from '#sanluong/rights'
 import { recomputeYield } from './yield-server'
 
 const stateOf = (lifetime: number) =>
@@ -150,7 +149,7 @@ export const RECOMPUTING = '⏳ Đang tính…'
 
 /** True when the tables are new; whoever shows them listens to `yield`. */
 export async function recalcServerYield(): Promise<boolean> {
-  if (!_isAdminRole() || !me.writes) {
+  if (!me.isAdmin) {
     await showAlert('Chỉ admin được tính lại SL/lô trên máy chủ.')
     return false
   }

@@ -8,7 +8,6 @@ import { today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
-import { _isSlAdmin } from '#sanluong/rights'
 
 export const months = Array.from({ length: 12 }, (_, at) => String(at + 1))
 
@@ -49,7 +48,7 @@ export async function load<Data>(of: Card, read: (year: number) => Promise<Data>
 }
 
 export function mayNot() {
-  if (_isSlAdmin()) return false
+  if (me.sees('garden.manage')) return false
   notify('Chỉ admin.', 'warning')
   return true
 }

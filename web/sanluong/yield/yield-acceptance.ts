@@ -17,7 +17,6 @@ import {
   titledDay,
 } from '#sanluong/yield/core/acceptance-sheet'
 import { DOIS } from '#sanluong/page'
-import { _isAdminRole } from '#sanluong/rights'
 import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
 import { isDay, showDay, showDayTime, today } from '#utils/dates'
@@ -42,7 +41,7 @@ function readAnew() {
 }
 
 async function wexSync() {
-  if (!_isAdminRole() || !me.writes) return showAlert('Chỉ admin được lấy lại dữ liệu WEX.')
+  if (!me.isAdmin) return showAlert('Chỉ admin được lấy lại dữ liệu WEX.')
   ylDefaultDates()
   const { from, to } = tab
   if (!from || !to) return showAlert('Chọn khoảng ngày')
@@ -142,7 +141,7 @@ async function decide(rows: readonly SheetRecord[], day: string): Promise<Decisi
 }
 
 export async function importHarvest(file: Blob) {
-  if (!_isAdminRole() || !me.writes) return showAlert('Chỉ admin được nhập nghiệm thu từ Excel.')
+  if (!me.isAdmin) return showAlert('Chỉ admin được nhập nghiệm thu từ Excel.')
   const day = await askDay()
   if (!day) return
   try {
@@ -187,7 +186,7 @@ async function chosen({ target }: Event) {
 }
 
 show('ylTools', () =>
-  _isAdminRole() && me.writes
+  me.isAdmin
     ? html`<select
           class="form-select form-select-sm w-auto"
           id="ylDvcs"

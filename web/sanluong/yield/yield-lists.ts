@@ -10,7 +10,8 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'
 import { LOS } from '#sanluong/page'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { callTab } from '#sanluong/frame'
 import { goLoMap } from '#sanluong/ways'
@@ -85,7 +86,7 @@ function noAreaWays({ code, ten_lo }: ShownLot) {
   const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === key)
   return html`${
       lot
-        ? modules.CAN_EDIT
+        ? me.may('garden.edit')
           ? html`<button
               type="button"
               class="btn btn-link"

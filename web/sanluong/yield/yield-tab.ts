@@ -15,7 +15,6 @@ import { me } from '#utils/me'
 import { hiddenDays } from './cycle-start'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
 import { generation, isUnread, PCS } from '#sanluong/page'
-import { _isAdminRole } from '#sanluong/rights'
 import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -273,7 +272,7 @@ const tools = () => {
       </button>
       ${busyButton('📥 Xuất Excel', exportYield, { look: outline, busy: 'Đang xuất…' })}
       ${
-        _isAdminRole() && me.writes
+        me.isAdmin
           ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'ylTinhLai' })
           : nothing
       }

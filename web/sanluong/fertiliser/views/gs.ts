@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import { year } from '#sanluong/fertiliser/programme'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
 import { DOIS, TOS } from '#sanluong/page'
-import { _isSlAdmin } from '#sanluong/rights'
 import { db } from '#utils/db'
 import { storage } from '#utils/files'
+import { me } from '#utils/me'
 
 export const shared = { doi: false, to: false, search: false }
 
@@ -17,6 +17,6 @@ export const view = () =>
     <div id="bpBody"></div>`
 
 export function open() {
-  const host = { db, storage, getDois: () => DOIS, getTos: () => TOS, isAdmin: _isSlAdmin }
+  const host = { db, storage, getDois: () => DOIS, getTos: () => TOS, isAdmin: () => me.sees('garden.manage') }
   return SanluongBpGS.open({ ...host, el: 'bpBody', chiXem: true, nam: year.nam })
 }
