@@ -52,7 +52,7 @@ const known = (): Known => ({
 })
 /** Each answers for who is here at that moment: by the record, or by what the server knows besides. */
 const asks = (question: (who: Known) => boolean, right?: Right) => () =>
-  !!myRecord() && (question(known()) || (!!right && Permissions.may(right)))
+  !!myRecord() && (question(known()) || (!!right && me.sees(right)))
 
 export const isDiemdanhAdmin = asks(administersAttendance, 'attendance')
 export const isDiemdanhManager = asks(managesAttendance, 'attendance.all')

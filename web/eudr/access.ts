@@ -65,7 +65,7 @@ export const EudrAccess = {
 
   /** For signing and approving, which nobody may who was not given them: the server asks the same, whatever the switch says. */
   isGiven: (permission: string) =>
-    EudrAccess.canAt(permission) && (!!modules.eudrIsPartner || Permissions.may(`eudr.${permission}`)),
+    EudrAccess.canAt(permission) && (!!modules.eudrIsPartner || me.sees(`eudr.${permission}`)),
 
   guardGiven(permission: string) {
     if (EudrAccess.isGiven(permission)) return true
@@ -74,7 +74,7 @@ export const EudrAccess = {
   },
 
   /** Partners' records and the rules of the channels stay with whom the server knows to have work here, whatever the switch says. */
-  isEntrusted: () => work.some((permission) => Permissions.may(`eudr.${permission}`)),
+  isEntrusted: () => work.some((permission) => me.sees(`eudr.${permission}`)),
 
   /**
    * For what writes lots and tanks: they are the factory's. While everybody may do all on this page, the server still asks
@@ -84,10 +84,7 @@ export const EudrAccess = {
     if (modules.eudrIsPartner || !EudrAccess.canAt(permission)) return false
     const action = permission.split(':')[1]!
     const flags = action === 'edit' ? ['e', 'c'] : [action[0]]
-    return (
-      Permissions.may(`eudr.${permission}`) ||
-      tabs.some((tab) => flags.some((flag) => Permissions.may(`factory:${tab}/${flag}`)))
-    )
+    return me.sees(`eudr.${permission}`) || tabs.some((tab) => flags.some((flag) => me.sees(`factory:${tab}/${flag}`)))
   },
 
   /** Undefined: all. */

@@ -5,6 +5,7 @@ import { PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { callFunction } from '#utils/functions'
+import { me } from '#utils/me'
 import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
 import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, up } from './core/roster'
@@ -31,7 +32,7 @@ export const loadCat = () =>
 export function allowedUnits() {
   if (!catalogue) return []
   const others = Permissions.placesOf('faces') ?? []
-  const leads = isManager() && (!others.length || Permissions.may('faces.list')) // a clerk may stand in for one team's head
+  const leads = isManager() && (!others.length || me.sees('faces.list')) // a clerk may stand in for one team's head
   return allowed(catalogue, myRecord() ?? {}, { all: seesAllUnits(), leads, others })
 }
 

@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
 import { me } from '#utils/me'
-import { Permissions } from '#utils/permissions'
 import {
   bbDanhSachKy,
   bbDaCoChuKy,
@@ -33,7 +32,7 @@ function actions() {
   const state = bbTrangThai(data)
   const leader = bbLaToTruong(data, me.id)
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
-    [leader && state !== 'hoanThanh' && (!!data || Permissions.may('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
+    [leader && state !== 'hoanThanh' && (!!data || me.sees('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
     [mayArrange(data, me.id, standsIn(data)) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
@@ -63,13 +62,13 @@ function about() {
     chưa.${
       !me.writes
         ? nothing
-        : Permissions.may('open.giamsatmu')
+        : me.sees('open.giamsatmu')
           ? html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`
           : html` <strong>Bạn không lập được biên bản mới</strong>: nội dung bạn nhập chỉ vào được biên bản mà bạn là
               thành viên.`
     }`
   if (!data && !me.writes) return html`Chưa có biên bản cho ngày/điểm này.`
-  if (!data && !Permissions.may('open.giamsatmu'))
+  if (!data && !me.sees('open.giamsatmu'))
     return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
       biên bản mà bạn là thành viên.`
   if (!data)

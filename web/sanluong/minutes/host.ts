@@ -10,7 +10,6 @@ import type { FirebaseStorage } from '#utils/files'
 import { tellBoth } from '#utils/both-told'
 import { me } from '#utils/me'
 import { merge } from '#utils/merge'
-import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
 
 export interface MinutesHost {
@@ -46,7 +45,7 @@ export const pointName = (id: string | undefined) =>
 export const mayChange = ({ createdBy }: { createdBy?: string }) =>
   host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
 /** The server asks the same: a form that is filled in a garden without a line must not be refused in the evening. */
-export const mayWrite = () => me.writes && (host.isAdmin() || Permissions.may('open.giamsatmu'))
+export const mayWrite = () => me.writes && (host.isAdmin() || me.may('open.giamsatmu'))
 /** In the place of the form. */
 export const whyReadOnly = () =>
   mayWrite() || !me.writes
@@ -112,8 +111,7 @@ export async function store<Kind extends AnyMinutes>(
 
 /** Whoever leads a team does not accept its work; the server asks the same, also of those who belong to it. */
 export const isOwnWork = (team: string | undefined, point?: string) =>
-  !host.isAdmin() &&
-  ((!!team && Permissions.may(`garden.doi:${team}`)) || (!!point && Permissions.may(`garden.to:${point}`)))
+  !host.isAdmin() && ((!!team && me.sees(`garden.doi:${team}`)) || (!!point && me.sees(`garden.to:${point}`)))
 export const ownWorkNote = () =>
   host.getDois().some(({ idphongban }) => isOwnWork(idphongban))
     ? html`<p class="text-secondary">

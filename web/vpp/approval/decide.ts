@@ -3,8 +3,6 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import type { OrderStatus, Stage, StageEntry, SupplyOrder } from '#records/supplies'
 import { arrayUnion, serverTimestamp } from '#utils/db'
-import { Permissions } from '#utils/permissions'
-import { ALL } from '#utils/rights'
 import { sendOrderStatusNotification } from '#vpp/notices/queue'
 import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
@@ -49,7 +47,7 @@ function isAsShown(level: Level, order: SupplyOrder) {
 
 /** Nobody decides on his own order but an administrator of the suite. */
 const OWN = 'là đơn của chính bạn, người khác quyết định'
-const isOwn = ({ requesterId }: SupplyOrder) => requesterId === me.id && !Permissions.may(ALL)
+const isOwn = ({ requesterId }: SupplyOrder) => requesterId === me.id && !me.isAdmin
 
 /** Of a department's orders those of others, where there are any: his own would stop them all. */
 export function ofOthers(orders: readonly SupplyOrder[]) {
