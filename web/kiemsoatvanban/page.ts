@@ -2,7 +2,6 @@
 import type { Analysis } from '#records/assessments'
 import type { InternalDocument } from '#records/internal-documents'
 import type { LegalDocument } from '#records/legal-documents'
-import { me } from '#utils/me'
 
 /** A legal document cited in the text; positions in UTF-16 units, the end excluded. */
 export interface LegalReference {
@@ -56,5 +55,3 @@ export const page = {
   /** Takes away what they need besides: a click handler. */
   endOverlay: null as (() => void) | null,
 }
-
-export const isAdmin = () => me.record?.role === 'admin' && me.writes

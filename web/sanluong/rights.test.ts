@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { setCurrentUser } from '#utils/current-user'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { ALL } from '#utils/rights'
@@ -12,8 +13,6 @@ import {
   _myTos,
   _scopeDoiIds,
   _toManagers,
-  computeCanEdit,
-  computeCanViewAll,
   guardEdit,
   inScope,
 } from './rights'
@@ -24,7 +23,7 @@ const point = (idbophan: string, idphongban: string) => ({ id: idbophan, idbopha
 function be(role: 'user' | 'admin') {
   setCurrentUser('me', { role })
   Permissions.take(role === 'admin' ? [ALL] : [])
-  publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll(), showToast: () => {} })
+  publish({ CAN_EDIT: me.may('garden.edit'), CAN_VIEW_ALL: me.sees('garden.see'), showToast: () => {} })
 }
 beforeEach(() => {
   publish({ __RO_ACTIVE__: false }) // an earlier file may have left it

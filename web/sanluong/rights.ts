@@ -18,15 +18,6 @@ const inCharge = (map: typeof _doiManagers) => map[me.record?.id ?? ''] ?? []
 const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
 
 export const _isAdminRole = () => isAdminRole(me.record)
-/** Keeps the places of cameras and sites; an auditor only sees them. */
-export const keepsPlaces = () => me.isAdmin
-/** May edit the coefficients. */
-export const _isHsAdmin = () => me.may('garden.manage')
-export const _canGrantTeams = () => me.may('garden.grantTeams')
-
-/** An auditor sees everything and gets no buttons that write. */
-export const computeCanEdit = () => me.may('garden.edit')
-export const computeCanViewAll = () => me.sees('garden.see')
 
 /** Teams in the person's charge. */
 export const _myDois = () => unique([...ownTeams(me.record), ...inCharge(_doiManagers)])
@@ -39,14 +30,12 @@ export function _myTos(): string[] {
   return unique([...ofTeams, ...inCharge(_toManagers)])
 }
 
-const everything = () => me.sees('garden.see')
-
 /** Are the person's lists limited to `_myDois` and `_myTos`? */
-export const _hasTeamScope = () => !everything()
+export const _hasTeamScope = () => !me.sees('garden.see')
 /** Has the person at least one team or reception point in charge? */
 export const _coPhanDoi = () => _myDois().length > 0 || inCharge(_toManagers).length > 0
 /** False: scoped lists show `noScope()` instead of rows. */
-export const _canViewScope = () => everything() || _coPhanDoi()
+export const _canViewScope = () => me.sees('garden.see') || _coPhanDoi()
 const NO_SCOPE =
   'Bạn chưa được phân quyền đội/điểm tiếp nhận nào. Liên hệ admin để gán đội/điểm tiếp nhận (⚙ Phân quyền đội / điểm tiếp nhận).'
 

@@ -26,8 +26,6 @@ const listLabels: Record<BackupList, string> = {
   sampTracking: 'dòng theo dõi lấy mẫu',
 }
 
-const mayRestore = () => me.isAdmin
-
 const stores = {
   samples: { name: SAMPLES, list: sampleList, load: loadSamples },
   testsSVR: { name: TESTS_SVR, list: sheetLists.SVR, load: loadTestsSVR },
@@ -235,7 +233,7 @@ function _openRestoreModal() {
       busy: 'Đang khôi phục…',
       disabled: () => !whole || !given().length,
       async run() {
-        if (!mayRestore()) throw new Error('Chỉ quản trị viên được khôi phục dữ liệu.')
+        if (!me.isAdmin) throw new Error('Chỉ quản trị viên được khôi phục dữ liệu.')
         await readAll()
         const gone = hardDelete ? missing() : []
         const text = `${gone.join(', ')} đang có ở đây mà file không có.`
@@ -266,7 +264,7 @@ function _openRestoreModal() {
 
 /** For administrators, below the trash. */
 export const backupCard = () =>
-  mayRestore()
+  me.isAdmin
     ? html`<section class="card card-body mt-2">
         <div class="k-bar align-items-center">
           <span><b>Bản sao lưu</b> mẫu soạn, phiếu kết quả SVR và theo dõi lấy mẫu</span>

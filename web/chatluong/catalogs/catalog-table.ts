@@ -19,8 +19,6 @@ export interface CatalogTable<Row extends LabRow> {
   nameOf: (row: Row) => string | undefined
 }
 
-export const mayKeep = () => me.isAdmin
-
 /** Settings that are edited where they stand: an auditor reads them, without the controls that write. */
 export const inPlace = (view: unknown) =>
   me.writes ? view : html`<fieldset class="k-look" disabled>${view}</fieldset>`
@@ -35,7 +33,7 @@ export const statusText = (status: string | undefined) =>
 
 export function catalogTable<Row extends LabRow>(catalog: CatalogTable<Row>) {
   const { title, list, columns, add, open, empty, nameOf } = catalog
-  const may = mayKeep()
+  const may = me.isAdmin
   return html`<section class="card mb-3">
     <div class="k-bar align-items-center p-2">
       <h2 class="h6 m-0">${title}</h2>

@@ -1,4 +1,5 @@
 // The table of controlled forms, and the editor of their labels and columns.
+import { me } from '#utils/me'
 import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
@@ -22,7 +23,6 @@ import { shownTemplates, templateList } from '#chatluong/frame/form-templates'
 import { mergeEntries } from '#chatluong/frame/core/merge'
 import { showDay, today } from '#utils/dates'
 import { oldCopy } from '#chatluong/register-frame/register-list'
-import { mayKeep } from './catalog-table'
 
 interface Draft {
   id?: string
@@ -264,7 +264,7 @@ const button = (icon: string, title: string, code: string, run: () => unknown) =
   </button>`
 
 export function templatesView() {
-  const may = mayKeep()
+  const may = me.isAdmin
   return html`${oldCopy(templateList)}
     <section class="card">
       <div class="k-bar p-2">

@@ -9,7 +9,6 @@ import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { _getIndicator, indicatorLabel } from '#chatluong/assurance/core/assured'
-import { mayKeep } from './catalog-table'
 import { labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
 import { type MethodNames, methodOf, takeMethods, type TestMethod, testMethods } from '#chatluong/terms/core/methods'
 
@@ -42,7 +41,7 @@ async function confirm() {
 }
 
 const nameCell = (key: TestMethod) =>
-  mayKeep()
+  me.isAdmin
     ? html`<input
         class="form-control form-control-sm"
         style="min-width:10rem"
@@ -89,7 +88,7 @@ export function methodsView() {
       </table>
     </div>
     ${
-      mayKeep()
+      me.isAdmin
         ? html`<div class="k-bar mt-2"><span class="k-push">${busyButton('✅ Xác nhận danh mục', confirm)}</span></div>`
         : nothing
     }

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import {
@@ -31,7 +32,7 @@ import {
   profiles,
   writeAt,
 } from './people-books'
-import { mayKeepSalary, salaryOf, saveSalary } from './salary'
+import { salaryOf, saveSalary } from './salary'
 import { openProfileIs, QlclHR } from './people-module'
 import { type RowColumn, rowTable } from './people-rows'
 
@@ -270,7 +271,8 @@ export async function openProfile(given: string) {
             }
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
             const rows = filledRows((salaries ?? []).map((row) => ({ ...row, heSo: row.heSo || null })))
-            if (mayKeepSalary() && JSON.stringify(rows) !== JSON.stringify(paid)) await saveSalary(userId, paid, rows)
+            if (me.may('laboratory.canManageHR') && JSON.stringify(rows) !== JSON.stringify(paid))
+              await saveSalary(userId, paid, rows)
             showToast('Đã lưu hồ sơ cá nhân')
           }),
         },
@@ -332,7 +334,7 @@ function body(
             columns: salary,
             create: () => ({ tuNgay: '', heSo: null, bacLuong: '', quyetDinh: '' }),
             add: 'Hệ số lương',
-            disabled: !mayKeepSalary(),
+            disabled: !me.may('laboratory.canManageHR'),
           })
         : nothing
     }

@@ -4,7 +4,6 @@ import { me } from '#utils/me'
 import { mergedRows } from '#utils/merged-members'
 import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 
-export const mayKeepSalary = () => me.may('laboratory.canManageHR')
 const mayReadSalary = (userId: string) => userId === me.id || me.sees('laboratory.canManageHR.private')
 
 /** Undefined for those who may not know them. */

@@ -17,6 +17,7 @@ import {
 } from '#chatluong/samples/core/renumbering'
 import { _buildTrackingId, lotOfTracking, trackedLot } from '#chatluong/sampling/core/sampling-chain'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { me } from '#utils/me'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { loadSampTracking, sampTrackingData, trackingList } from '#chatluong/sampling/sampling-plan'
 import { changeIn } from '#chatluong/sheets/sheet-changes'
@@ -30,7 +31,6 @@ import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { thisMoment } from '#utils/dates'
 import { _getFilteredSamples } from './sample-list'
-import { mayRearrange } from './sample-removal'
 
 const said = (changes: readonly NewNumber[]) =>
   changes.map(({ sample, from, to }) => `${sample.id} ${from} ${to}`).join()
@@ -114,7 +114,7 @@ const summary = ({ lots: own, later }: Renumbering, changes: number) =>
   ].join(' | ')
 
 export function openRecodePKN() {
-  if (!mayRearrange()) return showToast('Bạn không có quyền đánh lại số P.KN.', 'error')
+  if (!me.may('laboratory.canDelete')) return showToast('Bạn không có quyền đánh lại số P.KN.', 'error')
   const ids = inOrder(_getFilteredSamples()).map(({ id }) => id)
   if (!ids.length) return showToast('Không có dữ liệu để mã hóa lại. Hãy chọn ngày hoặc bộ lọc trước.', 'warning')
   const chosen = () => ids.flatMap((id) => sampleList.byId(id) ?? [])

@@ -30,9 +30,6 @@ import { sampleSettled } from '#chatluong/samples/core/settled'
 import { firstTaken, lotsTaken, runOf } from './core/batch'
 import { filter } from './sample-state'
 
-/** Who may take many samples out at once, or give them other numbers. The server asks the same. */
-export const mayRearrange = () => me.may('laboratory.canDelete')
-
 // ---- one sample
 
 export async function deleteSample(id: string) {
@@ -180,7 +177,7 @@ async function removeAll(matched: readonly SvrSample[], label: string) {
 }
 
 export async function deleteAllSamplesByDate() {
-  if (!mayRearrange()) return showToast('Bạn không có quyền xóa mẫu theo ngày.', 'error')
+  if (!me.may('laboratory.canDelete')) return showToast('Bạn không có quyền xóa mẫu theo ngày.', 'error')
   const { prepDate, sampleDate } = filter
   if (!prepDate && !sampleDate) return showAlert('Vui lòng chọn ngày SM hoặc ngày SX trước khi xóa.')
   const matched = samples.filter(

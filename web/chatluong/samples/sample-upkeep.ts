@@ -5,7 +5,7 @@ import { menuButton } from '#components/menu'
 import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
 import { me } from '#utils/me'
 import { _getFilteredSamples, bookButtons, printNhanMauLuu, sampleActions } from './sample-list'
-import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
+import { deleteAllSamplesByDate, deleteSample, restoreSample } from './sample-removal'
 
 sampleActions.push(({ id, deletedAt }) =>
   deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
@@ -38,7 +38,7 @@ const items = () => [
         },
       ]
     : []),
-  ...(mayRearrange()
+  ...(me.may('laboratory.canDelete')
     ? [
         { label: '🔢 Mã hóa lại số P.KN', run: async () => (await import('./sample-recode')).openRecodePKN() },
         { label: '🗑️ Xóa các mẫu của ngày đang chọn', run: deleteAllSamplesByDate, danger: true, apart: true },

@@ -13,7 +13,6 @@ import { receiveView } from './sample-receive'
 import { followDay } from './sample-state'
 import './sample-upkeep'
 import { loadTab0 } from '#chatluong/first-tab'
-import { maySetSources } from './sources'
 import { whenOthersRest } from '#utils/idle'
 
 interface Book {
@@ -39,7 +38,7 @@ const press = (label: string, run: () => unknown, look = 'btn btn-outline-second
   html`<button type="button" class=${look} @click=${run}>${label}</button>`
 bookButtons.push(
   () =>
-    me.writes && maySetSources()
+    me.may('laboratory.canEditSampleQty')
       ? press('⚙️ Nguồn NL', async () => (await import('./source-form')).openSourceForm())
       : nothing,
   () => press('📄 In sổ', async () => (await import('./sample-print')).openExportRangePDFModal()),

@@ -38,14 +38,11 @@ export const loadMaterialSources = () =>
 /** The list as the company has it, once the server has answered. */
 export const sourcesRead = () => (isUnread(PATH) ? loadMaterialSources() : undefined)
 
-/** Who may change them: they decide how many samples a lot needs. */
-export const maySetSources = () => me.may('laboratory.canEditSampleQty')
-
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Replaces the list that `before` was. A refusal is thrown. */
 export async function storeSources(sources: MaterialSource[], before: readonly MaterialSource[]) {
-  if (!maySetSources()) throw new Error('Bạn không có quyền sửa nguồn nguyên liệu.')
+  if (!me.may('laboratory.canEditSampleQty')) throw new Error('Bạn không có quyền sửa nguồn nguyên liệu.')
   const ref = doc(db, PATH)
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data()?.sources as MaterialSource[] | undefined

@@ -22,8 +22,6 @@ import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
 import { _cascadeFactorySeasonChange } from './sampling-repair'
 
-export const maySetSeasons = () => me.may('laboratory.canApprove')
-
 const blank = () => ({ id: '', factory: '', startDate: '', seasonLabel: '', note: '' })
 let form = blank()
 /** As the form first showed it. */
@@ -154,7 +152,8 @@ const text = (id: string, label: string, field: 'seasonLabel' | 'note') =>
   </div>`
 
 export async function openSeasonModal(id?: string) {
-  if (!maySetSeasons()) return showToast('Chỉ user có quyền "Phê duyệt kết quả" mới được quản lý mùa vụ', 'error')
+  if (!me.may('laboratory.canApprove'))
+    return showToast('Chỉ user có quyền "Phê duyệt kết quả" mới được quản lý mùa vụ', 'error')
   if (!seasonList.fresh) await loadSamplingSeasons()
   edit(id)
   openDialog({

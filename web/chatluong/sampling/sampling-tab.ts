@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
+import { me } from '#utils/me'
 import { evaluationPanel } from './evaluation-view'
 import { planLoaded } from './sampling-loaded'
 import { lookupPanel } from './lookup-view'
@@ -12,9 +13,9 @@ import { migrateAutoCreateTrackingForCompletedLots } from './sampling-records'
 import { fixSampleIndicatorMismatch, forceResyncAllSampleQty, repairSampleQuantities } from './sampling-repair'
 import { _canEditSampleQty } from './sampling-rights'
 import { openSampleQtySettings } from './rule-table'
-import { maySetSeasons, openSeasonModal } from './sampling-seasons'
+import { openSeasonModal } from './sampling-seasons'
 import { trackingPanel } from './tracking-view'
-import { cleanOrphanedTracking, cleanupInternalGradeTracking, mayCleanTracking } from './sampling-upkeep'
+import { cleanOrphanedTracking, cleanupInternalGradeTracking } from './sampling-upkeep'
 
 const panels = [
   ['Tra cứu kế hoạch', lookupPanel],
@@ -32,7 +33,7 @@ function showSamplingModule(panel: number) {
 }
 
 const upkeep = (event: Event) =>
-  openMenu(event, [...(_canEditSampleQty() ? quantityWork : []), ...(mayCleanTracking() ? recordWork : [])])
+  openMenu(event, [...(_canEditSampleQty() ? quantityWork : []), ...(me.may('laboratory.canDelete') ? recordWork : [])])
 const quantityWork = [
   { label: '🧮 Tạo theo dõi từ kết quả đã đủ', run: migrateAutoCreateTrackingForCompletedLots },
   { label: '🔁 Đồng bộ số mẫu của tất cả lô', run: forceResyncAllSampleQty },
@@ -60,9 +61,9 @@ export const view = () =>
       )}
       <span class="k-push k-bar">
         ${busyButton('📊 Bảng số mẫu', openSampleQtySettings, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}
-        ${maySetSeasons() ? busyButton('🌾 Mùa vụ', () => openSeasonModal(), { look: 'btn btn-outline-secondary', busy: 'Đang mở…' }) : nothing}
+        ${me.may('laboratory.canApprove') ? busyButton('🌾 Mùa vụ', () => openSeasonModal(), { look: 'btn btn-outline-secondary', busy: 'Đang mở…' }) : nothing}
         ${
-          _canEditSampleQty() || mayCleanTracking()
+          _canEditSampleQty() || me.may('laboratory.canDelete')
             ? html`<button type="button" class="btn btn-outline-secondary" @click=${upkeep}>⋯ Bảo trì</button>`
             : nothing
         }

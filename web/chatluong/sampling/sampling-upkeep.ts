@@ -31,12 +31,10 @@ import {
 } from './sampling-plan'
 import { getAutoSampleQty } from './sampling-quantities'
 
-export const mayCleanTracking = () => me.may('laboratory.canDelete')
-
 /** Nothing is deleted by lists that could not be read. */
 async function listsRead() {
   await Promise.all([loadSamples(), loadSampTracking()])
-  if (!mayCleanTracking()) showToast('Bạn không có quyền xóa dữ liệu theo dõi.', 'error')
+  if (!me.may('laboratory.canDelete')) showToast('Bạn không có quyền xóa dữ liệu theo dõi.', 'error')
   else if ([sampleList, trackingList].some(({ fresh, problem }) => !fresh || problem))
     showToast('Chưa đọc được số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.', 'error')
   else return true

@@ -27,8 +27,6 @@ import {
   trash,
 } from './trash-list'
 
-const mayEnd = () => me.isAdmin
-
 const filters = () =>
   html`${selectField('trashKind', 'Loại dữ liệu', choices(kinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {
     trash.kind = value
@@ -46,7 +44,7 @@ const buttons = () => {
   return html`<div class="k-push d-flex flex-wrap gap-2">
     ${me.writes ? busyButton(`↩ Khôi phục đã chọn${count}`, restoreChosen, { ...other, busy: 'Đang khôi phục…' }) : ''}
     ${
-      mayEnd()
+      me.isAdmin
         ? [
             busyButton(`✕ Xóa vĩnh viễn đã chọn${count}`, endChosen, danger),
             busyButton('Dọn mục hết hạn', purgeExpiredTrash, danger),
@@ -86,7 +84,7 @@ function row(entry: TrashEntry) {
         ? html`<td>
             <button type="button" class="btn btn-link" title="Khôi phục" @click=${() => restoreOne(id)}>↩</button>
             ${
-              mayEnd()
+              me.isAdmin
                 ? html`<button
                     type="button"
                     class="btn btn-link text-danger"

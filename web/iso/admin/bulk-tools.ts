@@ -21,7 +21,6 @@ import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
-import { _canManageIsoRoles } from './roles'
 
 /** Each document takes two writes. */
 const PART = 200
@@ -114,7 +113,7 @@ const undeclared = () => allRecords.filter(({ isConfidential }) => typeof isConf
 
 async function migrateRecordConfidentialFlag() {
   const records = undeclared()
-  if (!_canManageIsoRoles() || !records.length) return
+  if (!me.isAdmin || !records.length) return
   if (!(await showConfirm(`Đánh dấu ${records.length} hồ sơ cũ là "hồ sơ thường"?`))) return
   const { written, refused } = await inTransactionsThatGo(db, records, (batch, { id }) =>
     batch.update(doc(db, ISO_RECORDS, id), { isConfidential: false }),
@@ -223,7 +222,7 @@ function flags(count: number) {
         khi chuẩn hoá. Hồ sơ được đánh dấu là <b>hồ sơ thường</b> (không đổi quyền xem so với hiện nay).
       </p>
       ${
-        _canManageIsoRoles()
+        me.isAdmin
           ? html`<div>
               ${busyButton(`⚙️ Chuẩn hoá ${count} hồ sơ`, migrateRecordConfidentialFlag, { busy: 'Đang chuẩn hoá...' })}
             </div>`

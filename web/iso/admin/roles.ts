@@ -29,7 +29,6 @@ const ROLES: readonly { id: string; label: string; about: string }[] = [
   { id: 'iso_admin', label: 'Quản trị ISO', about: 'quản trị toàn bộ hệ thống ISO, xem nhật ký toàn hệ thống' },
 ]
 
-export const _canManageIsoRoles = () => me.record?.role === 'admin'
 const personOf = (uid: string) => allPersonnel.find(({ id }) => id === uid)
 const _isoRolesOf = (person: Pick<IsoPerson, 'appRolesCache'> | undefined) =>
   person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
@@ -75,7 +74,7 @@ function _setLocalIsoRoles(uid: string, roles: string[]) {
 }
 
 export async function saveIsoRoleAssignment() {
-  if (!_canManageIsoRoles()) return showToast('Chỉ quản trị toàn hệ thống mới gán được vai trò', 'error')
+  if (!me.isAdmin) return showToast('Chỉ quản trị toàn hệ thống mới gán được vai trò', 'error')
   const userId = chosen
   if (!userId) return showToast('Chọn người cần gán vai trò', 'error')
   const roles = ROLES.map(({ id }) => id).filter((id) => ticked.has(id))
@@ -106,7 +105,7 @@ export async function saveIsoRoleAssignment() {
 }
 
 async function removeIsoRoles(userId: string) {
-  if (!_canManageIsoRoles()) return
+  if (!me.isAdmin) return
   const title = `Gỡ mọi vai trò ISO của ${nameOf(userId)}?`
   if (!(await ask({ title, yes: 'Gỡ vai trò', no: 'Giữ lại', danger: true }))) return
   try {
@@ -150,7 +149,7 @@ const edit = () =>
   </div>`
 
 export function renderIsoRoleManager() {
-  const manages = _canManageIsoRoles() && me.writes
+  const manages = me.isAdmin
   const holders = allPersonnel.filter((person) => _isoRolesOf(person).length)
   const label = (role: string) => ROLES.find(({ id }) => id === role)?.label ?? role
   return html`${manages ? edit() : html`<p class="px-3 pt-3 m-0">Chỉ quản trị toàn hệ thống mới gán được vai trò.</p>`}

@@ -7,7 +7,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
-import { isAdmin, page } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
@@ -44,10 +44,10 @@ const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }>
 }
 const LOOKS = { in_progress: 'k-st info', pending_approval: 'k-st warn', approved: 'k-st ok' }
 
-const mayDelete = (owner: string | undefined) => me.writes && (isAdmin() || (!!me.id && owner === me.id))
+const mayDelete = (owner: string | undefined) => me.writes && (me.isAdmin || (!!me.id && owner === me.id))
 /** What was approved once, only the administrators delete. */
 const mayDeleteCase = ({ createdBy, approvedBy }: Pick<AssessmentCase, 'createdBy' | 'approvedBy'>) =>
-  mayDelete(createdBy) && (isAdmin() || !approvedBy)
+  mayDelete(createdBy) && (me.isAdmin || !approvedBy)
 const points = (score: number | undefined) => `${score ?? '--'}/100`
 
 const cases = dataTable<CaseRow>({
@@ -208,7 +208,7 @@ function caseBody() {
     </dl>
     <div class="k-bar mb-3">
       ${
-        isAdmin() && status !== 'approved'
+        me.isAdmin && status !== 'approved'
           ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
           : nothing
       }

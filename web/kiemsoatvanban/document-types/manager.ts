@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/frame'
 import { redraw } from '#components/screens'
@@ -15,7 +16,7 @@ import {
   REFERENCE_KINDS,
   typeKey,
 } from '#kiemsoatvanban/core/document-types'
-import { isAdmin, page } from '#kiemsoatvanban/page'
+import { page } from '#kiemsoatvanban/page'
 import { hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoatvanban/ui'
 import { DOC_TYPE_SETTINGS, type DocTypeSettings } from '#records/document-types'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -165,7 +166,7 @@ function changed() {
 
 /** Tells the dialog whether it may close. */
 export async function saveDocTypes() {
-  if (!isAdmin()) {
+  if (!me.isAdmin) {
     showToast('Chỉ quản trị viên mới có quyền thay đổi loại văn bản', 'error')
     return false
   }

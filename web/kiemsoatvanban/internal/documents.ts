@@ -1,6 +1,6 @@
 // The page's list of the company's own documents, read when it is first shown and after every change.
 import { lightList } from '#kiemsoatvanban/light-list'
-import { type InternalEntry, isAdmin, page } from '#kiemsoatvanban/page'
+import { type InternalEntry, page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
 import { today } from '#utils/dates'
@@ -55,7 +55,7 @@ export async function storedInternal(id: string): Promise<InternalEntry | undefi
 }
 
 export const mayDelete = ({ createdBy }: InternalDocument) =>
-  isAdmin() || (me.writes && !!createdBy && createdBy === me.id)
+  me.isAdmin || (me.writes && !!createdBy && createdBy === me.id)
 
 export const SCOPES: Record<string, string> = {
   company: 'Toàn công ty',

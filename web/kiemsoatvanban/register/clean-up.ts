@@ -1,8 +1,9 @@
 // Deleting laws, one or many, and the sample records for a new register.
 import { askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type Progress, withProgress } from '#components/progress'
-import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
+import { type LegalEntry, page } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
@@ -11,8 +12,8 @@ import { findDuplicates, findIncomplete, incompleteLine, LACKS } from './core/cl
 import { loadLegalDocs, loading } from './documents'
 
 function mayDelete() {
-  if (!isAdmin()) showToast('Chỉ quản trị viên mới được xóa văn bản pháp luật', 'error')
-  return isAdmin()
+  if (!me.isAdmin) showToast('Chỉ quản trị viên mới được xóa văn bản pháp luật', 'error')
+  return me.isAdmin
 }
 
 export async function deleteLegalDoc(docId: string, docName: string) {

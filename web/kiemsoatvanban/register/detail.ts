@@ -6,7 +6,7 @@ import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/form
 import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { openTVPL } from '#kiemsoatvanban/library'
-import { isAdmin, type LegalEntry, type LegalReference } from '#kiemsoatvanban/page'
+import { type LegalEntry, type LegalReference } from '#kiemsoatvanban/page'
 import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { showToast } from '#kiemsoatvanban/ui'
 import { clearDocField, clearExpiredDate, restoreDocStatus } from '#kiemsoatvanban/updates/actions'
@@ -93,7 +93,7 @@ const actions = (one: LegalEntry) => {
       >🔗 Thư viện pháp luật</a
     >
     ${
-      isAdmin()
+      me.isAdmin
         ? html`<button type="button" class="btn btn-outline-danger" @click=${remove}>🗑️ Xóa văn bản</button>`
         : nothing
     }

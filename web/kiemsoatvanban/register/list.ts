@@ -8,7 +8,7 @@ import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'
-import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
+import { type LegalEntry, page } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -107,8 +107,8 @@ function showUpdates() {
 const more = (event: Event) =>
   openMenu(event, [
     { label: '📥 Thêm dữ liệu mẫu', run: seedLegalDocs },
-    isAdmin() && { label: '🧹 Xóa văn bản trùng số hiệu', run: deleteDuplicateDocs, apart: true, danger: true },
-    isAdmin() && { label: '🧹 Xóa văn bản thiếu thông tin', run: deleteIncompleteDocs, danger: true },
+    me.isAdmin && { label: '🧹 Xóa văn bản trùng số hiệu', run: deleteDuplicateDocs, apart: true, danger: true },
+    me.isAdmin && { label: '🧹 Xóa văn bản thiếu thông tin', run: deleteIncompleteDocs, danger: true },
   ])
 
 function list() {
@@ -197,7 +197,7 @@ function card(law: LegalEntry) {
         ? html`<span class="d-flex">
             <button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Sửa</button>
             ${
-              isAdmin()
+              me.isAdmin
                 ? html`<button
                     type="button"
                     class="btn btn-link text-danger"

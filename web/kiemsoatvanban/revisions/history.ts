@@ -1,13 +1,13 @@
 // The corrected versions in the tab of the history: marked-up text, Word files again, plain text.
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { _tenWord, baseName } from '#kiemsoatvanban/corrections/core/notes'
 import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
 import { _taiXuong, _tcTaoWord, WORD_TYPE } from '#kiemsoatvanban/corrections/word-file'
-import { isAdmin } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { DOCUMENT_REVISIONS, REVISION_CONTENT } from '#records/document-revisions'
 import { showDayTime } from '#utils/dates'
@@ -76,7 +76,7 @@ function card(revision: Revision) {
       ${button('👁 Xem toàn văn', () => xemBanSua(id))} ${button('📄 Word đánh dấu', () => wordBanSua(id, true))}
       ${button('📄 Word bản sạch', () => wordBanSua(id, false))} ${button('⬇ .txt', () => txtBanSua(id))}
       ${
-        isAdmin()
+        me.isAdmin
           ? html`<button
               type="button"
               class="btn btn-link text-danger"

@@ -5,7 +5,8 @@ import { partInAddress } from '#components/place'
 import { empty } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { _canViewScope, noScope, unreadManagers } from '#sanluong/rights'
-import { ccRecompute, ccSetMode, initChamCong, mayRecompute, type Mode, NO_SCOPE, tab } from './attendance'
+import { me } from '#utils/me'
+import { ccRecompute, ccSetMode, initChamCong, type Mode, NO_SCOPE, tab } from './attendance'
 import { dayView } from './day-view'
 import { monthView } from './month-view'
 import { planView } from './plan-view'
@@ -26,7 +27,7 @@ export const view = () =>
   html`<div class="k-bar align-items-center">
       ${viewSwitch('Cách xem', MODES, tab.mode, ccSetMode)}
       ${
-        mayRecompute()
+        me.may('garden.manage')
           ? html`<div class="k-push">
               ${busyButton('♻️ Tính sẵn', ccRecompute, { look: 'btn btn-outline-secondary', busy: '⏳ Đang tính…' })}
             </div>`

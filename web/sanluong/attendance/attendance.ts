@@ -113,7 +113,6 @@ export function initChamCong() {
 
 // ---- the server's table
 
-export const mayRecompute = () => me.may('garden.manage')
 /** Reads a month or a year again after its computation. */
 export const reloads: { month: Loader; year: Loader } = { month: () => {}, year: () => {} }
 
@@ -125,7 +124,7 @@ interface Answer {
 }
 
 export async function ccRecompute() {
-  if (!mayRecompute()) return showAlert('Chỉ admin được tính sẵn chấm công.')
+  if (!me.may('garden.manage')) return showAlert('Chỉ admin được tính sẵn chấm công.')
   const isYear = tab.mode === 'year'
   const period = isYear ? tab.year && String(tab.year) : tab.month
   if (!period) return showAlert(`Chọn ${isYear ? 'năm' : 'tháng'} trước.`)

@@ -10,11 +10,11 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapReady } from '#sanluong/map/map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
+import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { datCamera, datTaiCho, moForm, xoa } from './camera-form'
 import { chepSN, chupAnh } from './camera-snapshot'
-import { keepsPlaces } from '#sanluong/rights'
 import { cameras, load, type Placed, placing } from './camera-store'
 import { moBangTD } from './camera-table'
 
@@ -94,7 +94,7 @@ export async function toggle() {
   await ve()
   if (cameras.length || !shown) return
   notify(
-    keepsPlaces()
+    me.isAdmin
       ? 'Chưa có camera nào — bấm "📋 Bảng toạ độ" rồi dán toạ độ Google Maps của từng camera.'
       : 'Chưa có camera nào được đặt lên bản đồ.',
     'info',
@@ -133,7 +133,7 @@ function popup(camera: Placed) {
             ]
           : nothing
       }
-      ${keepsPlaces() ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
+      ${me.isAdmin ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
     </div>
   </div>`
 }
@@ -181,7 +181,7 @@ const listButton = () =>
 export function bar() {
   if (!shown) return nothing
   return html`${
-      keepsPlaces()
+      me.isAdmin
         ? html`<div id="slCamBar" class="k-bar align-items-center px-3 py-2">
             ${action('📋 Bảng toạ độ', moBangTD)}
             <button type="button" id="slCamAdd" class="btn btn-sm btn-outline-secondary" @click=${datCamera}>

@@ -1,7 +1,6 @@
 // The cameras as this page knows them, and what their maker's service knows.
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import { keepsPlaces } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
@@ -21,8 +20,8 @@ let loaded = false
 export const cameraOf = (id: string | undefined) => cameras.find((camera) => camera.id === id)
 export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
 export const mayEdit = (what: string) => {
-  if (!keepsPlaces()) notify(`Chỉ admin được ${what}.`, 'error')
-  return keepsPlaces()
+  if (!me.isAdmin) notify(`Chỉ admin được ${what}.`, 'error')
+  return me.isAdmin
 }
 
 /** Also those that other devices have added or deleted meanwhile; without a network what this device knows. */

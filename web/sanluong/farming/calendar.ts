@@ -208,7 +208,6 @@ export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 
-export const mayManage = () => me.may('garden.manage')
 export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
   me.writes && (me.may('garden.edit') || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
 

@@ -1,6 +1,7 @@
 // What administrators do with the catalog of works: the proposal taken over, templates edited, plans made from them.
 import { html } from 'lit-html'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type Progress, withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
@@ -23,7 +24,7 @@ import { faultOf } from '#utils/declared'
 import { mergedMembers } from '#utils/merged-members'
 import { readNumber, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { base, held, load, mayManage, stamp, templateOf, thisYear } from './calendar'
+import { base, held, load, stamp, templateOf, thisYear } from './calendar'
 import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
 import { readMonths, showMonths } from './core/months'
 import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
@@ -42,7 +43,7 @@ function plansOfNoLot() {
 
 export async function sinhKeHoach() {
   const { nam } = held
-  if (!mayManage()) return
+  if (!me.may('garden.manage')) return
   if (!LOS.length) return showAlert('Danh mục lô chưa tải xong — chờ rồi thử lại.')
   // What the templates say now, not what this page read this morning.
   if (!(await load(nam))) return
@@ -116,7 +117,7 @@ export async function sinhKeHoach() {
 // ---- the proposal
 
 export async function napMau() {
-  if (!mayManage()) return
+  if (!me.may('garden.manage')) return
   const known = new Set(held.templates.map(codeOf))
   const missing = PROPOSALS.filter(({ ma }) => !known.has(ma))
   if (!missing.length)
@@ -215,7 +216,7 @@ function refusalOf(form: Form, isNew: boolean) {
 const options = (all: Record<string, string>) => Object.entries(all).map(([value, label]) => ({ value, label }))
 
 export async function suaMau(code = '') {
-  if (!mayManage()) return
+  if (!me.may('garden.manage')) return
   const first = code ? templateOf(code) : undefined
   const last = held.templates[held.templates.length - 1]
   const number = (value: number | null | undefined) => (value ? String(value) : '')

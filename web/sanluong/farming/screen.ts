@@ -9,8 +9,9 @@ import { failure, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { DOIS, TOS } from '#sanluong/page'
 import { yearsBack } from '#utils/dates'
+import { me } from '#utils/me'
 import { byText } from '#utils/text'
-import { held, mayManage, place, pointName, SanluongNongVu, shown, type ViewKey } from './calendar'
+import { held, place, pointName, SanluongNongVu, shown, type ViewKey } from './calendar'
 import { PROPOSED } from './constants'
 import { weather } from './mildew-banner'
 import { taskView } from './task-view'
@@ -57,7 +58,7 @@ function bar() {
     ${select('nvTo', 'Điểm tiếp nhận', [points, shown.to, 'Mọi điểm tiếp nhận'], (point) => SanluongNongVu._locTo(point))}
     ${busyButton('↻', SanluongNongVu.taiLai, { look: 'btn btn-outline-secondary', busy: '', title: 'Tải lại' })}
     ${
-      mayManage()
+      me.may('garden.manage')
         ? busyButton(`⚙ Sinh kế hoạch ${held.nam}`, SanluongNongVu.sinhKeHoach, {
             look: 'btn btn-outline-secondary k-push',
             busy: 'Đang sinh kế hoạch…',

@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import type { FarmingTemplate } from '#records/farming-calendar'
-import { held, mayManage, SanluongNongVu } from './calendar'
+import { me } from '#utils/me'
+import { held, SanluongNongVu } from './calendar'
 import { GARDENS, MINUTES } from './constants'
 import { showMonths } from './core/months'
 import { codeOf, isMilestone } from './core/tasks'
@@ -30,7 +31,7 @@ const line = (template: FarmingTemplate) =>
     <td class="text-wrap">${minutesText(template)}</td>
     <td class="k-wrap">${template.tieuChi}${template.canCu ? html`<div><i>${template.canCu}</i></div>` : nothing}</td>
     ${
-      mayManage()
+      me.may('garden.manage')
         ? html`<td class="k-end">
             <button
               type="button"
@@ -49,7 +50,7 @@ const line = (template: FarmingTemplate) =>
 export const templateView = () =>
   html`<div class="k-bar align-items-center mb-2">
       ${
-        mayManage()
+        me.may('garden.manage')
           ? html`<span
                 >Bạn sửa được danh mục. Thay đổi áp vào kế hoạch khi bấm ⚙ Sinh kế hoạch (việc đội đã báo được
                 giữ).</span
@@ -79,7 +80,7 @@ export const templateView = () =>
                     <th>ĐVT</th>
                     <th>Biên bản nghiệm thu</th>
                     <th>Tiêu chí / căn cứ</th>
-                    ${mayManage() ? html`<th class="k-end"></th>` : nothing}
+                    ${me.may('garden.manage') ? html`<th class="k-end"></th>` : nothing}
                   </tr>
                 </thead>
                 <tbody>

@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { today } from '#utils/dates'
+import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { behind } from '#components/behind'
 import { empty } from '#components/screens'
-import { held, mayManage, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
+import { held, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
 import { GROUP_COLOURS, MINUTES, NO_GROUP, TRIGGERS } from './constants'
 import { showMonths } from './core/months'
 import { codeOf, isMilestone, type TaskRow, windowsOf } from './core/tasks'
@@ -15,7 +16,7 @@ const MONTHS = Array.from({ length: 12 }, (_, at) => at + 1)
 export const noTemplates = () =>
   empty(
     'Danh mục việc đang trống',
-    mayManage()
+    me.may('garden.manage')
       ? html`<button type="button" class="btn btn-primary" @click=${() => void SanluongNongVu.napMau()}>
           Nạp bộ mẫu đề xuất
         </button>`
@@ -160,7 +161,7 @@ export function yearView() {
         : html`<div class="alert alert-warning mt-3">
             Chưa có kế hoạch theo lô năm ${held.nam}.
             ${
-              mayManage()
+              me.may('garden.manage')
                 ? html`Bấm <b>⚙ Sinh kế hoạch ${held.nam}</b> để app tạo việc cho từng lô từ danh mục.`
                 : 'Admin / phòng KTNN bấm "Sinh kế hoạch" để tạo.'
             }

@@ -2,6 +2,7 @@
 // reason. Each step rests on the stored state.
 import { html, nothing } from 'lit-html'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import {
@@ -38,7 +39,6 @@ import {
   _ls,
   catalog,
   idOf,
-  isAdmin,
   ownTeam,
   SanluongBonPhan,
   shown,
@@ -206,7 +206,7 @@ export function newsOf(team: string, read: Shown, { plans, cfg }: Shown = year) 
 }
 
 async function duyetKH(team: string) {
-  if (!isAdmin() || _chanGhi()) return
+  if (!me.may('garden.manage') || _chanGhi()) return
   // Approved is what is stored, not what this page read in the morning.
   const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', year.nam))
   let found: string[]
@@ -252,7 +252,7 @@ async function duyetKH(team: string) {
 }
 
 async function traLai(team: string) {
-  const admin = isAdmin()
+  const admin = me.may('garden.manage')
   if ((!admin && !ownTeam(team)) || _chanGhi()) return
   const reason = await mustReason(
     admin ? `Lý do trả lại kế hoạch đội ${team} (đội sẽ thấy):` : `Rút kế hoạch đội ${team} về để sửa — ghi lý do:`,
@@ -290,7 +290,7 @@ function buttons(team: string) {
   const state = stateOf(team)
   if (state === 'lap') return ownTeam(team) ? button('📨 Gửi duyệt', guiDuyet) : nothing
   if (state === 'duyet') return ownTeam(team) ? button('✋ Xin điều chỉnh', xinDieuChinh) : nothing
-  if (isAdmin())
+  if (me.may('garden.manage'))
     return html`${button('✅ Duyệt & khoá', duyetKH, 'btn btn-sm btn-primary')} ${button('↩ Trả lại', traLai)}`
   return ownTeam(team) ? button('↩ Rút lại để sửa', traLai) : nothing
 }

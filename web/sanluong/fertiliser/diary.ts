@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/field-form'
 import { settleNumber, typedNumber } from '#components/number-field'
@@ -39,20 +40,7 @@ import {
   thucHien,
 } from './calculations'
 import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
-import {
-  _chanGhi,
-  _ls,
-  allTeams,
-  catalog,
-  codeOf,
-  isAdmin,
-  mayWriteLot,
-  SanluongBonPhan,
-  search,
-  shown,
-  stamp,
-  year,
-} from './programme'
+import { _chanGhi, _ls, catalog, codeOf, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
 import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
 
@@ -437,8 +425,8 @@ export async function placeFor(plan: LotPlan, day: string) {
   const lot = catalog().get(plan.loKey)
   const then = lot && isDay(day) && day < today() ? await placeThen(lot, day) : undefined
   const isOwn = mayWriteLot(plan)
-  const isOfThen = !!then && (isOwn ? allTeams() : mayWriteLot(then))
-  if (!isOwn && !isOfThen && !isAdmin()) return undefined
+  const isOfThen = !!then && (isOwn ? me.may('garden.edit') : mayWriteLot(then))
+  if (!isOwn && !isOfThen && !me.may('garden.manage')) return undefined
   const { idphongban, idbophan } = (isOfThen ? then : lot) ?? {}
   const doi = codeOf(idphongban)
   return placeOf(doi ? { ...plan, doi, idphongban, idbophan } : plan)

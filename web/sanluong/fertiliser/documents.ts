@@ -4,6 +4,7 @@ import { html } from 'lit-html'
 import { openDialog, showAlert } from '#components/dialog'
 import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { escapeHtml } from '#utils/html'
+import { me } from '#utils/me'
 import { round, showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
@@ -22,7 +23,7 @@ import {
   times,
 } from './calculations'
 import { BAO, TEN } from './constants'
-import { catalog, codeOf, isAdmin, load, SanluongBonPhan, shown, teamName, year } from './programme'
+import { catalog, codeOf, load, SanluongBonPhan, shown, teamName, year } from './programme'
 
 // ---- the company's plan
 
@@ -242,7 +243,7 @@ export async function vanBan(kind: string) {
   if (problem) return showAlert(`⛔ Không tải đủ dữ liệu (${problem}) nên chưa lập được văn bản. Bấm ↻ để tải lại.`)
   if (!plans.length) return showAlert(`Chưa có kế hoạch năm ${nam}.`)
   if (kind === 'kh') {
-    if (isAdmin()) _xemVanBan(`Kế hoạch phân bón vườn cây Kinh doanh năm ${nam}`, _vbKH())
+    if (me.may('garden.manage')) _xemVanBan(`Kế hoạch phân bón vườn cây Kinh doanh năm ${nam}`, _vbKH())
     return
   }
   if (!shown.doi) return showAlert('Chọn một đội ở ô "Mọi đội" trước khi in báo cáo phương pháp bón.')

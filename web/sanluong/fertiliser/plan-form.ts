@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { refusalOf as isRefused } from '#components/field-marks'
 import { settleNumber, typedNumber } from '#components/number-field'
@@ -49,7 +50,6 @@ import {
   _ls,
   catalog,
   codeOf,
-  isAdmin,
   mayWriteLot,
   mayWriteSome,
   SanluongBonPhan,
@@ -75,7 +75,7 @@ const KEYS = [
   'cd2',
 ] as const
 
-export const mayEditPlan = (plan: LotPlan) => isAdmin() || (mayWriteLot(plan) && !_khoa(plan.doi))
+export const mayEditPlan = (plan: LotPlan) => me.may('garden.manage') || (mayWriteLot(plan) && !_khoa(plan.doi))
 
 // ---- the area limit
 
@@ -242,7 +242,7 @@ export function moKH(id: string) {
           ${select('vc', 'Vườn cây', CLASSES)} ${text('namTrong', 'Năm trồng')} ${text('bienThe', 'Biến thể')}
           ${select('cocau', 'Cơ cấu bón', structures(plan), '— không bón —')}
           ${
-            isAdmin() && plan.vc === 'KD'
+            me.may('garden.manage') && plan.vc === 'KD'
               ? select('cocauKH', 'Cơ cấu KH công ty', structures(plan), '— như đội chọn —')
               : nothing
           }
@@ -297,7 +297,7 @@ export function moKH(id: string) {
         ${may ? nothing : html`<p class="text-secondary mb-0">${_khoa(stored.doi) ? 'Kế hoạch đội đang khóa: chỉ quản trị sửa được.' : 'Bạn không được giao lô này.'}</p>`}`
     },
     buttons: (dialog) =>
-      isAdmin()
+      me.may('garden.manage')
         ? html`<button
             type="button"
             class="btn btn-outline-danger me-auto"
@@ -337,7 +337,7 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
     const { trangThai = 'lap', daDuyet } = (state.data() ?? {}) as Partial<TeamApproval>
     // The form asks for the reason when the team's plan was approved on another device meanwhile.
     if (state.exists()) year.states[doi] = { ...(state.data() as TeamApproval), id: state.id }
-    if (trangThai !== 'lap' && !isAdmin())
+    if (trangThai !== 'lap' && !me.may('garden.manage'))
       throw new Error('Kế hoạch đội đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi sửa.')
     if ((trangThai !== 'lap' || daDuyet) && !lyDo) {
       document.getElementById('bpLyDo')?.focus()
@@ -362,7 +362,7 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
 /** True when the lot has left the plan. */
 async function xoaKH(id: string): Promise<boolean> {
   const plan = year.plans.find((one) => one.id === id)
-  if (!plan || !isAdmin() || _chanGhi()) return false
+  if (!plan || !me.may('garden.manage') || _chanGhi()) return false
   const { loCode, loKey, doi, cocau = '' } = plan
   let isApplied = year.diary.some((row) => row.loKey === loKey)
   try {
@@ -450,13 +450,13 @@ export async function taoTuDanhMuc() {
         team &&
         (!shown.doi || team === shown.doi) &&
         mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
-        (isAdmin() || !_khoa(team))
+        (me.may('garden.manage') || !_khoa(team))
       )
     })
       .map((lot) => [_loKeyOf(lotCodeOf(lot)), lot] as const)
       .filter(([key]) => key && !known.has(key)),
   )
-  if (!lots.size && !isAdmin() && _khoa(shown.doi))
+  if (!lots.size && !me.may('garden.manage') && _khoa(shown.doi))
     return showAlert(`Kế hoạch${ofTeam} đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi thêm lô.`)
   if (!lots.size)
     return showAlert(`Mọi lô trong danh mục${ofTeam} (thuộc phạm vi của bạn) đã có trong kế hoạch ${nam}.`)

@@ -196,7 +196,7 @@ export async function loadWhole() {
 
 /** For who works in the garden: the year lies on the device before the line is gone. */
 export async function prepare() {
-  if (allTeams() || !mayWriteSome()) return
+  if (me.may('garden.edit') || !mayWriteSome()) return
   if (!(await hasRead(`bonphan/${thisYear()}`, TODAYS))) await load(thisYear())
   await readNextYear('bonphan', readYear)
 }
@@ -260,21 +260,18 @@ export function catalog() {
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
-export const isAdmin = () => me.may('garden.manage')
-/** All teams. */
-export const allTeams = () => me.may('garden.edit')
-export const ownTeam = (code: string) => allTeams() || (me.writes && _myDois().includes(idOf(code)))
+export const ownTeam = (code: string) => me.may('garden.edit') || (me.writes && _myDois().includes(idOf(code)))
 /** It may have gone to another team or point since the record was made. */
 export function mayWriteLot(record: Place) {
   const lot = catalog().get(record.loKey ?? '')
   const { doi = '', idphongban, idbophan }: Place = lot?.idphongban ? lot : record
   return (
-    allTeams() ||
+    me.may('garden.edit') ||
     (me.writes && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
   )
 }
 /** Some lot. */
-export const mayWriteSome = () => allTeams() || (me.writes && (_myDois().length > 0 || _myTos().length > 0))
+export const mayWriteSome = () => me.may('garden.edit') || (me.writes && (_myDois().length > 0 || _myTos().length > 0))
 
 export const stateOf = (code: string): ApprovalState => year.states[code]?.trangThai ?? 'lap'
 /** Handed in or approved: only administrators change the team's plans. */

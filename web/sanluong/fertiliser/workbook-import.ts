@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/upload-zone'
@@ -23,7 +24,7 @@ import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/whole-collection'
 import { _arr4 } from './calculations'
 import { _diffCfg, emptyConfig } from './config'
-import { _chanGhi, _ghiLo, _ls, catalog, codeOf, idOf, isAdmin, load, SanluongBonPhan, stamp, year } from './programme'
+import { _chanGhi, _ghiLo, _ls, catalog, codeOf, idOf, load, SanluongBonPhan, stamp, year } from './programme'
 import { fold, ha, kindsText } from './texts'
 import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
 import { taiMau } from './workbook-template'
@@ -120,7 +121,7 @@ function chooser(full: boolean) {
 
 /** A whole year, where there is none yet. */
 export async function napExcel() {
-  if (_chanGhi() || !isAdmin()) return
+  if (_chanGhi() || !me.may('garden.manage')) return
   if (year.plans.length || year.diary.length)
     return showAlert(
       `Năm ${year.nam} đã có kế hoạch hoặc nhật ký trong app — dùng "Nạp bổ sung" để thêm phần còn thiếu.`,
@@ -128,7 +129,7 @@ export async function napExcel() {
   chooser(true)
 }
 export function napBoSung() {
-  if (!_chanGhi() && isAdmin()) chooser(false)
+  if (!_chanGhi() && me.may('garden.manage')) chooser(false)
 }
 
 // ---- the preview
@@ -202,7 +203,7 @@ function preview() {
 
 /** False: the preview stays open. */
 async function _napBoSungOk(): Promise<boolean> {
-  if (!pending || !isAdmin() || _chanGhi()) return false
+  if (!pending || !me.may('garden.manage') || _chanGhi()) return false
   const { res, file, take } = pending
   if (!take.nk && !take.lo && !take.cfg) throw new Error('Chưa chọn mục nào để nạp.')
   const { nam } = res

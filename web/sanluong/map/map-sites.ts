@@ -1,7 +1,6 @@
 // The company's sites on the garden map.
 import { html } from 'lit-html'
 import { type SiteLayer, TruSo } from '#components/sites'
-import { keepsPlaces } from '#sanluong/rights'
 import { db } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -17,7 +16,7 @@ export function openSites() {
     getMap: SanluongMap.getMap,
     arrives: mapReady,
     btnId: 'mlTruSo',
-    canEdit: keepsPlaces,
+    canEdit: () => me.isAdmin,
     me: () => me.record,
     key: 'sl',
   })
@@ -32,7 +31,7 @@ mapParts.sites = () =>
       class="btn btn-outline-secondary"
       id="mlTruSoSua"
       title="Nhập toạ độ trụ sở"
-      ?hidden=${!keepsPlaces()}
+      ?hidden=${!me.isAdmin}
       @click=${() => layer?.moBang()}
     >
       ✏ Trụ sở

@@ -52,9 +52,6 @@ const days = (_: unknown, { panel }: Shown) =>
     ? `${showDay(panel.ngay_hieuluc)} – ${showDay(panel.ngay_hethieuluc)}`
     : showDay(panel.ngay_hieuluc)
 
-/** An auditor reads as an administrator. */
-const mayDelete = () => me.may('garden')
-
 const history: Action<Shown> = {
   icon: '📜',
   title: 'Sản lượng & lịch sử phần cạo',
@@ -65,7 +62,7 @@ const actions: Record<PanelList, Action<Shown>[]> = {
   live: [
     { icon: '✎', cls: 'edit', title: 'Sửa, đổi công nhân', onClick: ({ id }) => openPcForm(id), visible: _canEditPc },
     history,
-    { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: mayDelete },
+    { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: () => me.may('garden') },
   ],
   ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: _canEditPc }, history],
   trash: [
@@ -75,7 +72,7 @@ const actions: Record<PanelList, Action<Shown>[]> = {
       cls: 'delete',
       title: 'Xóa vĩnh viễn',
       onClick: ({ id }) => purgePc(id),
-      visible: mayDelete,
+      visible: () => me.may('garden'),
     },
   ],
 }

@@ -15,8 +15,6 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { bcDefaultMonth, loadBaocao, report } from './report-state'
 
-export const mayRepair = () => me.may('garden.manage')
-
 function say(note: string) {
   report.note = note
   redraw()
@@ -29,7 +27,7 @@ function readAnew() {
 }
 
 export async function bcDedupHarvest() {
-  if (!mayRepair()) return showAlert('Chỉ admin/quản lý.')
+  if (!me.may('garden.manage')) return showAlert('Chỉ admin/quản lý.')
   bcDefaultMonth()
   const year = report.month.slice(0, 4)
   const question = `Quét & xóa bản ghi KHAI THÁC (WEX) bị TRÙNG trong năm ${year}?
@@ -96,7 +94,7 @@ function askDays(from: string, to: string) {
 }
 
 export async function bcResyncRange() {
-  if (!mayRepair()) return showAlert('Chỉ admin/quản lý.')
+  if (!me.may('garden.manage')) return showAlert('Chỉ admin/quản lý.')
   bcDefaultMonth()
   const range = report.mode === 'range' ? report : { from: '', to: '' }
   const days = await askDays(range.from || `${report.month}-01`, range.to || today())

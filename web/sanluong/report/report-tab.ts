@@ -19,12 +19,13 @@ import {
   type ReportRow,
 } from '#sanluong/report/core/company-report'
 import { daysBetween, isDay, showMonth, thisMonth } from '#utils/dates'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { round, showNumber, sum } from '#utils/numbers'
 import { MauDoi } from '#utils/team-colours'
 import { drcCard } from './report-drc'
 import { exportBaocao, valuesOf } from './report-export'
-import { bcDedupHarvest, bcResyncRange, mayRepair } from './report-repair'
+import { bcDedupHarvest, bcResyncRange } from './report-repair'
 import { figures, initBaocao, loadBaocao, months, periodLabel, report } from './report-state'
 
 const outline = 'btn btn-outline-secondary'
@@ -117,7 +118,7 @@ const bar = () =>
     </label>
     <span class="k-push d-flex flex-wrap gap-2">
       ${
-        mayRepair()
+        me.may('garden.manage')
           ? html`${busyButton('🧹 Dọn trùng', bcDedupHarvest, { look: outline, busy: 'Đang dọn…' })}
             ${busyButton('🔄 Đồng bộ lại WEX', bcResyncRange, { look: outline, busy: 'Đang đồng bộ…' })}`
           : nothing

@@ -16,8 +16,6 @@ import { byText } from '#utils/text'
 type Account = StationAccount | PurchaseAccount
 export type Stored<One extends Account> = One & { docId: string }
 
-/** Accounts hold password hashes, so that auditors do not see them either. */
-export const mayManage = () => me.may('garden.manage')
 export const isActive = ({ active }: Account) => active !== 0
 
 interface AccountList<One extends Account> {
@@ -41,7 +39,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
   let note = 'Đang tải…'
 
   async function load() {
-    if (!mayManage()) return
+    if (!me.may('garden.manage')) return
     if (!accounts.length) note = 'Đang tải…'
     redraw()
     try {
@@ -67,12 +65,12 @@ export function accountList<One extends Account>(list: AccountList<One>) {
 
   async function toggle(docId: string) {
     const account = find(docId)
-    if (account && mayManage()) await change(docId, { active: isActive(account) ? 0 : 1 })
+    if (account && me.may('garden.manage')) await change(docId, { active: isActive(account) ? 0 : 1 })
   }
 
   async function remove(docId: string) {
     const account = find(docId)
-    if (!account || !mayManage()) return
+    if (!account || !me.may('garden.manage')) return
     const title = `Xóa tài khoản "${account.username}"?`
     if (await ask({ title, text: list.deletion, yes: 'Xóa tài khoản', no: 'Giữ lại', danger: true }))
       await change(docId, { deleted: 1, active: 0 })
@@ -103,8 +101,10 @@ export function accountList<One extends Account>(list: AccountList<One>) {
     const found = accounts.filter(({ username, fullName = '' }) =>
       [username, fullName].some((name) => name.toLowerCase().includes(search)),
     )
-    const said = !mayManage() ? list.refusal : note || (found.length ? '' : 'Chưa có tài khoản. Bấm + Thêm tài khoản.')
-    return html`<div class="k-bar align-items-center" ?hidden=${!mayManage()}>
+    const said = !me.may('garden.manage')
+      ? list.refusal
+      : note || (found.length ? '' : 'Chưa có tài khoản. Bấm + Thêm tài khoản.')
+    return html`<div class="k-bar align-items-center" ?hidden=${!me.may('garden.manage')}>
         ${filterSearch(ids.search, 'Tìm tài khoản', '🔍 Tên tài khoản, họ tên')}
         <span id=${ids.count} role="status">${said ? nothing : `${found.length} tài khoản`}</span>
         <button type="button" class="btn btn-primary k-push" @click=${() => list.open()}>+ Thêm tài khoản</button>
@@ -140,7 +140,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
 
 /** The hasher comes with the first form; without it none opens, so that no password is ever stored as it was typed. */
 export async function mayOpenForm() {
-  if (!mayManage()) {
+  if (!me.may('garden.manage')) {
     notify('Chỉ admin', 'warning')
     return false
   }

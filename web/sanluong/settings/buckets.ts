@@ -10,7 +10,6 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficients'
 import { COL } from '#records/garden'
-import { _isHsAdmin } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -63,7 +62,7 @@ function bucketProblem(rows: readonly Row[]) {
 }
 
 async function saveThung() {
-  if (!_isHsAdmin()) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
+  if (!me.may('garden.manage')) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
   const problem = bucketProblem(list.rows)
   if (problem) return notify(problem, 'warning')
   const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }

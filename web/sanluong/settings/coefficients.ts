@@ -30,7 +30,6 @@ import {
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
-import { _isHsAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/declared'
@@ -100,7 +99,7 @@ export const open = loadHeso
 // ---- DRC factors
 
 export function hsApplyAll() {
-  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY}.`, 'warning')
+  if (!me.may('garden.manage')) return notify(`${ADMINS_ONLY}.`, 'warning')
   const [first, ...others] = teams()
   const values = first && page.typed.get(first.idphongban)
   if (!values) return
@@ -127,7 +126,7 @@ function changeLine({ team, kind, value }: FactorChange) {
 }
 
 export async function saveHsDrc() {
-  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
+  if (!me.may('garden.manage')) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const { from } = page
   if (!from) return notify('Chọn ngày hiệu lực', 'warning')
   const changes = typedChanges()
@@ -284,7 +283,7 @@ const drcCard = (may: boolean) =>
 // ---- TSC factor
 
 export async function saveHsTscFactor() {
-  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
+  if (!me.may('garden.manage')) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const value = page.tsc
   if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
   // Other factors hold from a day on, this one for all weighings there are.
@@ -353,7 +352,7 @@ function editorOf({ updatedBy, source = '' }: DrcFactor) {
 
 /** For a slip, such as a day in another century: nothing is deleted, and the log says who did it. */
 async function switchOff(gone: StoredFactor) {
-  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY}.`, 'warning')
+  if (!me.may('garden.manage')) return notify(`${ADMINS_ONLY}.`, 'warning')
   const before = factorBefore(page.factors, gone)
   const until = gone.ngay_hethieuluc ? `đến ${showDay(gone.ngay_hethieuluc)}` : 'đến khi có mốc mới'
   const text = before
@@ -405,7 +404,7 @@ function historyRow(factor: StoredFactor) {
     <td>${editorOf(factor)}${at && ` · ${at}`}</td>
     <td class="text-end">
       ${
-        state !== 'off' && _isHsAdmin()
+        state !== 'off' && me.may('garden.manage')
           ? busyButton('Tắt', () => switchOff(factor), {
               look: 'btn btn-link text-danger',
               title: 'Tắt mốc nhập nhầm; hệ số trước áp dụng lại',
@@ -463,7 +462,7 @@ export function showHsHistory(team: string) {
 
 export function view() {
   if (!page.ready) return nothing
-  const may = _isHsAdmin()
+  const may = me.may('garden.manage')
   return html`<p class="alert alert-info m-0" id="hsAdminNote" ?hidden=${may}>
       Bạn đang xem. ${ADMINS_ONLY} và danh mục thùng.
     </p>

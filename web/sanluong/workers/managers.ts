@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
@@ -11,7 +12,7 @@ import { _isSXDoi } from '#sanluong/core/names'
 import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
 import { chosenName } from '#sanluong/people'
-import { _canGrantTeams, _doiManagers, _toManagers } from '#sanluong/rights'
+import { _doiManagers, _toManagers } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -79,7 +80,7 @@ const points: Grants = {
 const refuse = ({ what }: Grants) => showAlert(`Chỉ admin/quản lý (vpp) được cấp quyền ${what}.`)
 
 async function grant(grants: Grants, uid: string, code: string, ticked: boolean) {
-  if (!_canGrantTeams()) {
+  if (!me.may('garden.grantTeams')) {
     redraw()
     return refuse(grants)
   }
@@ -136,7 +137,7 @@ function list(grants: Grants) {
 }
 
 async function open(grants: Grants) {
-  if (!_canGrantTeams()) return refuse(grants)
+  if (!me.may('garden.grantTeams')) return refuse(grants)
   await openGrants({ ...grants, list: () => list(grants), again: grants === teams })
 }
 

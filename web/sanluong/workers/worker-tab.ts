@@ -8,9 +8,10 @@ import { type PlainColumn, table } from '#components/plain-table'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
 import { isUnread, WORKERS } from '#sanluong/page'
-import { _canGrantTeams, _canManageDoi, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
+import { _canManageDoi, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { callTab } from '#sanluong/frame'
+import { me } from '#utils/me'
 import { openDoiPerm, openToPerm } from './managers'
 import { hasLeft } from '#records/workers'
 import { showDay, today } from '#utils/dates'
@@ -106,7 +107,7 @@ export function view() {
         type="button"
         class="btn btn-outline-secondary k-push"
         id="cnPermBtn"
-        ?hidden=${!_canGrantTeams()}
+        ?hidden=${!me.may('garden.grantTeams')}
         @click=${(event: Event) =>
           openMenu(event, [
             { label: '🏭 Người phụ trách đội', run: openDoiPerm },

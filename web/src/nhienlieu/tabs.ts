@@ -21,9 +21,6 @@ export interface FuelTab {
   count?: () => [number: number, hint: string]
 }
 
-const station = () => me.sees('fuel.see.station')
-const seesAll = () => me.sees('fuel.see')
-
 const beyondLimit = (): [number, string] => {
   const { nVuot } = tongHopVi(page.dsVi)
   return [nVuot, `${nVuot} ví vượt hạn mức ứng trước`]
@@ -34,15 +31,28 @@ const waiting = (): [number, string] => {
 }
 
 export const tabs: FuelTab[] = [
-  { key: 'tongquan', label: '📊 Tổng quan', for: station, period: true, parts: ['so', 'vi', 'bieudo'] },
+  {
+    key: 'tongquan',
+    label: '📊 Tổng quan',
+    for: () => me.sees('fuel.see.station'),
+    period: true,
+    parts: ['so', 'vi', 'bieudo'],
+  },
   { key: 'vi', label: '👛 Ví của tôi', for: () => true },
   { key: 'cap', label: '➕ Cấp nhiên liệu', for: () => me.may('fuel.manage') },
-  { key: 'taikhoan', label: '👥 Tài khoản', for: seesAll, count: beyondLimit },
-  { key: 'socai', label: '📒 Sổ cái', for: seesAll, period: true },
-  { key: 'luot', label: '🧾 Lượt đổ', for: station, period: true, parts: ['chogan', 'bang'], count: waiting },
-  { key: 'cot', label: '⛽ Cột bơm', for: station, period: true, parts: ['nguon', 'bang'] },
-  { key: 'nhom', label: '🪪 Nhóm & thẻ', for: station, period: true },
-  { key: 'kho', label: '🛢️ Kho', for: station, period: true },
+  { key: 'taikhoan', label: '👥 Tài khoản', for: () => me.sees('fuel.see'), count: beyondLimit },
+  { key: 'socai', label: '📒 Sổ cái', for: () => me.sees('fuel.see'), period: true },
+  {
+    key: 'luot',
+    label: '🧾 Lượt đổ',
+    for: () => me.sees('fuel.see.station'),
+    period: true,
+    parts: ['chogan', 'bang'],
+    count: waiting,
+  },
+  { key: 'cot', label: '⛽ Cột bơm', for: () => me.sees('fuel.see.station'), period: true, parts: ['nguon', 'bang'] },
+  { key: 'nhom', label: '🪪 Nhóm & thẻ', for: () => me.sees('fuel.see.station'), period: true },
+  { key: 'kho', label: '🛢️ Kho', for: () => me.sees('fuel.see.station'), period: true },
   { key: 'thietlap', label: '⚙️ Thiết lập', for: () => me.may('fuel') },
 ]
 

@@ -4,12 +4,12 @@ import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySeePlanning, maySupervise } from '#sanluong/core/rights'
 import { frame, type Mode, switchTab } from '#sanluong/frame'
-import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
 import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { goesFirst, whileIdle } from '#utils/idle'
+import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { getDataSoon } from '#utils/read-soon'
 import { startPage } from '#profile/start'
@@ -48,7 +48,7 @@ function meanwhile() {
 
 async function open(user: CurrentUser) {
   await managers
-  publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll() })
+  publish({ CAN_EDIT: me.may('garden.edit'), CAN_VIEW_ALL: me.sees('garden.see') })
   const [mayPlan, maySee] = await Promise.all([planning, supervision])
   publish({ CAN_QUYHOACH: maySeePlanning(user, user.uid, mayPlan) })
   frame.mayGiamSat = maySupervise(user, user.uid, maySee)

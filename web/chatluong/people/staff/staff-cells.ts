@@ -5,7 +5,6 @@ import { narrow } from '#components/narrow'
 import { showDay } from '#utils/dates'
 import { levelOf, levels } from '#chatluong/frame/core/levels'
 import { deleteStaff, mayAssign } from '#chatluong/people/staff'
-import { me } from '#utils/me'
 import { openStaffModal } from './staff-form'
 
 export const none = html`<span class="text-body-tertiary" aria-hidden="true">·</span>`
@@ -23,8 +22,6 @@ export function levelSign(stored: LabLevel | undefined) {
 export function period({ validFrom, validTo }: LabAssignment) {
   return validFrom ? `${showDay(validFrom)} → ${validTo ? showDay(validTo) : 'Nay'}` : '-'
 }
-
-export const mayChange = () => me.may('laboratory.canManageHR')
 
 export const buttons = (one: LabAssignment) =>
   mayAssign(one)

@@ -55,7 +55,7 @@ import {
 import { staffAssignments } from '#chatluong/frame/page'
 import { _findPerson, worksHere } from '#chatluong/people/people-books'
 import { assignments, loadStaff } from '#chatluong/people/staff'
-import { buttonCell, buttonHead, buttons, levelSign, mayChange, period } from './staff-cells'
+import { buttonCell, buttonHead, buttons, levelSign, period } from './staff-cells'
 import { printJobTable } from './staff-jobs-print'
 
 const FORM = 'TT-QLCL-20/02 PL2'
@@ -137,7 +137,7 @@ function history() {
       return html`<span class="text-danger">Không đọc được các bản đã ban hành.</span>
         <button type="button" class="btn btn-link p-0" data-again @click=${napBanHanh}>↻ Thử lại</button>`
     return html`<span class="text-warning-emphasis">⚠ Chưa ban hành bảng phân công nào từ app</span>
-      ${mayChange() ? '— bấm “📜 Ban hành” để cấp số và lưu bản chính thức.' : nothing}`
+      ${me.may('laboratory.canManageHR') ? '— bấm “📜 Ban hành” để cấp số và lưu bản chính thức.' : nothing}`
   }
   const now = versionOn(today(), issued)
   const named = (label: string, { so, ngayApDung }: IssuedJobTable) =>
@@ -216,7 +216,7 @@ const jobLine = (one: LabAssignment) =>
     <td>${positionLabel(one.position)}</td>
     ${jobs.map(([key]) => html`<td class="text-center">${levelSign(one.congViec?.[key])}</td>`)}
     <td>${period(one)}</td>
-    ${mayChange() ? html`<td class=${buttonCell()}>${buttons(one)}</td>` : nothing}
+    ${me.may('laboratory.canManageHR') ? html`<td class=${buttonCell()}>${buttons(one)}</td>` : nothing}
   </tr>`
 
 const renderCongViec = (list: readonly LabAssignment[]) =>
@@ -229,7 +229,7 @@ const renderCongViec = (list: readonly LabAssignment[]) =>
           <th colspan=${supportJobs.length}>3. Công việc hỗ trợ thử nghiệm</th>
           <th colspan=${otherJobs.length}>4. Nghiệm thu mủ nguyên liệu & công việc khác</th>
           <th rowspan="2">Hiệu Lực</th>
-          ${mayChange() ? html`<th rowspan="2" class=${buttonHead()}>Thao Tác</th>` : nothing}
+          ${me.may('laboratory.canManageHR') ? html`<th rowspan="2" class=${buttonHead()}>Thao Tác</th>` : nothing}
         </tr>
         <tr>
           ${jobs.map(([, label]) => html`<th class="text-wrap" style="min-width:4.5rem">${label}</th>`)}

@@ -9,7 +9,8 @@ import { holdsOn } from '#chatluong/frame/core/assignments'
 import { latexTests, levels, permissions, positionLabel, svrTests } from '#chatluong/frame/core/levels'
 import { staffAssignments } from '#chatluong/frame/page'
 import { assignments, loadStaff } from '#chatluong/people/staff'
-import { asText, buttonCell, buttonHead, buttons, levelSign, mayChange, none, period } from './staff-cells'
+import { me } from '#utils/me'
+import { asText, buttonCell, buttonHead, buttons, levelSign, none, period } from './staff-cells'
 import { exportStaff } from './staff-export'
 import { openStaffModal } from './staff-form'
 import { isHere, QlclPC } from './staff-jobs'
@@ -46,7 +47,7 @@ const row = (day: string) => (one: LabAssignment) =>
         </td>`,
     )}
     <td>${period(one)}</td>
-    ${mayChange() ? html`<td class="text-nowrap ${buttonCell()}">${buttons(one)}</td>` : nothing}
+    ${me.may('laboratory.canManageHR') ? html`<td class="text-nowrap ${buttonCell()}">${buttons(one)}</td>` : nothing}
   </tr>`
 
 const heads = (columns: readonly (readonly [string, string, string?])[]) =>
@@ -63,7 +64,7 @@ const table = (list: readonly LabAssignment[]) =>
           <th colspan="8">Chỉ tiêu Latex</th>
           <th colspan="8">Quyền trên phần mềm</th>
           <th rowspan="2">Hiệu lực</th>
-          ${mayChange() ? html`<th rowspan="2" class=${buttonHead()}>Thao tác</th>` : nothing}
+          ${me.may('laboratory.canManageHR') ? html`<th rowspan="2" class=${buttonHead()}>Thao tác</th>` : nothing}
         </tr>
         <tr>
           ${heads(svrTests)} ${heads(latexTests)} ${heads(permissions)}
@@ -108,7 +109,7 @@ export function renderStaff(list: readonly LabAssignment[] = staffAssignments) {
           <div class="k-push d-flex flex-wrap gap-2">
             ${busyButton('📥 Xuất Excel', exportStaff, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
             ${
-              mayChange()
+              me.may('laboratory.canManageHR')
                 ? html`${busyButton('📜 Ban hành', QlclPC.banHanh, { look: 'btn btn-outline-secondary', busy: 'Đang đọc…' })}
                     <button type="button" class="btn btn-primary" @click=${() => openStaffModal()}>+ Phân công</button>`
                 : nothing

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { refusalOf } from '#components/field-marks'
 import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
@@ -36,7 +37,6 @@ import { CLASSES, GROUP_NAMES, HE_SO_MD, PP_MD, TEN_NGAN, USUAL_DOSES } from '#s
 import {
   _chanGhi,
   _ls,
-  isAdmin,
   SanluongBonPhan,
   stamp,
   teamCodes,
@@ -113,7 +113,7 @@ const number = (
     style="min-width:5rem"
     inputmode="decimal"
     aria-label=${label}
-    ?disabled=${!isAdmin()}
+    ?disabled=${!me.may('garden.manage')}
     .value=${unlessTyped(Number(value) ? typedNumber(value, { amount: true, ...form }) : zero)}
     @change=${({ target }: Event) => {
       const input = target as HTMLInputElement
@@ -129,7 +129,7 @@ const words = (value: string | undefined, set: (value: string) => unknown, label
     class="form-control form-control-sm"
     style="min-width:${width}"
     aria-label=${label}
-    ?disabled=${!isAdmin()}
+    ?disabled=${!me.may('garden.manage')}
     .value=${unlessTyped(value ?? '')}
     @change=${({ target }: Event) => edit(() => set((target as HTMLInputElement).value.trim()))}
   />`
@@ -144,7 +144,7 @@ const select = (
   html`<select
     class="form-select form-select-sm w-auto"
     aria-label=${label}
-    ?disabled=${!isAdmin()}
+    ?disabled=${!me.may('garden.manage')}
     @change=${({ target }: Event) => edit(() => set((target as HTMLSelectElement).value))}
   >
     ${choices(items, value, first)}
@@ -171,7 +171,7 @@ const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
     <textarea
       class="form-control"
       rows=${rows}
-      ?disabled=${!isAdmin()}
+      ?disabled=${!me.may('garden.manage')}
       .value=${unlessTyped(working().texts[name])}
       @input=${({ target }: Event) => {
         const copy = working()
@@ -182,11 +182,11 @@ const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
   </label>`
 
 const bin = (press: () => unknown, label: string) =>
-  isAdmin()
+  me.may('garden.manage')
     ? html`<button type="button" class="btn btn-link text-danger" aria-label=${label} @click=${press}>🗑</button>`
     : nothing
 const add = (press: () => unknown, label: string) =>
-  isAdmin()
+  me.may('garden.manage')
     ? html`<button type="button" class="btn btn-sm btn-outline-secondary k-push" @click=${press}>${label}</button>`
     : nothing
 
@@ -377,7 +377,7 @@ const settings = (config: YearConfig) =>
 export function view() {
   const { config, _chuaLuu } = working()
   return html`${
-    isAdmin()
+    me.may('garden.manage')
       ? html`<div class="k-bar align-items-center">
           ${busyButton('💾 Lưu', luuDL)}
           ${
@@ -431,7 +431,7 @@ const changedPlans = (old: YearConfig | null, now: YearConfig) =>
   })
 
 export async function luuDL() {
-  if (_chanGhi() || !isAdmin()) return
+  if (_chanGhi() || !me.may('garden.manage')) return
   let mine: YearConfig
   try {
     mine = written(working())
@@ -484,7 +484,7 @@ export async function luuDL() {
 }
 
 export async function chepNamTruoc() {
-  if (!isAdmin()) return
+  if (!me.may('garden.manage')) return
   const before = year.nam - 1
   try {
     const found = await undisturbed(() => getDoc(doc(db, FERTILISER_CONFIG, String(before))))

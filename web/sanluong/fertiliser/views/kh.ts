@@ -11,9 +11,10 @@ import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { _htmlCanDoi, _htmlTongThe } from '#sanluong/fertiliser/overview'
 import { mayEditPlan, moKH, taoTuDanhMuc } from '#sanluong/fertiliser/plan-form'
 import { vanBan } from '#sanluong/fertiliser/documents'
-import { _plansLoc, isAdmin, mayWriteSome, search, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
+import { _plansLoc, mayWriteSome, search, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos } from '#sanluong/fertiliser/texts'
 import { napBoSung, napExcel } from '#sanluong/fertiliser/workbook-import'
+import { me } from '#utils/me'
 
 const more = unroll()
 
@@ -48,8 +49,8 @@ function lots() {
   return html`<div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex flex-wrap gap-2">
-        ${isAdmin() ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
-        ${isAdmin() ? busyButton('📄 Kế hoạch công ty', () => vanBan('kh'), PAPER) : nothing}
+        ${me.may('garden.manage') ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
+        ${me.may('garden.manage') ? busyButton('📄 Kế hoạch công ty', () => vanBan('kh'), PAPER) : nothing}
         ${busyButton('📄 Báo cáo đội', () => vanBan('bc'), PAPER)} ${button('🕘 Lịch sử', moLichSu)}
         ${
           mayWriteSome()

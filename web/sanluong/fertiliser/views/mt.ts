@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type NumberForm, readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
@@ -18,17 +19,7 @@ import {
   renameCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import {
-  _chanGhi,
-  _ls,
-  isAdmin,
-  SanluongBonPhan,
-  shown,
-  stamp,
-  typing,
-  undisturbed,
-  year,
-} from '#sanluong/fertiliser/programme'
+import { _chanGhi, _ls, SanluongBonPhan, shown, stamp, typing, undisturbed, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { db, doc, runTransaction, type Transaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
@@ -76,7 +67,7 @@ const number = (
     type="text"
     inputmode="decimal"
     aria-label=${label}
-    ?disabled=${!isAdmin()}
+    ?disabled=${!me.may('garden.manage')}
     .value=${unlessTyped(typedNumber(value, form))}
     @input=${({ target }: Event) => {
       if (!follow) return
@@ -105,7 +96,7 @@ function codeChoice(row: MachineRow) {
     ? html`<select
         class="form-select form-select-sm w-auto"
         aria-label="Mã đơn giá"
-        ?disabled=${!isAdmin()}
+        ?disabled=${!me.may('garden.manage')}
         @change=${({ target }: Event) => {
           map[row.khoa] = (target as HTMLSelectElement).value
           redraw()
@@ -152,7 +143,7 @@ const priceCodes = () =>
                   <input
                     class="form-control form-control-sm"
                     aria-label="Tên mã"
-                    ?disabled=${!isAdmin()}
+                    ?disabled=${!me.may('garden.manage')}
                     .value=${unlessTyped(code.ten)}
                     @change=${({ target }: Event) => {
                       rename(code, target as HTMLInputElement)
@@ -176,7 +167,9 @@ export function view() {
   const sum = (name: 'soLo' | 'dt' | 'cong' | 'dtDaBon' | 'congDaLam' | 'tien') =>
     rows.reduce((total, row) => total + row[name], 0)
   return html`${
-      isAdmin() ? html`<div class="k-bar">${busyButton('💾 Lưu mã đơn giá / định mức', luuMT)}</div>` : nothing
+      me.may('garden.manage')
+        ? html`<div class="k-bar">${busyButton('💾 Lưu mã đơn giá / định mức', luuMT)}</div>`
+        : nothing
     }
     <section class="card">
       <div class="k-scroll">
@@ -246,7 +239,7 @@ export function view() {
 }
 
 export async function luuMT() {
-  if (_chanGhi() || !isAdmin()) return
+  if (_chanGhi() || !me.may('garden.manage')) return
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
