@@ -11,7 +11,7 @@ import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { Panel } from '#records/panels'
-import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { COMPARTMENT_LOSS, FACTORY_SETTINGS, HIGHEST_LOSS } from '#records/shift-schedules'
 import { isProductionTeam, type Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { hasLeft, type Worker } from '#records/workers'
@@ -290,8 +290,6 @@ function scanLots(documents: Reader, last: string): Finding[] {
     ...findings('ngay_sx_lech', 'Ngày sản xuất của lô lệch nhau', shifted.sort(newest).reverse(), factoryName, SCANNED),
   ]
 }
-
-const HIGHEST_LOSS = 5 // percent, until the factory has set its own
 
 function scanCompartments(documents: Reader, last: string): Finding[] {
   const factory = 'A4'

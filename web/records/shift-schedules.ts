@@ -89,6 +89,8 @@ export interface CrewList {
 
 /** Percent that a storage compartment may lose on the way into bales. */
 export const COMPARTMENT_LOSS = 'ngan_balance'
+/** Until the company has set its own norm. */
+export const HIGHEST_LOSS = 5
 
 /** Factories that were given to accounts before people had rights of their own. */
 export const FACTORY_MANAGERS = 'factory_managers'

@@ -8,11 +8,18 @@ import { saveForm } from '#components/save-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type MaterialSource } from '#records/material-sources'
-import { COMPARTMENT_LOSS, type CrewList, CREWS, FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
+import {
+  COMPARTMENT_LOSS,
+  type CrewList,
+  CREWS,
+  FACTORY_SETTINGS,
+  HIGHEST_LOSS,
+  TSC_FACTORS,
+} from '#records/shift-schedules'
 import { _audit } from '#sanxuat/audit'
 import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-sources'
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
-import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
+import { onEudrBinsRendered, _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { me } from '#utils/me'

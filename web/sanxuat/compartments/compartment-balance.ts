@@ -2,7 +2,7 @@
 // compartment may lose.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
-import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { COMPARTMENT_LOSS, FACTORY_SETTINGS, HIGHEST_LOSS } from '#records/shift-schedules'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -31,7 +31,6 @@ async function lotsOf(factory: string) {
 }
 
 /** How much rubber may be lost on the way into bales, percent. */
-export const HIGHEST_LOSS = 5
 export async function highestLoss(): Promise<number> {
   const stored = await QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
     (await getDoc(doc(db, FACTORY_SETTINGS, COMPARTMENT_LOSS))).data(),

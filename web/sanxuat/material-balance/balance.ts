@@ -5,12 +5,12 @@ import { BALANCE_DAYS, BALANCE_FORM, type BalanceDay, balanceDayId, MOST_BALANCE
 import { BLENDING, type Tank } from '#records/blending'
 import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
 import {
   _invalidateNganBal,
   _computeNganBalMap,
   _loadNganBalanceData,
-  HIGHEST_LOSS,
   highestLoss,
 } from '#sanxuat/compartments/compartment-balance'
 import { loadSources } from '#sanxuat/batches/material-sources'
