@@ -9,7 +9,6 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
-import { mostOf } from '#backend/rules/lot-stock'
 import type { Backend } from '#backend/services'
 import { addDays, today } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
@@ -18,8 +17,11 @@ import type { SampleRecords } from './index'
 const DAYS = 120
 const CAPACITY = 144
 const BALE = 33.33
+/** Of the dry rubber; the rest is lost on the way. */
+const KEPT = 0.98
+const keptOf = (tanks: readonly Tank[]) => sum(tanks.map((tank) => tank.inputDryKg ?? 0)) * KEPT
 
-/** Lots of a day: factory, grade, how many. Where tanks tell what there was, it was enough for one. */
+/** Lots of a day: factory, grade, how many; where tanks tell what there was, as many as it gave. */
 const daily = [
   ['A1', 'SVR3L', 2],
   ['A1', 'SVRCV60', 1],
@@ -37,27 +39,28 @@ export function sample({ documents }: Backend): SampleRecords {
   const tanks = documents.list<Omit<Tank, 'id'>>(BLENDING).map(({ id, data }) => ({ ...data, id }) as Tank)
   const records: SampleRecords = {}
   const numbers = new Map<string, number>()
-  const waiting = new Map<number, Tank[]>()
+  /** What was not enough for a whole lot waits for the next day's latex. */
+  const waiting = new Map<number, { tanks: Tank[]; kg: number }>()
 
   for (let ago = DAYS; ago > 1; ago--) {
     const day = addDays(today(), -ago)
     for (const [at, [factory, product, count]] of daily.entries()) {
       const coagulum = factory === 'A4'
-      const used = tanks.filter(
+      const left = waiting.get(at) ?? { tanks: [], kg: 0 }
+      const fresh = tanks.filter(
         (tank) =>
-          waiting.get(at)?.includes(tank) ||
-          (tank.factory === factory &&
-            tank.status === 'done' &&
-            (coagulum
-              ? tank.lastInputDate === addDays(day, -1)
-              : tank.date === addDays(day, -1) && tank.grade === product)),
+          tank.factory === factory &&
+          tank.status === 'done' &&
+          (coagulum
+            ? tank.lastInputDate === addDays(day, -1)
+            : tank.date === addDays(day, -1) && tank.grade === product),
       )
-      // What is not enough for a whole lot waits for the next day's latex; nothing waits for the last lots, still being packed.
-      const rubber = mostOf(sum(used.map((tank) => tank.inputDryKg ?? 0)))
-      const waits = used.length > 0 && ago > 3 && rubber < CAPACITY * BALE
-      waiting.set(at, waits ? used : [])
-      if (waits) continue
-      const made = used.length ? 1 : count
+      const used = [...left.tanks, ...fresh]
+      const rubber = left.kg + keptOf(fresh)
+      const whole = Math.floor(rubber / (CAPACITY * BALE))
+      const made = !used.length ? count : ago > 3 ? whole : Math.max(whole, 1) // the last lots are still being packed
+      const kg = Math.max(0, rubber - whole * CAPACITY * BALE)
+      waiting.set(at, { kg, tanks: used.filter((_, place) => keptOf(used.slice(place + 1)) < kg) })
       for (let nth = 0; nth < made; nth++) {
         const series = `${factory} ${product} ${day.slice(0, 4)}`
         const number = (numbers.get(series) ?? 0) + 1
@@ -68,7 +71,7 @@ export function sample({ documents }: Backend): SampleRecords {
           ? union(used.map((tank) => tank.plotCodes))
           : garden.slice(from, from + 12).map((lot) => String(lot.idvc_danhmuc_lo))
         const last = ago === 2 && nth === made - 1
-        const bales = last ? 100 : CAPACITY
+        const bales = last ? 100 : used.length && !whole ? Math.floor(rubber / BALE) : CAPACITY
         const lot: Omit<FinishedLot, 'id'> = {
           factory,
           batchNM: String(number),
