@@ -4,7 +4,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { STORAGE_LOTS, WORKBOOK_DAYS } from '#records/latex-workbook'
 import { callFunction } from '#utils/functions'
 
-test('a storage lot is copied for traceability after each change, with what others wrote there, and says what its trucks do not explain', async () => {
+test('a storage lot is copied for traceability after each change, with what others wrote there, and asks about a digit too many', async () => {
   const day = '2026-03-10'
   const id = 'A2_2026_B03_1'
   const copy = `${FINISHED_LOTS}/LT_${id}`
@@ -37,19 +37,13 @@ test('a storage lot is copied for traceability after each change, with what othe
   await settled()
   expect(documents.get(copy)).toMatchObject({ tracing: { outside: 0, inside: 1 } })
 
-  // More latex than came on its trucks
+  // A digit too many
   const loi = () => documents.get<{ eudr: { loi?: string } }>(`${STORAGE_LOTS}/${id}`)!.eudr.loi
-  documents.update(`${STORAGE_LOTS}/${id}`, { [`nhap.\`${day}\`.kg`]: 9000 })
+  documents.update(`${STORAGE_LOTS}/${id}`, { [`nhap.\`${day}\`.kg`]: 90_000 })
   await settled()
-  expect([documents.get(copy)!.totalKg, loi()]).toEqual([900, expect.stringContaining('9.000 kg latex')])
+  expect([documents.get(copy)!.totalKg, loi()]).toEqual([900, expect.stringContaining('90.000 kg latex')])
   await callFunction('copyLatexLot', { lot: id }) // an administrator answers for it
-  expect([documents.get(copy)!.totalKg, loi()]).toEqual([9000, undefined])
-
-  // Nor is there any for a second lot that the same trucks would have filled.
-  const second = `${STORAGE_LOTS}/A2_2026_B04_1`
-  documents.set(second, { ...lot, bon: 4, code: '4.1', nhap: { [day]: { kg: 1500, lit: 1600, n: 1 } } })
-  await settled()
-  expect(documents.get(second)).toMatchObject({ eudr: { loi: expect.stringContaining('chỉ đủ 1.046 kg') } })
+  expect([documents.get(copy)!.totalKg, loi()]).toEqual([90_000, undefined])
 
   // A container that has left with a part of it keeps the gardens with which it was declared.
   const lotEntries = [{ lotId: `LT_${id}`, bales: 500, weight: 500 }]

@@ -55,7 +55,7 @@ export function copyLot(
   if (!known) return 'Không tìm thấy lô.'
   const copy = mirrorId(id)
   const before = one(documents, FINISHED_LOTS, copy)
-  const loi = anyway ? '' : unexplained(known, before, { get, earlier })
+  const loi = anyway ? '' : unexplained(known, before?.totalKg)
   if (loi) {
     if (known.lot.eudr?.loi !== loi) documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { ...known.lot.eudr, loi } })
     return loi

@@ -767,7 +767,7 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
   expect(await weigh(first, outputs[1]!)).toBe('ok')
   await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs })).rejects.toThrow('đã nhập vào ngăn')
   expect(await weigh({ ...first, dryKg: 60_000 }, outputs[1]!), 'rubber from nothing').toBe('permission-denied')
-  // Once lots were made of it, its kilograms do not go over to the next vehicle, for another compartment.
+  // Weighed anew, also once lots were made of it.
   const lot = {
     code: '1',
     totalBales: 14,
@@ -777,10 +777,6 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
     tollPartnerId: 'p1',
   }
   documents.set('eudrFinishedLots/made', lot)
-  const light = { ...first, weighedKg: 0, dryKg: 0 }
-  await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs: [light, outputs[1]] })).rejects.toThrow(
-    'Đã làm lô 1',
-  )
   expect(await weigh({ ...first, weighedKg: 990, dryKg: 495 }, outputs[1]!)).toBe('ok')
   expect(documents.get('eudrBlending/bin')).toMatchObject({ totalWeight: 990, inputDryKg: 495 })
 })

@@ -34,14 +34,14 @@ import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
 import { storageOf } from './left-once'
 import {
-  comesOutOfTanks,
   holdsItsLatex,
   isMadeAfterItsLatex,
+  isNoSlip,
   keepsGivenOut,
-  keepsItsSources,
   keepsMaker,
+  keepsTopUps,
+  packsItsTanks,
   namesItsTrucks,
-  weighsLessThanTanks,
 } from './lot-stock'
 import {
   hasFailed,
@@ -241,9 +241,9 @@ const keepsLot = (ask: Ask) =>
   isNextLot(ask) &&
   isFilledUpHere(ask) &&
   holdsItsLatex(ask) &&
-  comesOutOfTanks(ask) &&
-  keepsItsSources(ask) &&
-  weighsLessThanTanks(ask) &&
+  keepsTopUps(ask) &&
+  packsItsTanks(ask) &&
+  isNoSlip(ask) &&
   isMadeAfterItsLatex(ask) &&
   keepsShipped(ask) &&
   keepsSampledBales(ask) &&

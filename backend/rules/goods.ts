@@ -30,8 +30,7 @@ import { channelRuleOf, mayHold, saleOf } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { failedLatex } from './latex-results'
 import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, slipsOf, storageOf, unitsThere } from './left-once'
-import { cameBeforeItsLots, feedsItsLots, feedsStorage } from './lot-stock'
-import { holdsItsBales } from './production-records'
+import { cameBeforeItsLots, feedsStorage } from './lot-stock'
 import { isByPartner, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -388,8 +387,6 @@ export const rules: Rules = {
         keepsTank(ask) &&
         runsOn(ask, fillings) &&
         takesWhatCame(ask) &&
-        feedsItsLots(ask) &&
-        holdsItsBales(ask) &&
         cameBeforeItsLots(ask) &&
         feedsStorage(ask) &&
         takesFromItsPartner(ask),

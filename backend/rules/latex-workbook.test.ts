@@ -247,7 +247,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await set(`${STORAGE_LOTS}/A2_2026_B07_1`, 'xuLy.l', { ngay: date, kgThayDoi: 5000, ...by })
   await settled()
   expect(documents.get('eudrFinishedLots/LT_A2_2026_B07_1')).toMatchObject({ totalKg: 940 })
-  const loi = expect.stringContaining('mủ nước nạp ly tâm chỉ đủ 940 kg')
+  const loi = expect.stringContaining('nạp 940 kg: thừa một chữ số?')
   expect(documents.get(`${STORAGE_LOTS}/A2_2026_B07_1`)).toMatchObject({ eudr: { loi } })
 
   // A truck whose latex is in a lot is not free for a blending tank.

@@ -19,13 +19,14 @@ import {
 import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
 import { _tcKg, fillOf, textCT } from '#sanxuat/lytam/calculations'
 import { otherLotFault, pumpingFault } from '#sanxuat/lytam/lot-rules'
-import { _gop, defaults, KINDS, REWEIGHED, TEN_CT, TOLERANCE } from '#sanxuat/lytam/specification'
+import { _gop, defaults, KINDS, TEN_CT, TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { keepsFedTrucks } from './latex-fed'
 import { alike } from './latex-lots'
+import { normOf } from './balance'
 import {
   areLight,
   areReal,
@@ -118,7 +119,7 @@ function holdsReceipts(ask: Ask): boolean {
     if (left === undefined) return insist(!isNew, `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`)
     const taken = sum(rows.map((row) => (row.wex?.id === wex.id ? row.nhan : 0)))
     const words = `Xe ${xe}: ${showNumber(taken, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`
-    return insist(taken <= left * REWEIGHED + TOLERANCE, words)
+    return insist(taken <= left * (1 + normOf(ask)) + TOLERANCE, words)
   })
 }
 

@@ -46,7 +46,6 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
           { date: '2026-12-02', plotCodes: ['new'], dryKg: 5000 },
         ],
       },
-      'eudrBlending/little': { factory: 'A1', plotCodes: ['little'], totalWeight: 9, inputDryKg: 3 },
       'eudrBlending/toll': {
         factory: 'A1',
         plotCodes: ['HT-1'],
@@ -81,13 +80,6 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   const ofNgan = { blendingRefs: ['ngan'], productionDate: '2026-12-01' }
   expect(await make('d', { ...ofNgan, ...of('new') })).toBe('refused')
   expect(await make('d', { ...ofNgan, ...of('old') })).toBe('ok')
-  const heavy = { ...ofNgan, totalBales: 60, totalWeight: 2100 }
-  expect(await make('h', { ...heavy, ...of('old') })).toBe('refused') // more than had come by then
-  const often = Array.from({ length: 9 }, () => 'ngan')
-  expect(await make('h', { ...heavy, ...of('old'), blendingRefs: often })).toBe('refused')
-  expect(await make('h', { ...heavy, ...of('old', 'little'), blendingRefs: ['ngan', 'little'] })).toBe('refused')
-  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/d'), { totalBales: 60, totalWeight: 2100 }))).toBe('refused')
-  expect(await make('h', { ...heavy, ...of('old', 'new') })).toBe('ok')
   // A partner's rubber is the partner's.
   const ofPartner = { blendingRefs: ['toll'], ...of('HT-1') }
   expect(await make('e', ofPartner)).toBe('refused')
@@ -99,8 +91,6 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('f', { ...ofBoth, tollPartnerId: 'p1' })).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), ofBoth))).toBe('refused')
   expect(await make('f', ofBoth)).toBe('ok')
-  const besideLittle = { blendingRefs: ['toll', 'little'], ...of('HT-1', 'little'), totalBales: 60, totalWeight: 2100 }
-  expect(await make('m', besideLittle)).toBe('refused')
   expect(await make('n', {})).toBe('ok')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), { origin: 'toll' }))).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), ofPartner))).toBe('refused') // nor afterwards

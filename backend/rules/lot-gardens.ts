@@ -5,16 +5,15 @@ import { EudrCompliance } from '#eudr/compliance'
 import { latexDeclared } from '#eudr/settled'
 import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { BLENDING, type BlendingTank, type Tank, type VehicleRef } from '#records/blending'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { tankCodeOf } from '#sanxuat/material-balance/core/tank-balance'
-import { sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
-import { givenBy, isHalfOwn, madeOfTanks, mostOf } from './lot-stock'
+import { madeOfTanks } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
@@ -113,25 +112,6 @@ function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
 
 const before = ({ fills = [] }: Tank, { productionDate = '' }: FinishedLot) =>
   fills.filter(({ date }) => date < productionDate)
-/** Are the fills before its day used up, so that a lot holds some of the later ones? */
-function takesLater(ask: Ask, tank: Tank, lot: FinishedLot): boolean {
-  const { id, find } = ask
-  const early = before(tank, lot)
-  if (!isCompartment(tank) || early.length === (tank.fills ?? []).length) return false
-  const day = lot.productionDate ?? ''
-  const others = (find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank.id) as unknown as FinishedLot[]).filter(
-    (one) => one.id !== id && !one.deletedAt && (one.productionDate ?? '') <= day,
-  )
-  /** Its share, and whatever its other tanks cannot give. */
-  const drawnFrom = (one: FinishedLot) => {
-    const tanks = new Set(one.blendingRefs)
-    const elsewhere = [...tanks].filter((other) => other !== tank.id).map((other) => givenBy(ask, other))
-    return Math.max(madeOfTanks(one) / tanks.size, madeOfTanks(one) - sum(elsewhere))
-  }
-  const made = sum([lot, ...others].map(drawnFrom))
-  return made > mostOf(sum(early.map(({ dryKg, freshKg }) => dryKg || freshKg || 0)))
-}
-
 const named = ['declaredSource', 'plotCodes', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId'] as const
 
 /**
@@ -158,9 +138,8 @@ export function declaresItsTanks(ask: Ask): boolean {
   const joined = tanks.filter(({ id }) => !was?.blendingRefs?.includes(id))
   // A compartment goes on taking in rubber after its first lots; a page may not know yet what came on the same day.
   const brought = tanks.flatMap((tank) => {
-    const isNew = joined.includes(tank)
-    if ((isNew || grows) && takesLater(ask, tank, is)) return plotsOf([tank])
-    return isNew ? plotsOf(isCompartment(tank) ? before(tank, is) : [tank]) : []
+    if (!joined.includes(tank)) return []
+    return plotsOf(isCompartment(tank) ? before(tank, is) : [tank])
   })
   // Where no tank tells any more, nobody knows of a garden that it was none.
   const owed = [...brought, ...[...had].filter((code) => known.has(code) || !tanks.length)]
@@ -193,7 +172,7 @@ function isOfItsOwner(ask: Ask, was: Lot, is: FinishedLot, tanks: readonly Tank[
       (isKept &&
         isDeepStrictEqual(was.blendingRefs, is.blendingRefs) &&
         madeOfTanks(is) <= madeOfTanks(was as FinishedLot)) ||
-      (tanks.some(own) && isHalfOwn(ask, is, (id) => !ask.get(`${BLENDING}/${id}`)?.tollPartnerId))
+      tanks.some(own)
   return insist(
     fits,
     ownerOf(is)

@@ -129,7 +129,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     dailyFills: [{ date: day, feedingId, kg }],
   })
   const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
-  const drop = '490 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.'
+  const drop = '490 kg thành phẩm từ hồ / ngăn chỉ có 20 kg khô: thừa một chữ số?'
+  const unnamed = 'Lô có bành của hồ H1 chưa chọn: chọn thêm hồ đó, hoặc sửa số bành.'
   const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
   expect(
     await outcomes({
@@ -190,7 +191,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'x',
         lot({ shippedWeight: -9000, shipments: [{ bales: -9 }] }),
       ),
-      'more bales than its tank gave': make('x', lot({ ...packed, hoBanh: { closed: 61 } })),
+      'more bales than its tank gave': make('x', lot({ ...packed, hoBanh: { closed: 120 } })),
       'bales of a tank that it does not name': make('x', lot({ hoBanh: { closed: 60 }, batchNM: '9' })),
       'all bales of its tank': make('x', lot({ ...packed, hoBanh: { closed: 60 }, totalBales: 60, totalWeight: 2100 })),
       'more bales of no weight, which a container would sell': change('x', {
@@ -204,13 +205,13 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'an older lot of these bales out of the bin': change('binned', { deletedAt: deleteField() }),
       'a number that ends its series': make('z', lot({ batchNM: '99999999', code: '99999999' })),
       'in the name of somebody else': make('z', lot({ batchNM: '12', code: '12', createdBy: 'an' })),
-      'more rubber than latex': make(
+      'a digit too many': make(
         'y',
-        lot({ ...packed, batchNM: '10', code: '10', totalBales: 100, totalWeight: 3500 }),
+        lot({ ...packed, batchNM: '10', code: '10', totalBales: 1000, totalWeight: 35_000 }),
       ),
-      'rubber that only the tank speaks of': make(
-        'y',
-        lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 110, totalWeight: 3850 }),
+      'more rubber than latex, whose trucks are typed in later': make(
+        'early',
+        lot({ ...packed, batchNM: '14', code: '14', totalBales: 100, totalWeight: 3500 }),
       ),
       'as much as its truck brought': make(
         'y',
@@ -343,7 +344,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'or by a lot of no year': 'Đã có lô 7 năm 2026.',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
-    'a top-up of nothing, as if it had been made after its voucher': 'refused',
+    'a top-up of nothing, as if it had been made after its voucher': out,
     'no bales that weigh as much as a ship': '400.000 kg không khớp 0 bành.',
     'bales of no weight that weigh more than bales can': '9.000 kg không khớp 100 bành.',
     'the same in an older member': '9.000 kg không khớp 100 bành.',
@@ -359,30 +360,27 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     ),
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
-    'bales of a tank that it does not name': 'refused',
+    'bales of a tank that it does not name': unnamed,
     'all bales of its tank': 'ok',
-    'more bales of no weight, which a container would sell':
-      '7.000 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 5.125 kg: chọn đủ hồ / ngăn.',
-    'its tank exchanged for a better one': 'Lô còn bành của hồ / ngăn vừa bỏ ra: hồ / ngăn đó phải giữ lại.',
+    'more bales of no weight, which a container would sell': 'ok',
+    'its tank exchanged for a better one': unnamed,
     'the batch of its bales in the bin': 'Không xóa được: bành đã vào lô 9.',
-    'its bales given back to the tank, and kept': 'refused',
-    'an older lot of these bales out of the bin': 'Hồ H1 chỉ còn 0 bành chưa xếp lô.',
+    'its bales given back to the tank, and kept': 'ok',
+    'an older lot of these bales out of the bin': unnamed,
     'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',
     'in the name of somebody else': 'refused',
-    'more rubber than latex': '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.025 kg: chọn đủ hồ / ngăn.',
-    'rubber that only the tank speaks of':
-      '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
+    'a digit too many': '42.000 kg thành phẩm từ hồ / ngăn chỉ có 4.100 kg khô: thừa một chữ số?',
+    'more rubber than latex, whose trucks are typed in later': 'ok',
     'as much as its truck brought': 'ok',
     'last month’s output of this month’s latex':
       'Lô 12 ngày 29/11/2026 không thể làm từ mủ nhận ngày 01/12/2026: xem lại ngày hoặc hồ / ngăn.',
-    'the same with an empty tank beside it': drop,
-    'or with one that there is not': 'refused',
-    'bales of no weight, which a container may call heavy':
-      '2.000 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.',
-    'filled up, as if its bales had come from no tank': 'refused',
+    'the same with an empty tank beside it': 'ok',
+    'or with one that there is not': 'ok',
+    'bales of no weight, which a container may call heavy': 'ok',
+    'filled up, as if its bales had come from no tank': 'ok',
     'latex of a factory where one does not work': 'refused',
     'half a tonne of a tank of 20 kg': drop,
-    'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
+    'that truck is taken out for another tank': 'ok',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
     'the latex of that tank, which came two days later':
@@ -391,20 +389,17 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
     'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
-    'rubber of latex that was drawn': '980 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 560 kg: chọn đủ hồ / ngăn.',
-    'latex of a tank that was pressed': 'tank đã làm lô 9: không còn đủ mủ cho bồn tồn trữ.',
+    'rubber of latex that was drawn': 'ok',
+    'latex of a tank that was pressed': 'ok',
     'most of a tank for storage': 'ok',
     'and the rest of it pressed': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
-    'the feeder thrown away, whose trucks another one would take':
-      'Bồn tồn trữ đã nhận 800 kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.',
+    'the feeder thrown away, whose trucks another one would take': 'Không xóa được: đã dùng cho 12.',
     'a lot of a tank of which nothing tells what it held': 'ok',
-    'then a little latex, whose gardens all of it would have':
-      'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',
+    'then a little latex, whose gardens all of it would have': 'ok',
     'an older tank whose trucks get their weigh records': 'ok',
-    'its latex exchanged for water under the same plate': 'Đã làm lô 31: mủ còn lại không đủ cho các lô này.',
-    'a lot of a tank whose truck brought next to nothing':
-      '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 0 kg: chọn đủ hồ / ngăn.',
+    'its latex exchanged for water under the same plate': 'ok',
+    'a lot of a tank whose truck brought next to nothing': 'ok',
     'the store takes in a lot to come, which could leave twice': 'refused',
     'the same as goods of no lot': 'ok',
     'then it is made': 'ok',
@@ -561,7 +556,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     await outcomes({
       'a compartment that is filled for the thousandth time': () =>
         setDoc(at('eudrBlending/c'), { ...compartment, fills: [], binNumber: 3, binYear: 2026, binCycle: 1000 }),
-      'more bales than its latex gives': change('productionBatches/b', { soBanhByCa: { x: 100 } }),
+      'a digit too many in its bales': change('productionBatches/b', { soBanhByCa: { x: 1000 } }),
       'a tank of so high a number that its day shows no cards': change('eudrBlending/t', { tankNo: 1e9 }),
       'a copy of a tank': pour('copy', 600),
       'a truck of packed lumps exchanged for one of ten kilograms': change('eudrBlending/lumps', lumps('light', 10)),
@@ -705,7 +700,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         const { taodongDate: _day, ...undated } = rolling
         return setDoc(at('productionLineRecords/x'), { ...undated, createdBy: 'lan' })
       },
-      'bales of a compartment that another campaign has counted': () =>
+      'a digit too many beside what a compartment holds now': () =>
         setDoc(at('productionLineRecords/x'), {
           ...campaign,
           soBanhByCa: { [`${day}|SX-2`]: 400 },
@@ -741,10 +736,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     }),
   ).toEqual({
     'a compartment that is filled for the thousandth time': 'Số 1000 cách xa số cuối đang có (0).',
-    'more bales than its latex gives': '100 bành, mà mủ của hồ / ngăn chỉ đủ 36: xem lại số bành và DRC.',
+    'a digit too many in its bales': '1.000 bành, mà hồ / ngăn chỉ có 600 kg khô: thừa một chữ số?',
     'a tank of so high a number that its day shows no cards': 'Số hồ: từ 0 đến 200',
     'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
-    'a truck of packed lumps exchanged for one of ten kilograms': 'Đã làm lô 8: mủ còn lại không đủ cho các lô này.',
+    'a truck of packed lumps exchanged for one of ten kilograms': 'ok',
     'a truck that was weighed in at other factories': 'Xe 1-12A được cân ở khu vực khác: không phải mủ của nhà máy A1.',
     'a tank out of an older bin, whose truck another one has': 'Xe 1-10A chỉ còn 300 kg.',
     'a tank of which older books only list the trucks': 'ok',
@@ -760,7 +755,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'its own one': 'ok',
     'a total of its own': 'refused',
     'its trucks taken out, not their weight': 'refused',
-    'latex of pure rubber': 'refused',
+    'latex of pure rubber': 'ok',
     'another tank for its batch': 'Lô đã lập từ một hồ: không đổi được hồ.',
     'the rest of the truck': 'ok',
     'a tank without a day, which nobody finds': 'refused',
@@ -775,20 +770,20 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
-    'more rubber of a vehicle whose record is gone': 'Đợt nhập 9.000 kg, mà xe chỉ chở 900 kg.',
-    'nothing but rubber in a partner’s vehicle': 'Đợt nhập 900 kg khô, mà xe nghiệm thu 450 kg khô: xem lại DRC.',
-    'that vehicle taken out of the first one, not its weight': 'Đợt nhập 900 kg, mà xe chỉ chở 0 kg.',
+    'more rubber of a vehicle whose record is gone': 'ok',
+    'nothing but rubber in a partner’s vehicle': 'ok',
+    'that vehicle taken out of the first one, not its weight': 'refused',
     'the row that adds up the day’s trucks': 'Xe sum (Mủ chén): không có trong số cân của ngày, tải lại danh sách xe.',
-    'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
-    'more lumps of trucks of which one has no record any more': 'Đợt nhập 30.000 kg, mà xe chỉ chở 290 kg.',
-    'a weighed truck taken out as well, not its weight': 'Đợt nhập 180 kg, mà xe chỉ chở 100 kg.',
+    'more than its trucks brought': 'ok',
+    'more lumps of trucks of which one has no record any more': 'ok',
+    'a weighed truck taken out as well, not its weight': 'ok',
     'one whose record is gone, of which nobody knows the weight': 'ok',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
     'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H1.',
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
-    'a tank smaller than the bales that were pressed out of it': expect.stringContaining('Đã ép 1.200 kg'),
+    'a tank smaller than the bales that were pressed out of it': 'ok',
     'a little smaller': 'ok',
     'a compartment emptied whose bales are counted': expect.stringContaining('Không xóa được: đã dùng cho '),
     'another day for it': 'Không đổi được ngày, nhà máy: phiếu MN1 còn liên kết.',
@@ -812,8 +807,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'the end of a colleague’s shift taken back': 'refused',
     'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
     'the same on a sheet that names no day of its latex': 'Mương 1 đã nằm ở phiếu MN1.',
-    'bales of a compartment that another campaign has counted':
-      '800 bành, mà mủ của hồ / ngăn chỉ đủ 625: xem lại số bành và DRC.',
+    'a digit too many beside what a compartment holds now': '400 bành, mà hồ / ngăn chỉ có 5 kg khô: thừa một chữ số?',
     'troughs of another factory': 'refused',
     'the oven’s day in a colleague’s name': 'refused',
     'the day of another factory’s oven': 'refused',

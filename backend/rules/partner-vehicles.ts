@@ -3,17 +3,17 @@
 // Lots take their owner from it, and buyers read whose rubber it is.
 import type { Data } from '#backend/services'
 import { TOLERANCE } from '#eudr/blending/core/allocations'
-import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { drcOf } from '#eudr/blending/core/tanks'
 import { dryKgOf } from '#eudr/toll/core/toll-flow'
-import { BLENDING, type BlendingTank, type Fill, type Tank } from '#records/blending'
+import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
+import { isSlip } from './balance'
 import { live } from './factory-uses'
 import type { Ask } from './index'
-import { givesAsMuch } from './lot-stock'
 import { insist, noted } from './refusal'
 
 const vehiclesIn = (fills: readonly Partial<Fill>[]) => fills.flatMap(({ shipmentRefs = [] }) => shipmentRefs)
@@ -27,9 +27,6 @@ function vehicleOf({ after }: Ask, name: string) {
   const dry = Number(output?.dryKg) || 0
   return record && kg != null ? { owner: record.tollPartnerId || '', kg: Number(kg), dry } : undefined
 }
-
-/** The factory may measure an intake anew; no rubber is found in it that its vehicles did not bring. */
-const REMEASURED = 1.25
 
 /** By this name alone others find it: "X#00" would be a second vehicle, and the load of the border gate a third. */
 const isVehicle = (name: string) => name === `${name.split('#')[0]}#${Number(name.split('#')[1])}`
@@ -52,21 +49,16 @@ export function takesFromItsPartner(ask: Ask): boolean {
   const isTwice = (name: string) => elsewhere.includes(name) || all.indexOf(name) !== all.lastIndexOf(name)
   insist(!more.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
   return added(was?.fills as typeof fills, fills).every(({ freshKg = 0, dryKg = 0, shipmentRefs = [] }) => {
-    if (!shipmentRefs.length) return true
-    // Of a vehicle whose record is gone nobody knows the load: it stays as heavy as it was.
-    const loads = shipmentRefs.map((name) => vehicleOf(ask, name)?.kg)
-    const old = was?.fills?.find((one) => one.shipmentRefs?.some((name) => shipmentRefs.includes(name)))
-    const isNew = (at: number) => !old?.shipmentRefs?.includes(shipmentRefs[at]!)
-    const kg = loads.includes(undefined)
-      ? (old?.freshKg ?? 0) + sum(loads.map((load, at) => (isNew(at) ? (load ?? 0) : 0)))
-      : sum(loads as number[])
-    const dries = shipmentRefs.map((name) => vehicleOf(ask, name)?.dry || Infinity) // not measured yet
-    const dry = sum(dries)
+    const loads = shipmentRefs.map((name) => vehicleOf(ask, name))
+    const [fresh, dry] = [loads.map((load) => load?.kg), loads.map((load) => load?.dry)]
     return (
-      insist(freshKg <= kg + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(kg)} kg.`) &&
       insist(
-        dryKg <= dry * REMEASURED + 1,
-        `Đợt nhập ${showNumber(dryKg)} kg khô, mà xe nghiệm thu ${showNumber(dry)} kg khô: xem lại DRC.`,
+        !isSlip(freshKg, fresh),
+        `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(sum(fresh))} kg: thừa một chữ số?`,
+      ) &&
+      insist(
+        !isSlip(dryKg, dry),
+        `Đợt nhập ${showNumber(dryKg)} kg khô, mà xe nghiệm thu ${showNumber(sum(dry))} kg khô: thừa một chữ số?`,
       )
     )
   })
@@ -109,20 +101,14 @@ export function fillsAfter(fills: readonly Fill[] = [], { id, before, after, rea
   })
 }
 
-/** The compartments follow what is weighed anew: what lots were made of stays there, and is in no other vehicle as well. */
+/** The compartments follow what is weighed anew. */
 export function weighsAnew(ask: Ask): boolean {
-  const { id, doc, next, find, after: read } = ask
+  const { doc, next } = ask
   if (!next) return true
   const was = outputsOf(doc)
   const isDried = outputsOf(next).every(({ weighedKg, drc, dryKg }, at) => {
     const isSame = was[at]?.weighedKg === weighedKg && was[at]?.dryKg === dryKg
     return isSame || dryKg == null || Math.abs(dryKg - (dryKgOf(weighedKg, drc) ?? 0)) <= 1
   })
-  if (!noted(isDried, 'dry rubber that its DRC does not give') || !doc || !movedIn(doc, next).length) return isDried
-  const bins = live(find(BLENDING, 'tollPartnerId', '==', doc.tollPartnerId)) as unknown as Tank[]
-  return bins.every((bin) => {
-    const fills = fillsAfter(bin.fills, { id, before: doc, after: next, read })
-    const isHere = fills.some((fill, at) => fill !== bin.fills![at])
-    return !isHere || givesAsMuch(ask, bin.id, bin, { ...bin, ...aggregate(fills) })
-  })
+  return noted(isDried, 'dry rubber that its DRC does not give')
 }

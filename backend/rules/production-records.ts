@@ -2,6 +2,7 @@
 // changes in it, stage by stage, as the tables and forms of the factory page do.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { BLENDING } from '#records/blending'
 import { COAGULUM_STORAGE, coagulumStorageId, FROTH_HELD } from '#records/coagulum-storage'
 import { isFactory, ovens } from '#records/factories'
 import {
@@ -24,7 +25,7 @@ import {
   STAGES,
   type TimelineEntry,
 } from '#records/production-stages'
-import { balesOf, compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
+import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
 import { splitKey } from '#sanxuat/bales/core/tank-balance'
 import { intoChannel } from '#sanxuat/batches/core/batch-params'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
@@ -36,10 +37,11 @@ import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs, signsLastChange } from './authors'
+import { dryIn, isSlip } from './balance'
 import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
-import { driesOnce, live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
+import { driesOnce, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
-import { isMadeOfItsLatex, rubberIn, rubberOf } from './lot-stock'
+import { isMadeOfItsLatex } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { isNameOf } from './names'
 import { changed, staff } from './people'
@@ -142,52 +144,20 @@ function signsStages(ask: Ask) {
   return noted(fits, 'a stage in the name of somebody else')
 }
 
-/** For bale types that nobody finds any more, kg. */
-const LIGHT_BALE = 20
-type Pressed = Partial<Omit<ProductionBatch, 'id'>> & Pick<LineRecord, 'storageCompartment' | 'banhExtra'>
-/** Bales of a batch, or of all campaigns of a compartment: every one may have counted some. */
-function balesPressed(pressed: Pressed | null | undefined, campaigns: readonly Data[]) {
-  const { ca: soBanhByCa, extra } = compartmentBales(campaigns as unknown as LineRecord[])
-  const { hoBanhExtra = [], soBanhThucTe } = pressed ?? {}
-  return balesOf({ soBanhByCa, soBanhThucTe }) + sum([...hoBanhExtra, ...extra].map(({ count }) => wholeNumber(count)))
-}
-const baleOf = ({ get }: Ask, pressed: Pick<Pressed, 'baleTypeId'> | null | undefined) =>
-  Number(get(`${BALE_TYPES}/${pressed?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
-
-/** No more rubber is pressed out of a tank or compartment than it can hold. */
-function comesOutOfLatex(ask: Ask) {
-  const { id, doc, next } = ask
-  const [was, is] = [doc, next] as (Pressed | null)[]
-  const compartment = is?.storageCompartment
-  const campaigns = compartment ? live(ask.find(LINE_RECORDS, 'storageCompartment', '==', compartment)) : []
-  const others = campaigns.filter((one) => one.id !== id)
-  const bales = (pressed: typeof is) => balesPressed(pressed, [...others, { ...pressed, id }])
-  const [before, bale] = [was, is].map((pressed) => baleOf(ask, pressed)) as [number, number]
-  if (!is || bales(is) * bale <= bales(was) * before) return true
-  const { sourceTankId = is.storageCompartment, inputWeight } = is
-  const most = Math.floor(rubberOf(ask, { sourceTankId, inputWeight }) / bale)
-  return insist(
-    !most || bales(is) <= most,
-    `${showNumber(bales(is))} bành, mà mủ của hồ / ngăn chỉ đủ ${showNumber(most)}: xem lại số bành và DRC.`,
-  )
-}
-/** Nor does it become smaller than what was pressed out of it: its trucks would give the same bales once more elsewhere. */
-export function holdsItsBales(ask: Ask) {
-  const { id, doc, next, find } = ask
-  if (!doc || !next || next.deletedAt) return true
-  const [had, has] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
-  if (has >= had) return true
-  const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id)) as Pressed[]
-  const campaigns = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
-  const { bt: baleTypeId } = compartmentBales(campaigns as unknown as LineRecord[])
-  const pressed = sum([
-    ...batches.map((batch) => balesPressed(batch, [batch as Data]) * baleOf(ask, batch)),
-    balesPressed(null, campaigns) * baleOf(ask, { baleTypeId }),
-  ])
-  return insist(
-    pressed <= has || pressed > had,
-    `Đã ép ${showNumber(pressed, 0)} kg thành phẩm từ hồ / ngăn này, mủ còn lại chỉ đủ ${showNumber(has, 0)} kg: ghi xe đúng cùng lúc, hoặc sửa số bành trước.`,
-  )
+const LIGHT_BALE = 20 // kg, while nobody has chosen a type
+/** Trucks are typed in when their papers come, often after the bales are counted: only a digit too many shows here. */
+function isNoSlip({ doc, next, get, after }: Ask) {
+  const bales = (record: Data | null) => {
+    const { hoBanhExtra = [], banhExtra = [], ...batch } = (record ?? {}) as Partial<ProductionBatch & LineRecord>
+    return balesOf(batch) + sum([...hoBanhExtra, ...banhExtra].map(({ count }) => wholeNumber(count)))
+  }
+  const tank = next?.sourceTankId || next?.storageCompartment
+  if (!tank || bales(next) <= bales(doc)) return true
+  const dry = dryIn(after(`${BLENDING}/${tank as string}`))
+  const kg =
+    bales(next) * (Number(get(`${BALE_TYPES}/${(next!.baleTypeId as string) || '-'}`)?.baleWeight) || LIGHT_BALE)
+  const words = `${showNumber(bales(next))} bành, mà hồ / ngăn chỉ có ${showNumber(dry ?? 0, 0)} kg khô: thừa một chữ số?`
+  return insist(!isSlip(kg, [dry]), words)
 }
 
 /** What a closed tank gave is packed and reckoned with: it is opened before anybody counts anew, and closed in one's own name. */
@@ -266,7 +236,7 @@ const batch = record(
     return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
   },
   (ask) =>
-    comesOutOfLatex(ask) &&
+    isNoSlip(ask) &&
     keepsRolledBatch(ask) &&
     insist(ask.next || ask.doc?.deletedAt, 'Chuyển lô chế biến vào thùng rác trước, rồi mới xóa hẳn.') &&
     hasOwnTank(ask) &&
@@ -350,7 +320,7 @@ const line = record(
     return mayEnter(ask, ...LINE_STAGES)
   },
   (ask) =>
-    comesOutOfLatex(ask) &&
+    isNoSlip(ask) &&
     rollsOwnBatches(ask) &&
     rollsOnce(ask) &&
     keepsUsedTroughs(ask) &&

@@ -13,7 +13,6 @@ import {
   usedTrucks,
   vehicleKey,
 } from '#eudr/blending/core/tanks'
-import { KG_MAX } from '#eudr/constants'
 import {
   hasGardens,
   isTotal,
@@ -23,21 +22,14 @@ import {
   type Truck,
   truckList,
 } from '#eudr/trucks/core/truck-days'
-import {
-  type Allocation,
-  BLENDING,
-  type BlendingTank,
-  CENTRIFUGE_DAYS,
-  type Fill,
-  type Tank,
-  type VehicleRef,
-} from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { addDays, daysBetween, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
+import { isSlip } from './balance'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -160,73 +152,34 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   })
 }
 
-const CORRECTED = 1.1
-/** An intake weighs what its trucks brought of its kind; of what somebody types no truck brings more than it can load. */
+/** An intake bears the day of its trucks: lots declare what came before theirs. And it has no digit too many. */
 function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const fresh = added(was?.fills, is.fills)
-  const before = added(is.fills, was?.fills)
-  const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf([...before, ...fresh]))) : []
-  /** What an intake that lost some of its trucks weighs without them. Those whose records are gone take nothing along. */
-  const rest = ({ date, subtype, vehicleRefs: left = [], shipmentRefs = [] }: Partial<Fill>) => {
-    const isOf = (ref: VehicleRef, one: VehicleRef) => keyOfRef(ref) === keyOfRef(one)
-    const at = before.findIndex(
-      (old) =>
-        old.date === date &&
-        old.subtype === subtype &&
-        isDeepStrictEqual(old.shipmentRefs ?? [], shipmentRefs) &&
-        !!left.length === !!old.vehicleRefs?.length &&
-        left.every((ref) => old.vehicleRefs?.some((one) => isOf(ref, one))),
-    )
-    const [old] = at < 0 ? [] : before.splice(at, 1)
-    const gone = (old?.vehicleRefs ?? []).filter((ref) => !left.some((one) => isOf(ref, one)))
-    const taken = gone.map((ref) => {
-      const isIts = (truck: Truck) =>
-        truck.id === ref.deliveryId || vehicleKey(truck.soXe, truck.ngay, truck._tripNo) === keyOfRef(ref)
-      const truck = trucks.find(isIts)
-      return ref.manual || !truck ? { fresh: ref.freshKg ?? 0, dry: ref.dryKg ?? 0 } : kgOfKind(truck, subtype!)
-    })
-    const [kg, dried] = [sum(taken.map((one) => one.fresh)), sum(taken.map((one) => one.dry))]
-    return { fresh: (old?.freshKg ?? 0) - kg, dry: (old?.dryKg ?? 0) - dried }
-  }
-  return fresh.every((fill: Partial<Fill>) => {
-    const { freshKg = 0, dryKg = 0, subtype = '', shipmentRefs = [], vehicleRefs = [] } = fill
-    const stays = rest(fill)
-    if (!noted(!vehicleRefs.some((ref) => ref.manual && ref.deliveryId), 'a weighed truck that somebody typed'))
-      return false
-    // Lots declare what came before their day.
-    const late = vehicleRefs.find(({ manual, ngay }) => !manual && ngay && ngay !== fill.date)
+  const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
+  return fresh.every(({ date, freshKg = 0, dryKg = 0, subtype, vehicleRefs = [] }: Partial<Fill>) => {
+    const isTyped = vehicleRefs.some((ref) => ref.manual && ref.deliveryId)
+    if (!noted(!isTyped, 'a weighed truck that somebody typed')) return false
+    const late = vehicleRefs.find(({ manual, ngay }) => !manual && ngay && ngay !== date)
     const stood = was?.fills?.some(
-      ({ date, vehicleRefs: old }) => date === fill.date && old?.some((one) => one.ngay === late?.ngay),
+      (old) => old.date === date && old.vehicleRefs?.some(({ ngay }) => ngay === late?.ngay),
     )
     insist(
       !late || stood,
       `Xe ${late?.vehicleNo || late?.soXe} vào ngăn ngày ${showDay(late?.ngay ?? '')}: đợt nhập ghi đúng ngày đó.`,
     )
-    insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
-    const brought = vehicleRefs.map((ref) => {
-      if (ref.manual || subtype === 'dongchen') return { fresh: KG_MAX, dry: KG_MAX }
-      const key = keyOfRef({ ...ref, ngay: ref.ngay || fill.date }) // by which older intakes know it
-      const truck =
-        weighedTruck(ask, trucks, ref.deliveryId) ??
-        trucks.find(({ soXe, ngay, _tripNo }) => vehicleKey(soXe, ngay, _tripNo) === key)
-      return truck ? kgOfKind(truck, subtype) : stays // its record is gone
+    const loads = vehicleRefs.map(({ manual, deliveryId }) => {
+      const truck = manual ? undefined : weighedTruck(ask, trucks, deliveryId)
+      return truck && kgOfKind(truck, subtype!).fresh
     })
-    // Without a DRC yet nothing tells the dry weight; one that was corrected meanwhile differs a little.
-    const [fresh, dry] = [sum(brought.map((one) => one.fresh)), sum(brought.map((one) => one.dry || one.fresh))]
     return (
-      !!shipmentRefs.length ||
-      (freshKg <= stays.fresh + 1 && dryKg <= stays.dry + 1) ||
-      (insist(freshKg <= fresh + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(fresh)} kg.`) &&
-        insist(
-          dryKg <= dry * CORRECTED + 1,
-          `Đợt nhập ${showNumber(dryKg)} kg khô, mà xe chỉ chở ${showNumber(dry)} kg khô: tải lại danh sách xe.`,
-        ))
+      insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`) &&
+      insist(
+        !isSlip(freshKg, loads),
+        `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(sum(loads))} kg: thừa một chữ số?`,
+      )
     )
   })
 }
-
-/** As the form of trucks that are typed in takes it. */
-const RICHEST = 0.8
 
 /** The balance of material and product goes by the totals, and so do the lots that a tank can give. */
 function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
@@ -243,7 +196,7 @@ function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
   const [before, now] = [heldBy(was), heldBy(is)]
   if (isDeepStrictEqual(before, now)) return true
   const [kg, fresh, dried, dry] = now
-  const isDry = isCompartment(is) ? Math.abs(dried - dry) <= 1 : dry <= fresh * RICHEST
+  const isDry = isCompartment(is) ? Math.abs(dried - dry) <= 1 : dry <= fresh
   return noted(Math.abs(kg - fresh) <= 1 && isDry, 'the trucks of a tank weigh something else')
 }
 
