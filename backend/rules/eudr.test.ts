@@ -405,11 +405,13 @@ test('what the store gave out by vouchers does not leave again in a container', 
   })
   const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01'), createdBy: 'tester' }
   const give = (id: string, more: object) => setDoc(doc(db, 'warehouseItems', id), { ...voucher, ...more })
-  await expect(give('a', { batchNo: '7k', quantity: 4802 })).rejects.toThrow('Lô 7k chỉ còn 4.799,52 kg trong kho.')
+  await expect(give('a', { batchNo: '7k', quantity: 5100 })).rejects.toThrow('Lô 7k chỉ còn 4.799,52 kg trong kho.')
+  await give('heavy', { batchNo: '7k', quantity: 4812 }) // as the scale of the gate has it
+  await deleteDoc(doc(db, 'warehouseItems/heavy'))
   await give('a', { batchNo: '7k', quantity: 4000 })
   const moved = updateDoc(doc(db, 'warehouseItems/a'), { date: new Date('2020-04-01'), updatedBy: 'tester' })
   await expect(moved, 'the lot would be whole again').rejects.toThrow('Không có lô 7k')
-  await expect(give('b', { batchNo: '7K', quantity: 801 })).rejects.toThrow('Lô 7K chỉ còn 799,52 kg')
+  await expect(give('b', { batchNo: '7K', quantity: 1100 })).rejects.toThrow('Lô 7K chỉ còn 799,52 kg')
   await give('c', { batchNo: '7K', quantity: 4000, date: new Date('2025-04-01') }) // that was last year's
   await give('d', { batchNo: 'of somebody else', quantity: 9000 })
   const back = { type: 'in', batchNo: '7K', quantity: 4000 }

@@ -20,6 +20,7 @@ import { dayOf, isDay, showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, spellings } from '#utils/text'
 import { signs, signsLastChange } from './authors'
+import { normOf } from './balance'
 import { goneOf, mayHoldNumber, mayMakeLots, namesakes, stillHere } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
@@ -121,15 +122,16 @@ function isInStore(ask: Ask) {
     const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
     const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
     const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
+    // A voucher says what the scale of the gate has shown, and stock-taking what is there.
+    const differs = Math.max(1, weightOf(lot) * normOf(ask))
     if (back) {
       const out = round(weightOf(lot) - left, 2)
-      insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot)), out))
+      insist(left - takes <= weightOf(lot) + differs, fault(voucher.batchNo, showNumber(weightOf(lot)), out))
       const { kg, codes } = stillHere(ask, lot)
       const words = `Lô ${voucher.batchNo} còn nằm trong container ${codes}, chưa xuất: bỏ lô khỏi container, hoặc chuyển container sang “Đã xuất” trước.`
-      return insist(left + kg - takes <= weightOf(lot) + 1, words)
+      return insist(left + kg - takes <= weightOf(lot) + differs, words)
     }
-    // Scales and whole kilograms
-    return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left)), 0))
+    return insist(takes <= left + differs, fault(voucher.batchNo, showNumber(Math.max(0, left)), 0))
   }
   /** Moved away from its lot it would stand in the books, and the lot leave once more. */
   const namesLot = (voucher: WarehouseVoucher | null | undefined) =>
