@@ -570,6 +570,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'eudrDDS/draft': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
     'eudrDDS/astray': { diId: 'nothing', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
     'eudrDDS/filed': filed,
+    'eudrDDS/answered': { ...filed, euReferenceNumber: '25FR' },
     'eudrDeliveryInstructions/i': { diCode: 'CT' },
     'eudrDDS/partner': { ...partners, diId: 'i', plotCodes: [], netMassKg: 0 },
     'eudrDocuments/proof': { refType: 'dds', refId: 'filed' },
@@ -578,6 +579,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'eudrTollDeliveries/r': partners,
     'eudrTollPartners/p1': { name: 'P' },
     'eudrContainers/gone': { containerCode: 'C', status: 'shipped', orderId: 'gone' },
+    'eudrContainers/there': { containerCode: 'D', status: 'delivered' },
     'eudrOrders/gone': { orderCode: 'G', channel: 'standard' },
     'eudrContainers/packed': { orderId: 'partner', tollPartnerId: 'p1' },
     'app_settings/partnerPlots_p1': {},
@@ -586,14 +588,14 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   const remove = (path: string) => outcome(deleteDoc(doc(db, path)))
   const attempts = async () => [
     await outcome(getDoc(doc(db, 'appConfig/companyStamp'))),
-    await change('eudrDDS/filed', { euReferenceNumber: '25FR' }),
+    await change('eudrDDS/answered', { euReferenceNumber: '26FR' }),
     await remove('eudrDocuments/proof'),
     await change('eudrOrders/partner', { buyerName: 'L' }),
     await remove('eudrTollDeliveries/r'),
     await change('eudrTollPartners/p1', { deletedAt: '2026-12-01' }),
     await change('eudrDDS/partner', { status: 'submitted' }),
     await change('eudrOrders/gone', { channel: 'eudr' }), // which shows strangers the gardens
-    await change('eudrContainers/gone', { status: 'packing' }), // to be packed otherwise
+    await change('eudrContainers/there', { status: 'packing' }), // to be packed otherwise
   ]
   await withBackend(records, { as: { uid: 'clerk', ...office } as never })
   expect(new Set(await attempts())).toEqual(new Set(['permission-denied']))
@@ -607,6 +609,8 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'ok',
   ])
   // The day's work goes on.
+  expect(await change('eudrDDS/filed', { euReferenceNumber: '25FR' })).toBe('ok')
+  expect(await change('eudrContainers/gone', { status: 'packing' })).toBe('ok') // a slip
   const delivers = (...containerIds: string[]) => change('eudrOrders/partner', { status: 'delivering', containerIds })
   expect([await delivers('packed', 'gone'), await delivers('packed')]).toEqual(['permission-denied', 'ok'])
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')

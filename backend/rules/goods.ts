@@ -166,17 +166,17 @@ const fillings: NumberBook = {
   begins: 200,
 }
 
-/**
- * Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. What
- * came back by a voucher of the store is free already, and would be so twice. Who packed it takes back his own slip, and
- * what the port sent back.
- */
+/** Slips in a container on its way are corrected by whoever packs; once it has arrived, by who packed it or answers for it. */
+const mayCorrect = (ask: Ask) =>
+  partnerOf(ask) ? isByPartner(ask) : ask.doc?.status !== 'delivered' || isEntrusted(ask) || isAuthor(ask, 'createdBy')
+
+/** Once it counts as packed again everything in it is free. What came back by a voucher of the store would be so twice. */
 function comesBack(ask: Ask) {
   const { doc, next, get, earlier: find } = ask
   if (!doc || !next || !hasLeft(doc) || hasLeft(next)) return false
   insist(
-    isEntrusted(ask) || isAuthor(ask, 'createdBy'),
-    'Container đã xuất: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
+    mayCorrect(ask),
+    'Container đã giao: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
   )
   const back = ((doc.lotIds ?? []) as string[])
     .map((id) => ({ ...get(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot)
@@ -208,14 +208,14 @@ function showsAsChannel(ask: Ask) {
 }
 
 const ON_THE_WAY = 'containerNo sealCode billNo destination date'.split(' ')
-/** Buyers hold these against what arrives. What comes later is filled in; a slip is corrected by who packed or answers for it. */
+/** Buyers hold these against what arrives. What comes later is filled in. */
 function keepsWay(ask: Ask) {
   const { doc, next } = ask
-  if (!doc || !next || !hasLeft(doc) || (partnerOf(ask) && isByPartner(ask))) return true
+  if (!doc || !next || !hasLeft(doc)) return true
   const isOther = changed(ask).some((name) => ON_THE_WAY.includes(name) && doc[name])
   return insist(
-    !isOther || isEntrusted(ask) || isAuthor(ask, 'createdBy'),
-    'Container đã xuất: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới sửa số seal, vận đơn, nơi đến.',
+    !isOther || mayCorrect(ask),
+    'Container đã giao: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới sửa số seal, vận đơn, nơi đến.',
   )
 }
 

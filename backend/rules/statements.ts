@@ -105,7 +105,7 @@ const WITHDRAWN =
   'Tờ khai đã nộp: chỉ quản trị viên, người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, mới xóa được.'
 const PAPER_OF_FILED =
   'Tờ khai đã nộp giữ tài liệu kèm theo: nhờ người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, xóa.'
-const FILED = 'Tờ khai đã nộp: chỉ người lập, người nộp hoặc người được giao quyền DDS mới sửa được.'
+const FILED = 'Tờ khai đã nộp: chỉ người lập, người ghi sau cùng hoặc người được giao quyền DDS mới sửa được.'
 const APPROVES = 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.'
 /** What was filed is for those who answer for it, and a signature for those who may sign; authors stay as they are. */
 function keepsTrail(ask: Ask) {
@@ -118,7 +118,9 @@ function keepsTrail(ask: Ask) {
   if (signs) return insist(mayApprove(ask), APPROVES)
   const isSecond = next.status === 'submitted' && !isFiled(doc ?? {}) && !!filedFor(next, ask.find).length
   if (isSecond) return insist(issuesStatements(ask), 'Chỉ thị này đã có tờ khai đã nộp.')
-  return !doc || (doc.status ?? 'draft') === 'draft' || insist(mayFollowUp(ask), FILED)
+  // The EU answers days later, by e-mail: whoever is there types it in.
+  const isAnswer = names.every((name) => name.startsWith('updated') || (name.startsWith('eu') && !doc?.[name]))
+  return !doc || (doc.status ?? 'draft') === 'draft' || isAnswer || insist(mayFollowUp(ask), FILED)
 }
 
 /**
