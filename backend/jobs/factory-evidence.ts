@@ -1,4 +1,5 @@
-// By what the reception weighs sellers are paid, and slips tell what has left: whoever enters these may correct and delete them.
+// By what the reception weighs sellers are paid, slips tell what has left, and results belong to lots: whoever enters these may
+// correct and delete them.
 // What stood there before stays in the factory's log, with his name.
 import { newId } from '#backend/documents/admin'
 import type { Data } from '#backend/services'
@@ -6,6 +7,7 @@ import { auditEntry } from '#eudr/audit-entry'
 import { DELIVERY_NOTES } from '#records/delivery-notes'
 import { FACTORY_AUDIT } from '#records/factory-rights'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { EXPORT_SLIPS, FAC, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { MATERIALS_SETTLEMENT } from '#records/materials-settlement'
@@ -16,6 +18,7 @@ import { lostOf } from './laboratory-evidence'
 
 /** Of corrections those that money, stock or a verdict follow from. */
 const telling: Record<string, RegExp> = {
+  [FINISHED_LOTS]: /^(code|factory|materialSource|product|totalBales|totalWeight|blendingRefs)$/,
   [MATERIAL_RECEIPTS]: /^(net|dry)Weight$|^drcPercent$|^garden/,
   [FACTORY_RECEIPTS]: /^(net|dry)Weight$|^drcPercent$|^plantation$/,
   [DELIVERY_NOTES]: /^(gross|dry)Weight$|^drcPercent$|^gardenCode$/,

@@ -9,7 +9,6 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import type { StorageLot } from '#records/latex-workbook'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import {
   inBinText,
   isDouble,
@@ -43,16 +42,7 @@ import {
   packsItsTanks,
   namesItsTrucks,
 } from './lot-stock'
-import {
-  hasFailed,
-  keepsSampledBales,
-  keepsTestedName,
-  samplesBinding,
-  samplesOf,
-  takenFor,
-  takesNoResults,
-  isGradeOfTank,
-} from './sampled-lots'
+import { isGradeOfTank, keepsSampled, samplesOf, takenFor, takesNoResults } from './sampled-lots'
 import { isOwn, shared } from './partner-records'
 import { changed } from './people'
 import { saysAsLaboratory } from './regraded-lots'
@@ -71,19 +61,7 @@ function keepsShipped(ask: Ask) {
   if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
   if (!gone && shippedOf({ ...next, id: ask.id }, holding).ct > unitsOf(next)) return false
-  if (gone && holding.length) return false
-  if (isFactoryAdmin(ask)) return true
-  // Entered anew, or as part of another lot, bales that failed would have no result that buyers could read.
-  const told = ask.earlier(LOT_RESULTS, 'lotId', '==', ask.id) as unknown as LotResult[]
-  const name = `Lô ${lotCode(before)}`
-  insist(!gone || !told.length, `${name} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`)
-  const failed = told.some(({ status }) => status === 'RH') || hasFailed(ask, before)
-  insist(!failed, `${name} rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.`)
-  const [sample] = gone ? samplesBinding(ask, before) : []
-  return insist(
-    !sample,
-    `${name} đã lấy mẫu (P.KN ${sample?.batchPKN}): sửa lô, nhờ ${sample?.deletedAt ? '' : 'Phòng QLCL ẩn mẫu hoặc '}quản trị nhà máy xóa.`,
-  )
+  return !gone || !holding.length
 }
 
 const sourcesOf = ({ get }: Ask) =>
@@ -246,7 +224,7 @@ const keepsLot = (ask: Ask) =>
   isNoSlip(ask) &&
   isMadeAfterItsLatex(ask) &&
   keepsShipped(ask) &&
-  keepsSampledBales(ask) &&
+  keepsSampled(ask) &&
   keepsGivenOut(ask) &&
   keepsSettled(ask, lotSettled) &&
   saysTheSame(ask) &&
@@ -255,7 +233,6 @@ const keepsLot = (ask: Ask) =>
   hasOwnNumber(ask) &&
   isKnownApart(ask) &&
   takesNoResults(ask) &&
-  keepsTestedName(ask) &&
   saysAsLaboratory(ask)
 
 /** The lot of a package: labels find it by the id. */

@@ -402,10 +402,6 @@ function hasOwnLot(ask: Ask) {
   return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)
 }
 
-/** May a sample with results be judged by the grade that its lot gets? Nothing that failed is forgotten, nor sold as another grade. */
-export const mayBeJudgedAnew = (ask: Ask) =>
-  hasGrade(ask) && keepsSoldGrade(ask) && hasOwnLot(ask) && countsFailures(ask)
-
 /** Numbers begin again each production year: whoever corrects that gives the lot one of the other year, while it has no results. */
 const changesYear = (ask: Ask) =>
   !!ask.doc &&

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { FACTORY_AUDIT, FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { presetTabs } from '#sanxuat/core/rights'
 import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
@@ -12,11 +12,12 @@ afterEach(() => vi.restoreAllMocks())
 
 const day = '2026-12-01'
 const as = { uid: 'lan', role: 'user' } as never
-const rights = {
+const rightsOf = (role: string) => ({
   [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
-    users: { lan: { tabs: presetTabs('quandoc'), factories: ['A1', 'A2'] } },
+    users: { lan: { tabs: presetTabs(role), factories: ['A1', 'A2'] } },
   },
-}
+})
+const rights = rightsOf('quandoc')
 const at = (path: string) => doc(db, path)
 /** What came of each write: "ok", the words of the refusal, or "refused". */
 async function outcomes(writes: Record<string, () => Promise<unknown>>) {
@@ -834,7 +835,7 @@ test('a lot that was tested keeps the number by which its results are found', as
   const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day, prepDate: day }
   const { documents, settled } = await withBackend(
     {
-      ...rights,
+      ...rightsOf('truongca'),
       'eudrFinishedLots/tested': lot,
       'eudrFinishedLots/other': { ...lot, batchNM: '8', code: '8' },
       'eudrFinishedLots/failed': { ...lot, batchNM: '6', code: '6', totalBales: 144 },
@@ -901,8 +902,8 @@ test('a lot that was tested keeps the number by which its results are found', as
       code: number,
       ...data,
     })
-  const kept =
-    'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, hạng, nguồn và năm. Ghi nhầm thì nhờ quản trị nhà máy sửa.'
+  const told = 'Lô 7 đã công bố kết quả: ghi nhầm thì nhờ quản trị nhà máy sửa.'
+  const tested = (code: unknown) => `Lô ${String(code)} đã có kết quả kiểm nghiệm: ghi nhầm thì nhờ quản đốc sửa.`
   expect(
     await outcomes({
       tested: change('tested', { batchNM: '9', code: '9' }),
@@ -955,19 +956,19 @@ test('a lot that was tested keeps the number by which its results are found', as
       'untested bales for it': change('binned', { totalBales: 144 }),
     }),
   ).toEqual({
-    'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
-    'the same while its sample is hidden': 'Lô 10 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
-    'another number meanwhile': expect.stringContaining('Lô 10 đã có kết quả kiểm nghiệm (P.KN 84): giữ nguyên số lô'),
-    'into the bin meanwhile': 'Lô 10 đã lấy mẫu (P.KN 84): sửa lô, nhờ quản trị nhà máy xóa.',
-    'bales of another tank in their place': expect.stringContaining('với 100 bành: giữ nguyên số bành.'),
+    'untested bales under a good result': tested(2),
+    'the same while its sample is hidden': tested(10),
+    'another number meanwhile': tested(10),
+    'into the bin meanwhile': 'refused',
+    'bales of another tank in their place': 'ok',
     'a slip of the count': 'ok',
-    'slip after slip': expect.stringContaining('với 100 bành: giữ nguyên số bành.'),
-    'more kilograms in its bales': 'Lô 2 đã có kết quả kiểm nghiệm với bành 35 kg: xem lại khối lượng.',
+    'slip after slip': tested(2),
+    'more kilograms in its bales': tested(2),
     'its sampling forgotten': 'refused',
     'the last lot of an evening, the next morning': 'ok',
-    'more than a lot holds': 'Lô 1 đã lấy mẫu: không nhận thêm bành, đóng vào lô khác.',
+    'more than a lot holds': 'ok',
     'that taken back': 'ok',
-    'its sampled bales for another lot': expect.stringContaining('Lô 1 đã lấy mẫu với 100 bành: giữ nguyên số bành.'),
+    'its sampled bales for another lot': 'ok',
     'bought lots under the numbers of others': 'refused',
     'the gardens of a tank for bought rubber': expect.stringContaining('Lô 20–23 mua ngoài, không làm từ mủ'),
     'bought in a run': 'ok',
@@ -980,30 +981,65 @@ test('a lot that was tested keeps the number by which its results are found', as
     'bought under the name of a lot of the factory': expect.stringContaining('Nhà máy đã có lô 3 '),
     'untested bales for it': 'Mục này đang ở Thùng rác: khôi phục trước khi sửa.',
     'the number of a sampled lot that is in the bin': expect.stringContaining('Lô 13 đã lấy mẫu đang ở Thùng rác'),
-    'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
+    'untested bales beside bought ones': tested('20–23'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
     'its former grades forgotten': 'refused',
-    'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy xóa.',
+    'sampled, into the bin': 'refused',
     'sampled, another grade': 'ok',
     'packed after its sampling': expect.stringContaining('ngày đóng gói không thể sau ngày đó'),
-    'sampled, another number after that':
-      'Lô 4 đã lấy mẫu (P.KN 87): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.',
-    'bales that failed, for another lot': 'Lô 6 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
-    'of another grade by now': 'Lô 5 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
+    'sampled, another number after that': 'Lô 4 đã lấy mẫu: ghi nhầm thì nhờ quản đốc sửa.',
+    'bales that failed, for another lot': tested(6),
+    'of another grade by now': tested(5),
     'more of them': 'ok',
-    tested: kept,
-    'a third grade, once the laboratory has given it a second': expect.stringContaining('giữ nguyên số lô'),
+    tested: told,
+    'a third grade, once the laboratory has given it a second': tested(14),
     'its results for untested bales of that grade': expect.stringContaining('Lô 14 hạng SVR3L đã có kết quả'),
     'the second one': 'ok',
-    'another grade, of which it has no results': kept,
+    'another grade, of which it has no results': told,
     'the same grade, as the laboratory writes it': 'ok',
-    'into the bin, to be entered anew': 'Lô 7 đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.',
+    'into the bin, to be entered anew': 'refused',
     other: 'ok',
   })
   // By its tank's grade: a sample with results counts, hidden or not.
   documents.update('eudrFinishedLots/hidden', { product: 'SVRL' })
   await settled()
   expect(documents.get('eudrFinishedLots/hidden')).toMatchObject({ sampledAs: ['SVR3L'] })
+})
+
+test('who leads the packing corrects slips in a tested lot, and the log keeps what stood there', async () => {
+  const lot = { factory: 'A1', product: 'SVR3L', productionDate: day, totalBales: 144, baleWeight: 35 }
+  const sampled = { bales: 144, baleWeight: 35, until: '' }
+  const { documents, settled } = await withBackend(
+    {
+      ...rights,
+      'eudrFinishedLots/tested': { ...lot, batchNM: '7', code: '7', sampled },
+      'eudrFinishedLots/twice': { ...lot, batchNM: '8', code: '8', sampled },
+      'eudrFinishedLots/told': { ...lot, batchNM: '9', code: '9', sampled, published: true },
+    },
+    { as },
+  )
+  const change = (id: string, data: object) => () => updateDoc(at(`eudrFinishedLots/${id}`), data)
+  expect(
+    await outcomes({
+      'the grade of its label': change('tested', { product: 'SVR5' }),
+      'ten bales that lie in another lot': change('tested', { totalBales: 134 }),
+      'a lot that two shifts have entered': change('twice', { deletedAt: new Date(), deletedBy: 'lan' }),
+      'what buyers read': change('told', { totalBales: 134 }),
+    }),
+  ).toEqual({
+    'the grade of its label': 'ok',
+    'ten bales that lie in another lot': 'ok',
+    'a lot that two shifts have entered': 'ok',
+    'what buyers read': 'Lô 9 đã công bố kết quả: ghi nhầm thì nhờ quản trị nhà máy sửa.',
+  })
+  await settled()
+  const logged = documents.list<{ userId: string; before: object }>(FACTORY_AUDIT).map(({ data }) => data)
+  expect(logged.map(({ userId, before }) => ({ userId, before }))).toEqual(
+    expect.arrayContaining([
+      { userId: 'lan', before: { product: 'SVR3L' } },
+      { userId: 'lan', before: { totalBales: 144 } },
+    ]),
+  )
 })
 
 test('after a lot has left, its compartment follows tickets that were issued anew, and keeps its trucks', async () => {

@@ -14,10 +14,9 @@ import { INDICATOR_KEYS, indicatorOf, quantityOf } from '#chatluong/terms/core/i
 import { lotCode, lotGrade, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { showDay } from '#utils/dates'
 import type { Ask } from './index'
-import { mayBeJudgedAnew } from './laboratory-samples'
-import { isTested, requiredOf } from './lot-verdicts'
+import { requiredOf } from './lot-verdicts'
 import type { Reader } from './reader'
-import { asked, insist } from './refusal'
+import { insist } from './refusal'
 import { takenFrom } from './sampled-lots'
 
 /** As the laboratory writes it; undefined where it tests nothing under that name. */
@@ -56,7 +55,6 @@ export function saysAsLaboratory(ask: Ask): boolean {
   const isMoved = numberedOn(was) !== numberedOn(is)
   if (!isRegraded && !isMoved) return true
   const name = `Lô ${lotCode(was)}`
-  const follow = isRegraded ? regradedWith(ask, was) : []
   for (const sample of takenFrom(ask, was)) {
     const { grade, sampleDate } = sample
     const settled = sampleSettled(sample, ask.earlier)
@@ -65,15 +63,6 @@ export function saysAsLaboratory(ask: Ask): boolean {
     insist(!settled || !isOther, `${name} giữ hạng ${grade}: ${way}`)
     const keepsDay = !isMoved || sampleDate === numberedOn(is) || !settled?.fields.includes('sampleDate')
     insist(keepsDay, `${name} giữ ngày ${showDay(sampleDate)}: ${way}`)
-    if (!isOther || !isTested(ask, sample)) continue
-    const next = follow.includes(sample) ? regradedAs(ask, sample, is) : undefined
-    const isJudged =
-      !!next &&
-      asked(() => mayBeJudgedAnew({ ...ask, id: sample.id, doc: { ...sample }, next: { ...sample, ...next } }))
-    insist(
-      isJudged === true,
-      `${name} giữ hạng ${grade}: đã có kết quả kiểm nghiệm. Nhờ Phòng QLCL đổi hạng của mẫu trước.`,
-    )
   }
   return true
 }
