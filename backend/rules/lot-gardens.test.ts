@@ -109,6 +109,15 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(documents.get('eudrFinishedLots/l')).toMatchObject({ ...of('good', 'felled'), coc: 'CS' })
 })
 
+test('the store of former years comes in with its gardens, for which the administrator answers', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const lot = { factory: 'A1', batchNM: '7', code: '7', productionDate: '2025-12-01', totalBales: 9 }
+  const declaredSource = { plotCodes: ['good'] }
+  await withBackend({ 'eudrBlending/t': { factory: 'A1', plotCodes: ['far'] } })
+  const make = (more: object) => outcome(setDoc(doc(db, 'eudrFinishedLots/old'), { ...lot, declaredSource, ...more }))
+  expect([await make({ blendingRefs: ['t'] }), await make({ coc: 'PEFC' })]).toEqual(['refused', 'ok'])
+})
+
 test('so does who stores centrifuged latex', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
   await withBackend({

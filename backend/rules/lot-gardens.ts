@@ -12,6 +12,7 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { tankCodeOf } from '#sanxuat/material-balance/core/tank-balance'
 import { isDocumentId } from '#utils/text'
+import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { madeOfTanks } from './lot-stock'
 import { insist } from './refusal'
@@ -146,12 +147,15 @@ export function declaresItsTanks(ask: Ask): boolean {
   const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
   const claims =
     !is.coc || (is.coc === was?.coc && !joined.length) || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
+  // What was in store before this system names no tanks: who leads the factory answers for its gardens.
+  const isOlder = !is.blendingRefs?.length && isFactoryAdmin(ask)
   return (
     insist(
-      [...now].every((code) => had.has(code) || known.has(code)) &&
-        owed.every((code) => now.has(code)) &&
-        namesNoOthers(was, is, [...known]) &&
-        claims,
+      isOlder ||
+        ([...now].every((code) => had.has(code) || known.has(code)) &&
+          owed.every((code) => now.has(code)) &&
+          namesNoOthers(was, is, [...known]) &&
+          claims),
       'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
     ) && isOfItsOwner(ask, was, is, tanks)
   )
