@@ -60,8 +60,9 @@ function keepsShipped(ask: Ask) {
   const gone = !next || !!next.deletedAt
   if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
-  if (!gone && shippedOf({ ...next, id: ask.id }, holding).ct > unitsOf(next)) return false
-  return !gone || !holding.length
+  const isHeld = gone ? holding.length > 0 : shippedOf({ ...next, id: ask.id }, holding).ct > unitsOf(next)
+  const codes = holding.map(({ containerCode, id }) => containerCode || id).join(', ')
+  return insist(!isHeld, `Lô ${lotCode(before)} đang ở container ${codes}: sửa container trước.`)
 }
 
 const sourcesOf = ({ get }: Ask) =>

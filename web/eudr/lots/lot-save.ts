@@ -4,6 +4,8 @@ import { askOnce, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { EudrAudit } from '#eudr/audit'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
@@ -14,6 +16,7 @@ import { store as tankStore } from '#eudr/blending/tank-store'
 import { capacityOf, isTestedAsIs, makeLotCode, renumberedBy, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
+import { highestLoss, isBeyond } from '#sanxuat/loss'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { codeIn } from '#utils/declared'
@@ -48,11 +51,9 @@ function problemOf(form: LotForm) {
   return ''
 }
 
-/** A tank gives no more rubber than went in; scales and DRC differ a little. */
-const MORE = 1.15
-
 /** What can be, but hardly is. */
-function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, day, settled }: LotForm): string[] {
+function doubtsOf(form: LotForm, norm: number): string[] {
+  const { lot, ticked, first, bales, baleWeight, weight, day, settled } = form
   if (settled) return []
   const { dryKg, count, poured } = ofTanks()
   const early = [
@@ -69,7 +70,7 @@ function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, day, settled 
   return [
     ...early,
     !count && !lot && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
-    dryKg && kg > dryKg * MORE
+    isBeyond(kg, dryKg, norm)
       ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`
       : '',
     lot && !lot.isRange && most && (bales ?? 0) > most
@@ -204,6 +205,22 @@ async function create(form: LotForm) {
   }
 }
 
+/** Bales are counted by the batch of their tank: those of a tank that was ticked by mistake are of the one in its place. */
+async function balesOfTanks({ lot, ticked, first }: LotForm) {
+  const { hoBanh = {} } = lot!
+  const [dropped, added] = [first.filter((id) => !ticked.has(id)), [...ticked].filter((id) => !first.includes(id))]
+  if (!dropped.length || !Object.keys(hoBanh).length) return {}
+  const countedFor = async (tank: string) => {
+    const batches = query(collection(db, PRODUCTION_BATCHES), where('sourceTankId', '==', tank))
+    return (await getDocsFromServer(batches)).docs.find((one) => !one.get('deletedAt'))?.id ?? tank
+  }
+  const gone = await Promise.all(dropped.map(countedFor))
+  const bales = gone.reduce((sum, counted) => sum + (hoBanh[counted] ?? 0), 0)
+  const left = Object.fromEntries(Object.entries(hoBanh).filter(([counted]) => !gone.includes(counted)))
+  const place = added[0] && (await countedFor(added[0]))
+  return { hoBanh: place && bales ? { ...left, [place]: (left[place] ?? 0) + bales } : left }
+}
+
 /** Only what was changed is written. */
 async function edit(form: LotForm) {
   const lot = form.lot!
@@ -216,7 +233,7 @@ async function edit(form: LotForm) {
   }
   const sameTanks = form.ticked.size === form.first.length && form.first.every((id) => form.ticked.has(id))
   // The plots of a lot without tanks were found in another way: they stay.
-  if (!sameTanks) Object.assign(now, originOfTanks(form))
+  if (!sameTanks) Object.assign(now, originOfTanks(form), await balesOfTanks(form))
   const old = lot as unknown as Record<string, unknown>
   const settled = await settledNow(lotSettled, lot)
   if (settled && !form.settled)
@@ -276,7 +293,8 @@ export async function saveLot(dialog: Dialog) {
     return false
   }
   if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory())) return false
-  if (!(await askOnce(doubtsOf(form), dialog))) return false
+  const norm = await highestLoss().catch(() => HIGHEST_LOSS)
+  if (!(await askOnce(doubtsOf(form, norm), dialog))) return false
   if (!form.settled) await ensureTanks([...form.ticked], true) // a truck may have come into one since the form opened
   const written = await (form.lot ? edit(form) : create(form))
   for (const { action, id, before, data } of written)

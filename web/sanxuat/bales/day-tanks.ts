@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { BLENDING, OLD_TANKS } from '#records/blending'
 import { type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { highestLoss } from '#sanxuat/compartments/compartment-balance'
+import { highestLoss, isBeyond } from '#sanxuat/loss'
 import { balesOf, usualBaleType, wholeNumber } from '#sanxuat/bales/core/bales'
 import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
 import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
@@ -136,11 +136,9 @@ export function pressedWeight({ baleTypeId, hoBanhExtra = [], ...batch }: Produc
   )
 }
 
-/** So much more than the dry rubber is a digit too many, and no loss or gain of the process. */
-const TOO_MUCH = 1.3
 /** Why somebody is asked whether so many bales came out of it; nothing where they can. */
 export const tooHeavy = (pressed: number, dry: number) =>
-  dry > 0 && pressed > dry * TOO_MUCH
+  isBeyond(pressed, dry, _hoBalCfg.haoHutMax)
     ? [`Thành phẩm ${showNumber(pressed, 0)} kg, mà quy khô chỉ có ${showNumber(dry, 0)} kg`]
     : []
 export function tooManyBales(batch: ProductionBatch) {

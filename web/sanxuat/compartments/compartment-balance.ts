@@ -2,8 +2,9 @@
 // compartment may lose.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
-import { COMPARTMENT_LOSS, FACTORY_SETTINGS, HIGHEST_LOSS } from '#records/shift-schedules'
-import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { HIGHEST_LOSS } from '#records/shift-schedules'
+import { highestLoss } from '#sanxuat/loss'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -23,19 +24,10 @@ export interface BalanceData {
 /** So long one read serves all cells that are drawn, in ms. */
 const FRESH = 10_000
 const KEY = 'nganBal:'
-const SETTINGS_FRESH = 5 * 60_000
 
 async function lotsOf(factory: string) {
   const { docs } = answered(await getDocs(query(collection(db, FINISHED_LOTS), where('factory', '==', factory))))
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).filter(({ deletedAt }) => !deletedAt)
-}
-
-/** How much rubber may be lost on the way into bales, percent. */
-export async function highestLoss(): Promise<number> {
-  const stored = await QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
-    (await getDoc(doc(db, FACTORY_SETTINGS, COMPARTMENT_LOSS))).data(),
-  )
-  return readNumber(stored?.haoHutMax) ?? HIGHEST_LOSS
 }
 
 const limits = () =>

@@ -30,8 +30,7 @@ import { showNumber } from '#utils/numbers'
 import { openBalances } from './compartment-rest'
 import { campaignsOfCompartment, coagulumLine } from './compartment-counts'
 
-/** Percent; DRC and boxes are estimates. */
-const LEAST_DOUBT = 20
+const DIGIT_TOO_MANY = 400 // percent more
 
 // ---- what is chosen
 
@@ -160,8 +159,8 @@ export const weightOf = (lines: readonly PackLine[]) =>
   lines.reduce((sum, { banh, bt }) => sum + banh * _baleWeightOf(bt), 0)
 
 /**
- * The bales against the dry rubber of their trolleys, in percent; null where a trolley's is not known. Beyond `most` somebody
- * has to look twice, and from twice the rubber on nobody can have pressed them.
+ * The bales against the dry rubber of their trolleys, in percent; null where a trolley's is not known. Beyond the norm somebody has
+ * to look twice.
  */
 export function surplusOf(trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
   const expected = trolleys.reduce((sum, { dry }) => sum + dry, 0)
@@ -172,11 +171,11 @@ export function surplusOf(trolleys: readonly CompartmentTrolley[], lines: readon
 
 async function isMeant(key: string, trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
   const { expected, finished, percent } = surplusOf(trolleys, lines)
-  if (percent === null || Math.abs(percent) <= Math.max(_hoBalCfg.haoHutMax, LEAST_DOUBT)) return true
+  if (percent === null || Math.abs(percent) <= _hoBalCfg.haoHutMax) return true
   const bales = lines.reduce((sum, { banh }) => sum + banh, 0)
   const weights = `${showNumber(bales)} bành nặng ${showNumber(finished, 0)} kg, quy khô của ${trolleys.length} thùng là ${showNumber(expected, 0)} kg`
-  if (percent < 100) return askOnce([weights], packOf(key))
-  notify(`${weights}. Xem lại số bành và dải thùng; nếu đúng thì sửa DRC, kg/hộc của đợt.`, 'error')
+  if (percent < DIGIT_TOO_MANY) return askOnce([weights], packOf(key))
+  notify(`${weights}: thừa một chữ số?`, 'error')
   return false
 }
 

@@ -92,9 +92,6 @@ export const TEN_CH = {
 /** Kilograms by which a slip may miss the stock: slips are typed with decimals, lots count whole kilograms. */
 export const TOLERANCE = 0.5
 
-/** How much more the factory's own weighbridge may show than the receipt that came with a truck. */
-export const REWEIGHED = 1.03
-
 /** What a tank received is corrected by so much; beyond it, other latex has joined what was tested. */
 export const CORRECTED = 1.05
 

@@ -7,13 +7,9 @@ import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
-import {
-  _invalidateNganBal,
-  _computeNganBalMap,
-  _loadNganBalanceData,
-  highestLoss,
-} from '#sanxuat/compartments/compartment-balance'
+import { _invalidateNganBal, _computeNganBalMap, _loadNganBalanceData } from '#sanxuat/compartments/compartment-balance'
 import { loadSources } from '#sanxuat/batches/material-sources'
+import { highestLoss } from '#sanxuat/loss'
 import { catalogs, loadLots, loadTypes, sourceOf } from '#sanxuat/lots/lot-book'
 import { answered, collection, db, documentId, getDocs, query, where } from '#utils/db'
 import { daysBetween, daysFrom, instantOf, isDay, today } from '#utils/dates'

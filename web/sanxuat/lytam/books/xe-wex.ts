@@ -9,11 +9,13 @@ import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
+import { HIGHEST_LOSS } from '#records/shift-schedules'
 import type { ReceptionPoint } from '#records/units'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { fmtKg } from '#sanxuat/lytam/calculations'
 import { _kl, _s, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
-import { N_HO, REWEIGHED } from '#sanxuat/lytam/specification'
+import { highestLoss } from '#sanxuat/loss'
+import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, hang, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -204,7 +206,7 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
   const others = hang('xe').filter((row) => row.id !== id)
   const key = linkOf(wex!)
   const truck = freeOf(trucks, others, held).find((one) => one.id === wex!.id || trip(one) === key)
-  const most = (truck?.con ?? 0) * (can1 == null ? 1 : REWEIGHED)
+  const most = (truck?.con ?? 0) * (can1 == null ? 1 : 1 + (await highestLoss().catch(() => HIGHEST_LOSS)) / 100)
   return truck ? tooMuch({ entry: truck, kg: nhan ?? 0 }, most) : ''
 }
 
