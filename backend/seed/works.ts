@@ -331,13 +331,19 @@ export function sample({ documents }: Backend): SampleRecords {
       // The bales of the last day are still to be packed.
       const own = lots.filter(({ data }) => data.blendingRefs?.includes(id))
       const lot = next < addDays(now, -2) && own[0]
-      if (!lot) for (const one of own) records[`${FINISHED_LOTS}/${one.id}`] = { blendingRefs: [] }
+      if (!lot)
+        for (const one of own) {
+          const known = packed(one.id)
+          const blendingRefs = (known?.blendingRefs ?? one.data.blendingRefs!).filter((tank) => tank !== id)
+          records[`${FINISHED_LOTS}/${one.id}`] = { ...known, blendingRefs }
+        }
       const bales = Object.values(counts).reduce((sum, count) => sum + count, 0)
       const sheet = `phieu-${factory}-${next}-${line}-${shift[0]}`
       if (lot) {
-        const { hoBanh, sourceLineRecordIds = [], packedTrolleys = [] } = packed(lot.id) ?? {}
+        const { hoBanh, sourceLineRecordIds = [], packedTrolleys = [], ...known } = packed(lot.id) ?? {}
         const inside = trolleys.map(({ trolleyNo }) => ({ recId: sheet, trolleyNo: String(trolleyNo), date: next }))
         records[`${FINISHED_LOTS}/${lot.id}`] = {
+          ...known,
           hoBanh: { ...hoBanh, [batchId]: bales },
           sourceLineRecordIds: [...sourceLineRecordIds, sheet],
           packedTrolleys: [...packedTrolleys, ...inside],
