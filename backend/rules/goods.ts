@@ -17,7 +17,7 @@ import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
+import { INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { STATEMENTS } from '#records/statements'
 import { today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -324,13 +324,9 @@ function keepsNumber(ask: Ask) {
   return [...new Set(lots)].map(storageOf).every((lot) => !lot || leavesOnce(ask, lot))
 }
 function keepsInstruction(ask: Ask) {
-  const { doc, next, after } = ask
-  const { deliveryDate, orderId } = (next ?? {}) as Partial<Instruction>
-  const order = deliveryDate && deliveryDate !== doc?.deliveryDate && orderId ? after(`${ORDERS}/${orderId}`) : null
   return (
     isUnmarked(ask) &&
     isOwnStamp(ask) &&
-    insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
     keepsSettled(ask, instructionSettled) &&
     keepsOwner(ask, 'diId') &&
     leavesGardens(ask, 'diId') &&

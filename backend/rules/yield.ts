@@ -19,7 +19,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
-import { addDays, daysFrom, showDay, today } from '#utils/dates'
+import { addDays, daysFrom, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
@@ -138,6 +138,7 @@ function hasOwnCode(ask: Ask) {
   return insist(!unit, `WEX ghi mã này cho mủ của ${unit}: nhờ người giữ danh mục vườn cây khai vườn này.`)
 }
 
+const LATELY = 31 // days
 /** Whose latex the weighbridge has written under these codes lately: whoever enters the garden first would be credited with it. */
 function othersUnit({ next, find }: Ask, codes: readonly string[]) {
   const teams = find(COL.doi, 'ten_doi', '>=', '') as unknown as (Unit & { id: string })[]
@@ -145,7 +146,7 @@ function othersUnit({ next, find }: Ask, codes: readonly string[]) {
     const team = teamOfUnit(unit, teams)
     return !!team && (team.idphongban || team.id) !== next!.idphongban
   }
-  const trucks = daysFrom(addDays(today(), -TYPED_FOR), today()).flatMap(
+  const trucks = daysFrom(addDays(today(), -LATELY), today()).flatMap(
     (day) => find(HARVEST, 'importDate', '==', day) as unknown as HarvestRecord[],
   )
   return trucks.find(
@@ -159,16 +160,6 @@ const SCRAP = [
   ['muDay', 'qkMuDay'],
   ['muDong', 'qkMuDong'],
 ] as const
-/** Reports of the months before are closed; days. */
-const TYPED_FOR = 31
-function isOfLately(ask: Ask) {
-  const day = String((ask.doc ?? ask.next)?.importDate)
-  return insist(
-    day >= addDays(today(), -TYPED_FOR) || isAdmin(ask),
-    `Xe thu mua ngày ${showDay(day)} đã quá ${TYPED_FOR} ngày: nhờ quản trị viên.`,
-  )
-}
-
 function isTruck({ next }: Ask) {
   const truck = next as unknown as HarvestRecord
   const fault = faultsOf(TYPED_TRUCKS, truck).find(({ unlikely }) => !unlikely)
@@ -221,8 +212,7 @@ export const rules: Rules = {
         return (
           !next &&
           (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid)) &&
-          insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.') &&
-          isOfLately(ask)
+          insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
         )
       if (!doc && typed(next))
         return (
@@ -230,7 +220,6 @@ export const rules: Rules = {
           noted(!ask.id.includes('|'), 'in the place of all small purchases of a day') &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
           isTruck(ask) &&
-          isOfLately(ask) &&
           isTypedOnce(ask)
         )
       return ask.may('garden.manage')

@@ -64,7 +64,7 @@ const kg = (label: string) => ({ is: 'number', label, unit: 'kg', min: 0, max: 6
 export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
   name: '',
   holds: {
-    importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1, usualPast: 60 },
+    importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1, usualPast: 31 },
     muNuoc: kg('KL tươi'),
     drc: { is: 'number', label: 'DRC', unit: '%', min: 10, max: 80 },
     qkMuNuoc: kg('Quy khô'),

@@ -382,8 +382,9 @@ async function save(dialog: Dialog) {
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')
   const signed = order?.contractDate
-  if (signed && mine.deliveryDate && mine.deliveryDate < signed && mine.deliveryDate !== mine.stored?.deliveryDate)
-    return stop(`Ngày giao ${showDay(mine.deliveryDate)} trước ngày hợp đồng ${showDay(signed)}`)
+  const isEarly = !!signed && !!mine.deliveryDate && mine.deliveryDate < signed
+  const early = `Ngày giao ${showDay(mine.deliveryDate)} trước ngày hợp đồng ${showDay(signed)}.\n\nVẫn lưu?`
+  if (isEarly && mine.deliveryDate !== mine.stored?.deliveryDate && !(await showConfirm(early))) return false
   if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
   if (!mine.stockRead) await readStock(mine)
   const { kg, baleTypeId, baleTypeName } = stockNow()
