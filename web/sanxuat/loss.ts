@@ -1,5 +1,5 @@
-// How much rubber may be lost on the way, by the company's own norm. What is made beyond the dry rubber by more than that is no
-// fault, since trucks are typed in late and DRC is an estimate, but people are asked about it.
+// How much rubber may be lost on the way, by the company's own norm. What is beyond it is no fault, since trucks are typed in late
+// and DRC is an estimate, but people are asked about it.
 import { COMPARTMENT_LOSS, FACTORY_SETTINGS, HIGHEST_LOSS } from '#records/shift-schedules'
 import { db, doc, getDoc } from '#utils/db'
 import { readNumber } from '#utils/numbers'
@@ -14,6 +14,3 @@ export async function highestLoss(): Promise<number> {
   )
   return readNumber(stored?.haoHutMax) ?? HIGHEST_LOSS
 }
-
-/** `most`: the norm, percent. Where nobody knows the dry rubber there is nothing to ask. */
-export const isBeyond = (made: number, dry: number, most: number) => dry > 0 && made > dry * (1 + most / 100)

@@ -2,10 +2,17 @@
 import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
+import { HIGHEST_LOSS } from '#records/shift-schedules'
+import { ensureTanks } from '#eudr/blending/tank-list'
+import { store as tankStore } from '#eudr/blending/tank-store'
+import { linesOf } from '#eudr/containers/core/shipped'
 import { differences, filingProblems } from '#eudr/dds/core/statement'
+import { beyondTanks } from '#eudr/dds/core/tank-balance'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { isFiled } from '#eudr/settled'
+import { highestLoss } from '#sanxuat/loss'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { me } from '#utils/me'
@@ -73,20 +80,31 @@ function stillToPack({ diId }: Statement) {
     : ''
 }
 
+/** Partners do not see the company's tanks. */
+async function moreThanLatex(draft: Statement): Promise<string[]> {
+  const lots = containersNow(draft).flatMap((one) => linesOf(one, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
+  const tanks = lots.flatMap(({ blendingRefs = [] }) => blendingRefs)
+  if (!tanks.length || modules.eudrIsPartner) return []
+  const [norm] = await Promise.all([highestLoss().catch(() => HIGHEST_LOSS), ensureTanks(tanks, true)])
+  return [beyondTanks(lots, lotBook.rows, tankStore.getById, norm)].filter(Boolean)
+}
+
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
 export async function setStatus(id: string, status: StatementStatus): Promise<void> {
   if (!(status === 'approved' ? EudrAccess.guardGiven('dds:approve') : EudrAccess.guard('dds:create'))) return
   let draft: Statement | undefined
   let declared: Partial<Statement> | undefined = {}
+  let surplus: string[] = []
   try {
     draft = await asShown(id)
     if (draft) declared = await reckonAnew(draft)
+    if (draft && declared && status === 'submitted') surplus = await moreThanLatex({ ...draft, ...declared })
   } catch (error) {
     return showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }
   if (!declared) return
-  const problems = status === 'submitted' ? filingProblems({ ...draft, ...declared }) : []
+  const problems = status === 'submitted' ? [...filingProblems({ ...draft, ...declared }), ...surplus] : []
   const warning = `⚠ CỔNG TUÂN THỦ EUDR — Điều 9
 
 DDS này CHƯA đủ điều kiện để nộp:

@@ -1,0 +1,26 @@
+// Is there as much latex behind the lots of a statement as they weigh? While lots are packed nobody can know, since trucks are typed
+// in late: it is asked once, when the goods are declared.
+import type { BlendingTank } from '#records/blending'
+import type { FinishedLot } from '#records/finished-lots'
+import { lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { isBeyond } from '#sanxuat/core/surplus'
+import { showNumber, sum } from '#utils/numbers'
+
+/** `lots`: all that there are, for others are made of the same tanks. `norm`: percent. Answers what speaks against it, or ''. */
+export function beyondTanks(
+  declared: readonly FinishedLot[],
+  lots: readonly FinishedLot[],
+  tankOf: (id: string) => Pick<BlendingTank, 'inputDryKg'> | undefined,
+  norm: number,
+): string {
+  const tanks = new Set(declared.flatMap(({ blendingRefs = [] }) => blendingRefs))
+  const made = sum(
+    lots.map(({ blendingRefs: from = [], ...lot }) => {
+      const inside = from.filter((tank) => tanks.has(tank)).length
+      return inside && !lot.deletedAt ? ((Number(lotWeight(lot)) || 0) * inside) / from.length : 0
+    }),
+  )
+  const dry = [...tanks].map((tank) => tankOf(tank)?.inputDryKg)
+  if (!dry.every(Boolean) || !isBeyond(made, sum(dry), norm)) return ''
+  return `từ hồ / ngăn của các lô này đã làm ${showNumber(made, 0)} kg thành phẩm, mà chỉ có ${showNumber(sum(dry), 0)} kg khô`
+}
