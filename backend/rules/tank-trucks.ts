@@ -87,7 +87,9 @@ function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
     const truck = wanted.find((one) => one.id === deliveryId && one.ngay === ngay)
     insist(truck, `Xe ${soXe}: không có trong số cân của ngày, tải lại danh sách xe.`)
     const free = freeKg(truck!, held.get(deliveryId))
-    return insist(kgOf(is, deliveryId) <= free + TOLERANCE, `Xe ${soXe} chỉ còn ${showNumber(free)} kg.`)
+    const codes = (held.get(deliveryId) ?? []).map(({ code }) => code).join(', ')
+    const where = codes && ` Phần kia ở ${codes}: ghi nhầm thì gỡ ở đó trước.`
+    return insist(kgOf(is, deliveryId) <= free + TOLERANCE, `Xe ${soXe} chỉ còn ${showNumber(free)} kg.${where}`)
   })
 }
 
