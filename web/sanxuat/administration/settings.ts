@@ -144,7 +144,8 @@ const _nganCfgCardHtml = () =>
       </div>
       <div class="form-text">
         Áp cho cân bằng vật chất ngăn: nếu (đã ra lô + đang chế biến) VƯỢT quy khô dự kiến, hoặc hao hụt khi đóng ngăn
-        vượt định mức này → hiện cảnh báo đỏ trên card ngăn.
+        vượt định mức này → hiện cảnh báo đỏ trên card ngăn. Cũng theo định mức này: số bành và lô nặng hơn quy khô của
+        hồ thì trang hỏi lại, phiếu kho được lệch so với sổ lô.
       </div>`,
   )
 
