@@ -1,11 +1,12 @@
-// Batches from before the days that the sample factories have in detail: enough for their balance. Each tank's bales lie in
-// the first lot that names it.
+// Batches from before the days that the sample factories have in detail: enough for their balance. Each tank's bales lie in the
+// lots that name it.
 import type { Tank } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
 import { instantOf } from '#utils/dates'
+import { sum } from '#utils/numbers'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
 
@@ -45,11 +46,17 @@ export function olderBatches(
       createdAt,
       updatedAt: createdAt,
     } satisfies Omit<ProductionBatch, 'id'>
-    const lot = lots.find(({ data }) => data.blendingRefs?.includes(id))
-    if (!lot) continue
-    const path = `${FINISHED_LOTS}/${lot.id}`
-    const { hoBanh } = (records[path] ?? {}) as Partial<FinishedLot>
-    records[path] = { hoBanh: { ...hoBanh, [batchId]: bales } }
+    // Each lot takes what it has room for, and the last one the rest.
+    let left = bales
+    const made = lots.filter(({ data }) => data.blendingRefs?.includes(id))
+    for (const lot of made) {
+      const path = `${FINISHED_LOTS}/${lot.id}`
+      const { hoBanh = {} } = (records[path] ?? {}) as Partial<FinishedLot>
+      const room = (lot.data.totalBales ?? 0) - sum(Object.values(hoBanh))
+      const taken = lot === made.at(-1) ? left : Math.min(left, Math.max(0, room))
+      if (taken) records[path] = { hoBanh: { ...hoBanh, [batchId]: taken } }
+      left -= taken
+    }
   }
   return records
 }
