@@ -16,6 +16,7 @@ import { highestLoss } from '#sanxuat/loss'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { me } from '#utils/me'
+import { modules } from '#utils/modules'
 import { refuseUnread } from '#utils/unread'
 import { book, containersNow, declareAnew, statusOf, unreachable } from './statement-store'
 
