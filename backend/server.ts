@@ -31,7 +31,7 @@ import { partnerOf, staff } from './rules/people'
 import { passwordChosen } from './seed/index'
 import type { Backend, Service } from './services'
 import { Threads } from './threads/index'
-import { holds, type MayOf } from '#utils/rights'
+import { holds, type MayOf } from '#utils/account/rights'
 
 export interface BackendOptions {
   /** Absent: any free one. */

@@ -8,7 +8,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { WebSocket } from 'ws'
 import { startBackend } from '#backend/server'
 import { PERSONNEL } from '#records/personnel'
-import { newWorkbook, workbookBytes } from '#utils/excel'
+import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { settings } from '#utils/settings'
 
 const crowd = Number(process.argv[2] ?? 300)

@@ -44,7 +44,7 @@ export const everyPage = (): Plugin => ({
             tags: [
               opensAgain,
               ...(path === '/index.html' ? [] : [script(firstOf(path), 'head-prepend')]),
-              script('/components/every-page.ts', 'head'),
+              script('/components/page/every-page.ts', 'head'),
             ],
           }
         : [opensAgain],

@@ -1,9 +1,9 @@
 // Files of one worker share modules and their state: each starts without what an earlier one replaced or read.
 import { afterAll, vi } from 'vitest'
 import { modules, taken } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { QCache } from '#utils/qcache'
-import { compareClocks } from '#utils/server-clock'
+import { Permissions } from '#utils/account/permissions'
+import { QCache } from '#sanxuat/qcache'
+import { compareClocks } from '#utils/server/server-clock'
 
 QCache.drop()
 compareClocks(0) // an earlier file's device was hours wrong

@@ -7,7 +7,7 @@ import type { Plugin } from 'vite'
 const HEAD = 'export const __vitePreload ='
 
 const inSlices = `
-import { inTurns } from ${JSON.stringify(resolve('web/utils/slices.ts'))}
+import { inTurns } from ${JSON.stringify(resolve('web/utils/page/slices.ts'))}
 const pause = inTurns()
 const nothing = async () => {}
 const known = new Set()

@@ -1,7 +1,7 @@
 // Every screen test file starts on an empty page with empty storage, in a window of its own.
 import { drawNow, forget } from '#components/screens'
 import { showToast } from '#components/toast'
-import { unsaved } from '#utils/leaving'
+import { unsaved } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 
 document.body.replaceWith(document.createElement('body'))

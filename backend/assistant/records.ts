@@ -2,7 +2,7 @@
 import type { Answer, Level, ReportTemplate, TemplateDefinition, WorkItem } from '#utils/assistant/protocol'
 import type { Declaration } from '#records/declaration'
 import type { StoredDate } from '#records/values'
-import { complete } from '#utils/complete'
+import { complete } from '#utils/documents/complete'
 import { instantOf, today } from '#utils/dates'
 
 /** One document per question. */

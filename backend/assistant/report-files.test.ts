@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { WEIGHINGS } from '#records/weighings'
 import type { FileResult, PrintResult } from '#utils/assistant/protocol'
-import { readSheets } from '#utils/excel'
-import { callFunction } from '#utils/functions'
+import { readSheets } from '#utils/papers/excel'
+import { callFunction } from '#utils/server/functions'
 
 const hoi = <Reply>(data: object) => callFunction<Reply>('hoiAI', data)
 const rowsOf = async ({ base64 }: FileResult) => (await readSheets(Buffer.from(base64, 'base64')))[0]!.rows.slice(3)

@@ -1,5 +1,5 @@
 // Reports and whole lists as people take them along: an Excel file, or a page for the printer.
-import { type DossierSheet, sheet, workbookOf } from '#backend/functions/carbon-sheets'
+import { type DossierSheet, sheet, workbookOf } from '#backend/nortanegreen/functions/carbon-sheets'
 import { FunctionError, text } from '#backend/functions/registry'
 import type { Data } from '#backend/services'
 import { YIELD_STATE, type YieldState } from '#records/yield-tables'

@@ -1,6 +1,6 @@
 // The scans of the company's data: which records are wrong or missing, by the unit that has to correct them. The page reads
 // the lines that are written here (`components/assistant/work-rules`): their form is fixed.
-import { pointNames } from '#backend/jobs/former-points'
+import { pointNames } from '#backend/sanluong/jobs/former-points'
 import { beside, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'

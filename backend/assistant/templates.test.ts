@@ -9,8 +9,8 @@ import {
   type ReportTemplate,
   TEMPLATE_BYTES,
 } from '#utils/assistant/protocol'
-import { newWorkbook, workbookBytes } from '#utils/excel'
-import { callFunction } from '#utils/functions'
+import { newWorkbook, workbookBytes } from '#utils/papers/excel'
+import { callFunction } from '#utils/server/functions'
 import { withRows } from './template-filling'
 import { filledText } from './template-reading'
 

@@ -1,7 +1,7 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
 import { asker, FunctionError } from '#backend/functions/registry'
-import { shiftReport } from '#backend/jobs/guard-shifts'
-import { harvestByDay } from '#backend/jobs/yield-reckoning'
+import { shiftReport } from '#backend/diemdanh/jobs/guard-shifts'
+import { harvestByDay } from '#backend/sanluong/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { ofPeriod } from './long-lists'
@@ -23,7 +23,7 @@ import { PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
 import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeOf, today } from '#utils/dates'
-import type { Cell } from '#utils/excel'
+import type { Cell } from '#utils/papers/excel'
 import { round, showNumber, sum } from '#utils/numbers'
 import { byText } from '#utils/text'
 

@@ -1,7 +1,7 @@
 // Requests that no page sends: by hand, past the SDK.
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
 import { room } from './streams'
 

@@ -1,7 +1,7 @@
 // Stored files as the server's own code sees them.
 import type { Caller, Data, Service } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
-import type { May, MayOf } from '#utils/rights'
+import type { May, MayOf } from '#utils/account/rights'
 
 export interface StoredFile {
   name: string

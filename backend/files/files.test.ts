@@ -27,7 +27,7 @@ import { fileRules } from '#backend/rules/files'
 import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
-import { holds } from '#utils/rights'
+import { holds } from '#utils/account/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/lan': { role: 'user' },

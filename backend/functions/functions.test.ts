@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import type { OutboxMessage } from '#records/outbox'
-import { askAi } from '#utils/ai-gateway'
-import { callFunction, fetchFunction, postFunction } from '#utils/functions'
+import { askAi } from '#utils/server/ai-gateway'
+import { callFunction, fetchFunction, postFunction } from '#utils/server/functions'
 import { callable, FunctionError, plain, sendEvents, staffOnly } from './registry'
 
 callable('tryCallable', staffOnly, ({ data, caller }) => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { printedQuotation } from './procurement-answers'
-import { printedRequest } from './supply-letters'
+import { printedQuotation } from '#backend/hosomuasam/functions/procurement-answers'
+import { printedRequest } from '#backend/vpp/functions/supply-letters'
 
 test('a row whose name takes several lines is read whole', () => {
   const prices = `12 Lê Lợi

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { holds, type Right } from '#utils/rights'
+import { holds, type Right } from '#utils/account/rights'
 
 /** One call, as its function sees it. */
 export interface Call {

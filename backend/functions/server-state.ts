@@ -1,7 +1,7 @@
 // What waits for administrators, for their portal: what is wrong with the server, also while nothing can be written, and
 // who asked for his face data to be deleted.
 import { stateOf, troublesOf } from '#backend/copies/state'
-import { requestText } from '#backend/jobs/face-data'
+import { requestText } from '#backend/diemdanh/jobs/face-data'
 import { DELETION_REQUESTS, type DeletionRequest } from '#records/consents'
 import { adminsOnly, plain } from './registry'
 

@@ -13,7 +13,7 @@ import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-loca
 import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
 import { canAct, type Personnel, PERSONNEL, phoneKey, phonesIn } from '#records/personnel'
-import { holdersOf } from './people'
+import { holdersOf } from '#backend/nhansu/functions/people'
 import { type Call, everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
 const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$/.test(id)

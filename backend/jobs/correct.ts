@@ -2,9 +2,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Admin, Condition } from '#backend/documents/admin'
 import { reader } from '#backend/rules/reader'
-import { all } from '#backend/trace/records'
+import { all } from '#backend/eudr/trace/records'
 import type { Collections } from '#records/collections'
-import type { Find } from '#utils/settled'
+import type { Find } from '#utils/documents/settled'
 
 type Copy<Name extends keyof Collections> = Collections[Name] & { id: string }
 type Fields<Name extends keyof Collections> = Partial<Collections[Name]>

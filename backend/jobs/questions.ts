@@ -1,7 +1,7 @@
 // What access rules, and what follows a write, ask of large collections: they cannot wait for an index, and everybody would
 // wait with them for the first answer. An update that brings such a question finds its index made.
 import type { Condition, Operator } from '#backend/documents/admin'
-import { OF_WORKERS } from '#backend/rules/worker-codes'
+import { OF_WORKERS } from '#backend/sanluong/rules/worker-codes'
 import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
 import { FARMING_PLANS } from '#records/farming-calendar'

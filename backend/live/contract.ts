@@ -1,7 +1,7 @@
 // The real-time tree as the server's own code sees it.
 import type { Caller, Data, Service } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
-import type { May, MayOf } from '#utils/rights'
+import type { May, MayOf } from '#utils/account/rights'
 
 /** JSON without empty objects and null. */
 export type Live = string | number | boolean | { [key: string]: Live }

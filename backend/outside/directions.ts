@@ -10,7 +10,7 @@ import { _pathLength } from '#danduong/routing/geometry'
 import { indexed, type RoadFile, type RoadGraph, routeOnGraph } from '#danduong/routing/graph'
 import { _routeFromCoords } from '#danduong/routing/from-line'
 import type { LngLat, Route } from '#danduong/routing/route'
-import { inRegion } from '#utils/geo'
+import { inRegion } from '#utils/map/geo'
 
 const PATH = '/directions/v5/mapbox/driving/'
 const SPEED = 35 / 3.6

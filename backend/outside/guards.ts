@@ -3,7 +3,7 @@
 import { dice } from '#backend/seed/dice'
 import type { LiveGuard } from '#records/guards'
 import { addDays, today } from '#utils/dates'
-import { distance, type Point } from '#utils/geo'
+import { distance, type Point } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 
 const HOUR = 3_600_000

@@ -7,7 +7,7 @@ import type { Observation } from '#records/satellite'
 import type { Scene } from '#sanluong/satellite/core/canopy'
 import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
 import { daysBetween, daysFrom, showDay } from '#utils/dates'
-import { boundingBox, type Outline, partsOf } from '#utils/geo'
+import { boundingBox, type Outline, partsOf } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import { onlyInSample } from './stand-ins'
 

@@ -1,7 +1,7 @@
 // The screening service that looks for lost forest on satellite data: the company's own access to it, or a stand-in.
 import { shapesOf } from '#eudr/plots/core/screening'
 import type { Backend } from '#backend/services'
-import type { Outline } from '#utils/geo'
+import type { Outline } from '#utils/map/geo'
 import { onlyInSample } from './stand-ins'
 
 export interface ScreenedPlot {

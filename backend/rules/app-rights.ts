@@ -1,7 +1,7 @@
 // What the roles of an application allow somebody: his own ones and those of his position.
 import type { FileAsk } from '#backend/files/contract'
 import type { PositionRole, RoleDefinition } from '#records/rights'
-import type { Right } from '#utils/rights'
+import type { Right } from '#utils/account/rights'
 import type { Ask } from './index'
 import { positionOf, staff } from './people'
 import { leads } from './rights-given'

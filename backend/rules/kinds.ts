@@ -12,7 +12,7 @@ import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { dayOf, timeOf } from '#utils/dates'
-import { LONGEST } from '#utils/declared'
+import { LONGEST } from '#utils/documents/declared'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }

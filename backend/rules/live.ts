@@ -1,7 +1,7 @@
 // Who may read and write which branch of the real-time tree.
 import type { Live, LiveAsk, LiveRule, LiveRules } from '#backend/live/contract'
 import { LIVE_GUARDS, type LiveGuard } from '#records/guards'
-import { mayReport, watchesOver } from './attendance'
+import { mayReport, watchesOver } from '#backend/diemdanh/rules/attendance'
 import { isOfKind } from './kinds'
 import { staff } from './people'
 

@@ -1,9 +1,9 @@
 // Settings of the whole suite, and what the stand-ins for outside services keep.
 import { COMPANY_STAMPS, SIGNING_SETTINGS } from '#records/signing'
 import type { Rules } from './index'
-import { isIsoAdmin } from './iso'
+import { isIsoAdmin } from '#backend/iso/rules/iso'
 import { isAdmin, staff } from './people'
-import { issuesStatements } from './traceability-rights'
+import { issuesStatements } from '#backend/eudr/rules/traceability-rights'
 
 export const rules: Rules = {
   appConfig: {

@@ -4,9 +4,9 @@ import type { Caller, Data } from '#backend/services'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess, PositionRole } from '#records/rights'
-import { applications, mayOpen } from '#utils/applications'
+import { applications, mayOpen } from '#utils/account/applications'
 import { addDays, dayOf, today } from '#utils/dates'
-import { ALL, type May } from '#utils/rights'
+import { ALL, type May } from '#utils/account/rights'
 import { insist } from './refusal'
 
 export interface Asker {

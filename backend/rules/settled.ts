@@ -1,6 +1,6 @@
 // What is settled stays, whoever writes: `keepsSettled(ask, lotSettled)` with the rule that forms and operations ask too.
 // The refusal names what holds the record, and ends the rule: ask it last.
-import { mayBecome, type SettledRule } from '#utils/settled'
+import { mayBecome, type SettledRule } from '#utils/documents/settled'
 import type { Ask } from './index'
 import { changed } from './people'
 import { insist, noted } from './refusal'

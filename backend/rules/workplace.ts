@@ -9,7 +9,7 @@ import { FORMER_CODES, type FormerCode, hasLeft, type Worker } from '#records/wo
 import { unitsNamed, up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import type { May } from '#utils/rights'
+import type { May } from '#utils/account/rights'
 import { documentId } from '#utils/text'
 import type { Reader } from './place-ids'
 import { NOWHERE } from './rights-of'

@@ -7,7 +7,7 @@ import type { Declaration, Held } from '#records/declaration'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { BOOKS_HELD } from '#records/latex-workbook-held'
 import { PERSONNEL } from '#records/personnel'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import { accounts, type SampleRecords } from './index'
 
 interface SampleFile {

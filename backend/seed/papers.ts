@@ -3,7 +3,7 @@ import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import type { Backend } from '#backend/services'
 import type { Attachment } from '#records/attachments'
 import type { StepTick } from '#records/next-steps'
-import { pathPart } from '#utils/attachments'
+import { pathPart } from '#utils/offline/attachments'
 import { addDays } from '#utils/dates'
 
 export const tester = 'Võ Thị Nghiệm'

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, onTestFinished, test } from 'vitest'
 import { layoutsOf } from '#backend/assistant/template-books'
-import { harvestByDay } from '#backend/jobs/yield-reckoning'
+import { harvestByDay } from '#backend/sanluong/jobs/yield-reckoning'
 import { startBackend } from '#backend/server'
-import { newWorkbook, workbookBytes } from '#utils/excel'
+import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { askedBy, Overrun } from './index'
 
 test('a workbook that takes all memory ends its thread, and others get their answers meanwhile', async () => {

@@ -1,6 +1,6 @@
 // What the first tab shows: at once from the device, then from the server.
 import { redraw } from '#components/screens'
-import { goesFirst, whenIdle } from '#utils/idle'
+import { goesFirst, whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { behindDay } from './samples/day-first'

@@ -2,15 +2,15 @@
 import { html, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
+import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './page/at-work'
 import { areMeant, isDialogOpen, refusal } from './dialog'
-import { doubtsIn, formAround, goTo, refusedIn } from './field-marks'
+import { doubtsIn, formAround, goTo, refusedIn } from './fields/field-marks'
 import { redraw } from './screens'
 import { besides, pressed, showToast } from './toast'
-import { holdsMore } from './unless-typed'
+import { holdsMore } from './fields/unless-typed'
 
 /** A main button that saves, not one that searches or prints. */
 export const saves = (button: Element) =>

@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { inParts } from './behind'
-import { type Data, dataset } from './dataset'
+import { inParts } from './tables/behind'
+import { type Data, dataset } from './fields/dataset'
 
 export interface Choice {
   value: string

@@ -1,8 +1,8 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
-import { dateField } from './date-field'
-import { dateRange, presets, type DateRange } from './date-range'
-import { fits } from './upload-zone'
+import { dateField } from './fields/date-field'
+import { dateRange, presets, type DateRange } from './fields/date-range'
+import { fits } from './fields/upload-zone'
 
 test('the other end of a range follows a date that passes it', () => {
   const chosen: DateRange[] = []

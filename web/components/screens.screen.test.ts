@@ -4,8 +4,8 @@ import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
 import { answers } from '#utils/line'
 import { drawNow, failure, forget, redraw, show, typed, unsearched } from './screens'
-import { openTab } from './tab-files'
-import { unlessTyped } from './unless-typed'
+import { openTab } from './page/tab-files'
+import { unlessTyped } from './fields/unless-typed'
 import { choices } from './choices'
 
 const field = <T extends Element = HTMLInputElement>(selector: string) => document.querySelector<T>(selector)!

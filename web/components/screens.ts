@@ -1,12 +1,12 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, noChange, nothing, render } from 'lit-html'
 import { Directive, directive } from 'lit-html/directive.js'
-import { afterFrame, whenIdle } from '#utils/idle'
+import { afterFrame, whenIdle } from '#utils/page/idle'
 import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { SLICE } from '#utils/slices'
-import { phone } from './phone'
+import { SLICE } from '#utils/page/slices'
+import { phone } from './page/phone'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown

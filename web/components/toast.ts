@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import { isPartMissing, reasonOf } from '#utils/reason'
-import { placeBeside } from './mount'
+import { placeBeside } from './page/mount'
 
 /** Leads somewhere and takes the message away. `tab` stands in `data-tab` for the page's own handler. */
 interface ToastButton {

@@ -11,7 +11,7 @@ import { startFollowing } from './position/marker'
 import { startGpsTracking } from './position/position'
 import { showToast } from './toast'
 import { later, publish } from '#utils/modules'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 
 const { kiemSanSangOffline } = later(() => import('./offline/prepare'), 'kiemSanSangOffline')
 const { _choRoiMoLoTheoLink } = later(() => import('./search/links'), '_choRoiMoLoTheoLink')
@@ -41,7 +41,7 @@ export async function initApp(subjects: Promise<unknown>) {
     startFollowing()
     startGpsTracking()
     void setupSearch()
-    void import('#components/build-check').then(({ watchBuild }) => watchBuild()) // it leaves guidance alone
+    void import('#components/page/build-check').then(({ watchBuild }) => watchBuild()) // it leaves guidance alone
   } catch (error) {
     console.error('[Khởi tạo]', error)
     showToast(`Lỗi khởi tạo: ${(error as Error).message}`, 6000)

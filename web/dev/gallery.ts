@@ -1,7 +1,7 @@
 // All widgets to see and try, only on the development server: /dev/gallery.html. A file in `tabs/` is a tab.
-import { currentTab, goTo, startFrame, userChip } from '#components/frame'
-import { openMenu } from '#components/menu'
-import { offlineBar } from '#components/offline-bar'
+import { currentTab, goTo, startFrame, userChip } from '#components/page/frame'
+import { openMenu } from '#components/page/menu'
+import { offlineBar } from '#components/page/offline-bar'
 import { showToast } from '#components/toast'
 
 const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])

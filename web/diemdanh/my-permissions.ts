@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { PERMISSIONS } from './constants'
 import { _laGiamSat, APP } from './page'
 

@@ -5,7 +5,7 @@ import type { DeviceStatus, NativeGpsBridge, NativePoint, ShiftStatus } from '#d
 import { updateLive } from '#diemdanh/network'
 import { GUARD_POINTS } from '#records/guards'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { distance } from '#utils/geo'
+import { distance } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { liveIdentity } from './guard/state'
 import { pointOf } from './guard/sharing'

@@ -8,7 +8,7 @@ import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { GPS_SETTINGS } from './constants'
 import { addToHeader, isSecurityGuard, showToast } from './page'
 
@@ -47,7 +47,7 @@ export function stopPace() {
 
 /** Changes fields of the guard's live record; others stay. */
 export async function updateLive(uid: string, fields: object) {
-  const { followServerClock, live, ref, update } = await import('#utils/live')
+  const { followServerClock, live, ref, update } = await import('#utils/server/live')
   followServerClock()
   await update(ref(live, `${LIVE_GUARDS}/${uid}`), fields)
 }

@@ -9,8 +9,8 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import { where } from '#utils/db'
-import { Permissions } from '#utils/permissions'
-import type { Right } from '#utils/rights'
+import { Permissions } from '#utils/account/permissions'
+import type { Right } from '#utils/account/rights'
 import { GPS_SETTINGS } from './constants'
 import {
   administersAttendance,

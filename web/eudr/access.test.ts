@@ -4,7 +4,7 @@ import { ACCESS_SWITCH, CHANNELS } from '#records/channels'
 import { PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { EudrAccess } from './access'
 import { EudrChannels } from './channels'
 

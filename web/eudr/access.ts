@@ -5,7 +5,7 @@ import { db, doc, getDoc, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import type {} from './page'
 
 const APP = 'eudr'

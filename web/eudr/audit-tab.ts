@@ -1,14 +1,14 @@
 // The list of the traceability change log: who changed what, newest first.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { empty, redraw, typed } from '#components/screens'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import { type AuditEntry, labelOf, matchesAudit } from '#eudr/audit-entry'
 import { AUDIT_LOG } from '#records/traceability'
 import { dayOf, showDayTime } from '#utils/dates'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { reasonOf } from '#utils/reason'
 
 const NEWEST = 500

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG } from '#records/traceability'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { dayOf } from '#utils/dates'
 import { type AuditEntry, auditEntry, matchesAudit } from './audit-entry'
 import './audit'

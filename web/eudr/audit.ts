@@ -1,10 +1,10 @@
 // The traceability change log. Writing an entry never stands in the way of the change that it tells of.
 import { AUDIT_LOG } from '#records/traceability'
 import { addDoc, collection, db } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { type AuditAction, auditEntry, isOnlyStamped } from './audit-entry'
 import type {} from './page'
 

@@ -1,13 +1,13 @@
 // A collection that the whole page shares: at once what the device knows, then what the server has. Other modules take its
 // list instead of reading the collection themselves. Partners get what is theirs.
-import { serverList, type ServerListOptions } from '#components/server-list'
+import { serverList, type ServerListOptions } from '#components/tables/server-list'
 import type { FollowedName } from '#records/followed-names'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { FirestoreService } from '#utils/firestore-service'
-import { whenIdle } from '#utils/idle'
-import { keptCollection } from '#utils/kept-collection'
+import { FirestoreService } from '#utils/documents/firestore-service'
+import { whenIdle } from '#utils/page/idle'
+import { keptCollection } from '#utils/lists/kept-collection'
 import { modules } from '#utils/modules'
-import { mapInSlices } from '#utils/slices'
+import { mapInSlices } from '#utils/page/slices'
 
 /** Callers within this time share a load, ms. */
 const REUSE = 60_000

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { open, view } from './settings-tab'
 
 test('a rule that is ticked while others are being saved stays ticked', async () => {

@@ -6,7 +6,7 @@ import { operatorOf } from '#eudr/operator'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
@@ -46,7 +46,7 @@ export const EudrSettings = {
     const isTyped = (name: string) => record[name as keyof EudrOperator] !== shown[name as keyof EudrOperator]
     let saved = record
     try {
-      const { tellOfBoth } = await import('#utils/merged-members') // pages start without it
+      const { tellOfBoth } = await import('#utils/together/merged-members') // pages start without it
       await FirestoreService.transaction(async (read) => {
         const stored = await read(APP_SETTINGS, EUDR_SETTINGS)
         // A field that nobody has stored yet was shown with its default.

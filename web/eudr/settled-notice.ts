@@ -1,6 +1,6 @@
 // Tells above a form why its fields are locked, and how a true mistake is put right.
 import { html, nothing } from 'lit-html'
-import type { Settled } from '#utils/settled'
+import type { Settled } from '#utils/documents/settled'
 
 export const settledNotice = (settled: Settled | undefined, free: string) =>
   settled

@@ -6,7 +6,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { Instruction, Order } from '#records/orders'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { shippedOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
-import type { Find, Settled } from '#utils/settled'
+import type { Find, Settled } from '#utils/documents/settled'
 
 const words = (text: string) => text.split(' ')
 const ofLot = words(

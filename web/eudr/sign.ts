@@ -7,12 +7,12 @@ import {
   USER_SIGNATURES,
   type UserSignature,
 } from '#records/signing'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { db, doc, getDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { KySo, type Submitted, waitForSigning } from '#utils/signing'
+import { KySo, type Submitted, waitForSigning } from '#utils/papers/signing'
 
 /** Where the signature stands on a document's last page: points from its top left corner. */
 export const SIGNATURE_BOX = { x: 368, y: 690, width: 170, height: 62 }

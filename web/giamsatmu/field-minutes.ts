@@ -1,7 +1,7 @@
 // What this page hands to the modules of field work, which other pages show as well.
 import { drawNow } from '#components/screens'
 import { db } from '#utils/db'
-import { storage } from '#utils/files'
+import { storage } from '#utils/server/files'
 import { me } from '#utils/me'
 import { DOIS, isAdmin, TOS } from './page'
 

@@ -9,7 +9,7 @@ import {
   type Signers,
 } from '#records/procurement'
 import { me } from '#utils/me'
-import { VersionedDraft } from '#utils/versioned-draft'
+import { VersionedDraft } from './versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
 import { gopO } from './core/together'
 import { CAU_HINH_MAC_DINH } from './constants'

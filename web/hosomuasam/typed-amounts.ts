@@ -1,8 +1,8 @@
 // Amounts in fields that save by themselves: what cannot be read stays typed and marked, and the stored one stays, too.
 import { askOnce } from '#components/dialog'
-import { markField, nameOf } from '#components/field-marks'
-import { objectionTo, slipFrom } from '#components/number-field'
-import '#components/retype'
+import { markField, nameOf } from '#components/fields/field-marks'
+import { objectionTo, slipFrom } from '#components/fields/number-field'
+import '#components/fields/retype'
 import { readAmount, readShown } from '#utils/numbers'
 import { dinhDangSo } from './core/numbers'
 

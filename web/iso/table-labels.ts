@@ -1,5 +1,5 @@
 // On phones each row of a table of class `tbl` stands as a card: its cells say the heads of their columns.
-import { upright } from '#components/narrow'
+import { upright } from '#components/page/narrow'
 import { onDrawn } from '#components/screens'
 
 function label(table: HTMLTableElement) {

@@ -4,7 +4,7 @@ import { showAlert } from '#components/dialog'
 import type {} from '#utils/current-user'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import type {} from '#utils/permissions'
+import type {} from '#utils/account/permissions'
 import { APP, departmentLimit, LEGACY_VIEW } from './core/rights'
 
 /** The browser has an interface of the same name. */

@@ -1,7 +1,7 @@
 // What the document-control page asks the AI, and how many of its questions may be on their way at once.
 import type { AiRequest } from '#records/ai'
-import { postToAi } from '#utils/ai-gateway'
-import { auth } from '#utils/backend'
+import { postToAi } from '#utils/server/ai-gateway'
+import { auth } from '#utils/server/backend'
 import { db, doc, getDoc } from '#utils/db'
 
 /** Only parts that carry their bytes (`mode` "inline") are sent. */

@@ -6,7 +6,7 @@ import type { LegalDocument } from '#records/legal-documents'
 import { EARLIER, type EarlierValues } from '#records/register-changes'
 import { showDayTime } from '#utils/dates'
 import { collection, db, doc, getDocFromServer } from '#utils/db'
-import { readNewest } from '#utils/whole-collection'
+import { readNewest } from '#utils/lists/whole-collection'
 import { formatDateVN } from './core/format'
 
 const MOST = 30

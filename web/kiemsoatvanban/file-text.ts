@@ -1,8 +1,8 @@
 // The plain text of an uploaded file, by its extension.
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { wordText } from '#kiemsoatvanban/docx/model'
-import { runsOf } from '#utils/groups'
-import { pageTexts } from '#utils/pdf'
+import { runsOf } from '#utils/lists/groups'
+import { pageTexts } from '#utils/papers/pdf'
 
 export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 

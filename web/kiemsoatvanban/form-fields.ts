@@ -1,8 +1,8 @@
 // Fields of the forms in which the register's documents are edited, found by their element ids.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
-import { type DateField, dateField } from '#components/date-field'
-import { unlessTyped } from '#components/unless-typed'
+import { type DateField, dateField } from '#components/fields/date-field'
+import { unlessTyped } from '#components/fields/unless-typed'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 export const field = (id: string) => document.getElementById(id) as Field | null

@@ -1,7 +1,7 @@
 // The register's lists without their long texts, which stay at the server until somebody opens one.
 import { redraw } from '#components/screens'
 import { collection, db } from '#utils/db'
-import { isRefused, readWhole } from '#utils/whole-collection'
+import { isRefused, readWhole } from '#utils/lists/whole-collection'
 
 const FIRST = 50
 

@@ -1,6 +1,6 @@
 // Marks in the document's text that lead from a finding to its passage, and the way back to the findings.
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { page } from './page'
 

@@ -1,10 +1,10 @@
 // Sample records for a register that is still empty: those whose numbers it lacks are added.
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
-import { inBatches } from '#utils/batches'
+import { withProgress } from '#components/page/progress'
+import { inBatches } from '#utils/documents/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
-import { readWhole } from '#utils/whole-collection'
+import { readWhole } from '#utils/lists/whole-collection'
 import { showToast } from './ui'
 
 /** Answers whether some were added. */

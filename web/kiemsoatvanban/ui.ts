@@ -1,7 +1,7 @@
 // The page's own message, question and veil, by the names that its modules and the console call.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { type Progress, withProgress } from '#components/progress'
+import { type Progress, withProgress } from '#components/page/progress'
 import { showToast as toast } from '#components/toast'
 import type { MessageType } from '#utils/notify'
 

@@ -2,7 +2,7 @@
 // judged by. Whoever changes a value says `redraw()`.
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import {
   type EnvAlert,
@@ -15,8 +15,8 @@ import {
 import type { CurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
-import { fetchFunction } from '#utils/functions'
-import { readMany } from '#utils/whole-collection'
+import { fetchFunction } from '#utils/server/functions'
+import { readMany } from '#utils/lists/whole-collection'
 import { stations } from './constants'
 import type { Stats } from './core/analytics'
 import { judgeBy, lastDue, type Reading, standardOf } from './core/limits'

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import type { Personnel, PersonnelPrivate } from '#records/personnel'
 import { thisMoment } from '#utils/dates'
-import { saveSheet } from '#utils/excel'
+import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import type { Employee, FactoryRow } from './core/people'
 import { isInReach, reachOf } from './core/rights'

@@ -26,11 +26,11 @@ import {
 import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { grantsOf } from '#sanluong/workforce/core/hr-grants'
-import { applications } from '#utils/applications'
+import { applications } from '#utils/account/applications'
 import { holdsOn } from '#chatluong/frame/core/assignments'
-import { auth } from '#utils/backend'
-import { inBatches } from '#utils/batches'
-import { CatalogCache } from '#utils/catalog-cache'
+import { auth } from '#utils/server/backend'
+import { inBatches } from '#utils/documents/batches'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import {
   answered,
   collection,
@@ -53,10 +53,10 @@ import {
 } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { callFunction, fetchFunction } from '#utils/functions'
-import { accountEmail } from '#utils/identity'
+import { callFunction, fetchFunction } from '#utils/server/functions'
+import { accountEmail } from '#utils/account/identity'
 import { publish } from '#utils/modules'
-import { createAccount } from '#utils/new-account'
+import { createAccount } from '#utils/account/new-account'
 import { builtInFactories, SHORTEST_PASSWORD } from './constants'
 import {
   assignmentsOf,
@@ -118,7 +118,7 @@ async function saveRow<Fields extends object>(
 ) {
   const at = id ? doc(db, name, id) : doc(collection(db, name))
   const stamps = { ...stamp(), ...(!shown && { createdAt: serverTimestamp() }) }
-  const { saveForm } = await import('#components/save-form') // the page begins without it
+  const { saveForm } = await import('#components/forms/save-form') // the page begins without it
   await saveForm<Fields>({ at, shown, mine, stamps, done: 'Đã lưu' })
   return at.id
 }

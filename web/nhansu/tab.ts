@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
-import { narrow } from '#components/narrow'
+import { narrow } from '#components/page/narrow'
 import { redraw, typed } from '#components/screens'
 import { NhansuMain } from './page'
 import { panelView } from './panel/panel'

@@ -1,8 +1,8 @@
 // `NhansuTree`: the organisation on the left of the personnel page. The chosen unit decides whom the panel shows.
 import { html, nothing } from 'lit-html'
-import { narrow } from '#components/narrow'
+import { narrow } from '#components/page/narrow'
 import { redraw } from '#components/screens'
-import { tree } from '#components/tree'
+import { tree } from '#components/tables/tree'
 import { publish } from '#utils/modules'
 import { unitNow, unitTree, WHOLE, withChildren } from './core/units'
 import { isUnread } from './page'

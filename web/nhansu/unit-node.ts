@@ -1,6 +1,6 @@
 // A unit of the company as a branch of a tree on the screen.
 import { html } from 'lit-html'
-import type { TreeNode } from '#components/tree'
+import type { TreeNode } from '#components/tables/tree'
 import type { UnitNode } from './core/units'
 
 export const nodeOf = ({ id, icon, label, count, children }: UnitNode): TreeNode => ({

@@ -13,7 +13,7 @@ import type {
   WalletSettings,
 } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 
 export type Wallet = FuelWallet & { id: string }
 export type Pending = PendingFill & { id: string }

@@ -1,7 +1,7 @@
 // The account menu: who is signed in, the own record, password and consents, and the way out.
 import { html } from 'lit-html'
 import { until } from 'lit-html/directives/until.js'
-import { openMenu } from '#components/menu'
+import { openMenu } from '#components/page/menu'
 import { modules } from '#utils/modules'
 import { avatar, type Me, nameOf, placeName } from './person'
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { GpsCamKet } from './gps-cam-ket'
 
 const notice = { phienBan: '2', tieuDe: 'Thông báo', vanBan: 'Nội dung' }

@@ -1,7 +1,7 @@
 // The answers to the single questions on sensitive data: one member of the consent record each, and the whole history.
 import { CONSENTS, type ConsentAction, type ConsentItem, type Consents, DELETION_REQUESTS } from '#records/consents'
 import { FACES, type FaceEnrolment, holdsFace } from '#records/faces'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { collection, db, doc, getDoc, getDocFromServer, serverTimestamp, writeBatch } from '#utils/db'
 import { me } from '#utils/me'
 import { settings } from '#utils/settings'

@@ -4,24 +4,24 @@
 //   startPage({ open: async () => { startFrame({ … }); await openLinked() } })
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { topBar } from '#components/frame'
-import { noRecord } from '#components/no-record'
-import { offlineBar } from '#components/offline-bar'
+import { topBar } from '#components/page/frame'
+import { noRecord } from './no-record'
+import { offlineBar } from '#components/page/offline-bar'
 import { failure, redraw, show, viewOf } from '#components/screens'
-import { steadyBelow } from '#components/steady-below'
+import { steadyBelow } from './steady-below'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
-import { deviceUser } from '#utils/identity'
-import { goesFirst, whenIdle, whenOthersRest } from '#utils/idle'
+import { deviceUser } from '#utils/account/identity'
+import { goesFirst, whenIdle, whenOthersRest } from '#utils/page/idle'
 import { doubtLine, whenLineReturns } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { watchOtherDevices } from '#utils/one-device'
-import { Permissions } from '#utils/permissions'
-import { getDataSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
+import { watchOtherDevices } from '#utils/account/one-device'
+import { Permissions } from '#utils/account/permissions'
+import { getDataSoon } from '#utils/lists/read-soon'
+import { whenSignedIn } from '#utils/account/signed-in'
 import { compareText } from '#utils/text'
 import { accountChip, mountProfile } from './account'
 
@@ -72,7 +72,7 @@ function keptByPortal(uid: string) {
 }
 
 /** What became of earlier saves. */
-const outcomes = fieldFile(() => import('#utils/refused-later'))
+const outcomes = fieldFile(() => import('./refused-later'))
 
 /**
  * A phone takes 50 ms until it can put the first names in order, and 40 until it can show the first date field: not at the
@@ -89,7 +89,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   outcomes().catch(console.warn)
   void readyTexts()
   void whenIdle(3000)
-    .then(() => import('#components/printed-page'))
+    .then(() => import('./printed-page'))
     .catch(() => {})
   let opened = () => {}
   goesFirst(new Promise<void>((done) => (opened = done)))
@@ -127,7 +127,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
       }
-      // A partner has a record, too, and soon reads why he sees nothing here (`utils/partners`).
+      // A partner has a record, too, and soon reads why he sees nothing here (`utils/account/partners`).
       if (onlyStaff === true && (await account.getIdTokenResult()).claims.userType === 'partner') return undefined
       if (usual) show('page', usual)
       if (!record && onlyStaff) return onlyStaff === true ? show('page', noRecord) : onlyStaff()
@@ -180,7 +180,7 @@ function showWaiting(field = false) {
   const waits = () => Number(deviceText('fieldEntries')) || 0
   steadyBelow('lineBar')
   show('lineBar', () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) }))
-  const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
+  const files = () => Promise.all([import('./outgoing'), import('#components/page/waiting-bar')])
   let coming: Promise<void> | undefined
   const bring = () =>
     (coming ??= files()

@@ -1,12 +1,12 @@
 // `UserProfile`: the account menu at the name in a page's top bar. Its dialogs are loaded when they are opened.
 import { onAuthStateChanged } from 'firebase/auth'
-import { auth, onPage } from '#utils/backend'
+import { auth, onPage } from '#utils/server/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'
-import { whenOthersRest } from '#utils/idle'
+import { whenOthersRest } from '#utils/page/idle'
 import { fieldFile, modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { signOutHere } from '#utils/sign-out'
+import { signOutHere } from '#utils/account/sign-out'
 import type { ProfileHost, ProfileOptions } from './person'
 
 const own = { db, auth, getCurrentUser: () => modules.currentUser }
@@ -47,7 +47,7 @@ export async function toggleMenu(event: Event) {
 }
 
 /** Without a line, too: there most is left waiting. */
-const unsent = fieldFile(() => import('#utils/unsent'))
+const unsent = fieldFile(() => import('#utils/offline/unsent'))
 
 /** Where something waits on the device, or the line is away. Undefined: nothing was asked; where it cannot be, the way out stays open. */
 async function askFirst() {

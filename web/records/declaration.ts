@@ -1,5 +1,5 @@
 // What a collection may hold, said once beside its type (`LOTS` in `records/lots`). Forms, workbooks, the server and
-// readers ask it through `utils/declared`. Plain values only: no functions, no imports.
+// readers ask it through `utils/documents/declared`. Plain values only: no functions, no imports.
 
 interface Named {
   /** As people read it in a refusal: "Diện tích". */

@@ -1,5 +1,5 @@
 // The waste water of the factories: readings of the automatic stations, alerts, and what both are judged by. Readings and
-// new alerts are written by the server alone (`backend/jobs/environment`).
+// new alerts are written by the server alone (`backend/moitruong/jobs/environment`).
 import type { StoredDate } from './values'
 
 /** One record per station and day. */

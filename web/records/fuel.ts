@@ -1,5 +1,5 @@
 // The company's fuel station: what it dispensed, and a wallet in litres for each user. Wallets, ledger and pending fills
-// are written by the server alone (`backend/functions/fuel`, `backend/jobs/fuel`).
+// are written by the server alone (`backend/nhienlieu/functions/fuel`, `backend/nhienlieu/jobs/fuel`).
 import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 

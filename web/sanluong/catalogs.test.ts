@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { loadLo, loadMaster, loadPc } from './catalogs'
 import { ALLDOIS, DOIS, LOS, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, TOS, unread } from './page'

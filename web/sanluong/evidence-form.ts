@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { lbOpen } from '#components/lightbox'
+import { lbOpen } from '#components/pictures/lightbox'
 import { redraw } from '#components/screens'
-import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'
-import { uploadOnce } from '#utils/attachments'
+import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/offline/evidence'
+import { uploadOnce } from '#utils/offline/attachments'
 import { safeUrl } from '#utils/html'
-import type { Picture } from '#utils/outbox'
+import type { Picture } from '#utils/offline/outbox'
 
 export interface EvidenceOptions {
   folder: string

@@ -1,9 +1,9 @@
 // The people of the company as the garden page names them: in permission dialogs, alert routing, access grants.
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 
 export type PermUser = Personnel & { id: string }
 

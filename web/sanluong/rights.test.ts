@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { setCurrentUser } from '#utils/current-user'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { ALL } from '#utils/rights'
+import { Permissions } from '#utils/account/permissions'
+import { ALL } from '#utils/account/rights'
 import { refill, TOS } from './page'
 import {
   _canEditPc,

@@ -1,6 +1,6 @@
 // The selects team → reception point → worker or lot of the garden page's lists, within what the person may see.
-import { unitSelects, type UnitConfig } from '#components/unit-selects'
-import { tenDiemTN } from '#utils/reception-points'
+import { unitSelects, type UnitConfig } from '#components/fields/unit-selects'
+import { tenDiemTN } from '#utils/map/reception-points'
 import type { Unit } from '#records/units'
 import { receptionPointOf } from './core/names'
 import { withFormer } from './core/unit-team'

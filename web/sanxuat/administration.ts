@@ -1,7 +1,7 @@
 // The factory's administration: people and accounts, departments and positions, standards, rights, settings, the bin.
 import { html } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
 import {
   deleteDepartment,

@@ -4,7 +4,7 @@ import { FACTORY_AUDIT } from '#records/factory-rights'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 /** `after`: all of a new record, the fields that an update wrote, or a note on a deletion. */
 export async function _audit(

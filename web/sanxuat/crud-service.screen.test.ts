@@ -41,7 +41,7 @@ test('a list is served from its copy for five minutes, and from an old one when 
   service.getDocs.mockRejectedValue(new Error('offline'))
   expect(await load()).toEqual([{ id: 'a' }])
   expect(toasts).toEqual([])
-  vi.stubGlobal('currentUser', { uid: 'u2' }) // somebody else on this device
+  vi.stubGlobal('currentUser', { id: 'u2' }) // somebody else on this device
   expect(await load()).toEqual([])
   expect(toasts).toEqual(['Lỗi tải dữ liệu: offline'])
   vi.useRealTimers()

@@ -4,10 +4,10 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { collection as documentsOf, db, doc } from '#utils/db'
 import { keepOnDevice } from '#utils/device-store'
-import type { DocsQuery } from '#utils/firestore-service'
+import type { DocsQuery } from '#utils/documents/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 type Doc = Record<string, any>
 

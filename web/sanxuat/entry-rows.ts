@@ -1,5 +1,5 @@
 // How the factory's entry tables behave: keys between the rows, and fields that belong to another shift.
-import { lockRow, rowKeys } from '#components/entry-sheet'
+import { lockRow, rowKeys } from '#components/forms/entry-sheet'
 import { publish } from '#utils/modules'
 
 /** Only the shift that owns a value may change it; a field that something else has locked stays locked. */

@@ -1,15 +1,15 @@
 // Small pieces that the factory's screens share: labels of the change history, badges, limits of a stage, cards of tanks
 // that nobody has worked on yet.
 import { html, type TemplateResult } from 'lit-html'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import type { LineRecord } from '#records/line-records'
 import { teams } from '#records/teams'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
-import { MauDoi } from '#utils/team-colours'
+import { rightNow } from '#utils/server/server-clock'
+import { MauDoi } from '#utils/map/team-colours'
 import { limitText, type StageLimits } from './core/limits'
 import { parameterLabel } from './core/parameters'
 import { stageText } from './core/stages'

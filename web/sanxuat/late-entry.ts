@@ -1,9 +1,9 @@
 // What batches and the centrifuge's books were to write while there was no line: the same work is done where it arrives, on
 // what is stored by then. No screens in it: other pages send it, too.
-import { theirsStays } from '#utils/both-told'
+import { theirsStays } from '#utils/together/both-told'
 import type { TimelineEntry } from '#records/production-stages'
 import { db, runTransaction, type Transaction } from '#utils/db'
-import { entryOf, type TypedForm } from '#utils/outbox'
+import { entryOf, type TypedForm } from '#utils/offline/outbox'
 
 export interface Stamps {
   /** ISO time at which it was typed. */

@@ -3,9 +3,9 @@
 //
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
 //   const done = await store(args)                                                  // undefined: it waits
-import { put } from '#utils/field-at'
-import { typedEntry } from '#components/held-records'
-import { mineStays } from '#utils/both-told'
+import { put } from '#utils/documents/field-at'
+import { typedEntry } from '#components/forms/held-records'
+import { mineStays } from '#utils/together/both-told'
 import {
   deleteField,
   type DocumentReference,
@@ -15,11 +15,11 @@ import {
   Timestamp,
   type Transaction,
 } from '#utils/db'
-import { showWaiting, withWaiting } from '#utils/live-list'
+import { showWaiting, withWaiting } from '#utils/lists/live-list'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
-import { type TypedForm, waiting, whileThere } from '#utils/outbox'
+import { type TypedForm, waiting, whileThere } from '#utils/offline/outbox'
 import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
 import { thisMoment } from '#utils/dates'
 

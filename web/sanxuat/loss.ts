@@ -3,7 +3,7 @@
 import { COMPARTMENT_LOSS, FACTORY_SETTINGS, HIGHEST_LOSS } from '#records/shift-schedules'
 import { db, doc, getDoc } from '#utils/db'
 import { readNumber } from '#utils/numbers'
-import { QCache } from '#utils/qcache'
+import { QCache } from './qcache'
 
 const FRESH = 5 * 60_000
 

@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { addDoc, collection, db, deleteDoc, doc, runTransaction, setDoc, updateDoc, writeBatch } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { _enforceSanxuatReadonly } from './monitor'
 

@@ -5,7 +5,7 @@ import { hook } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { isOwnWord } from '#utils/read-only-guard'
+import { isOwnWord } from '#utils/account/read-only-guard'
 import type {} from './perm'
 import { SxPerm } from '#sanxuat/perm'
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { showDay, today } from '#utils/dates'
-import { onNewDay } from '#utils/present'
+import { onNewDay } from '#utils/page/present'
 
 onNewDay(redraw)
 

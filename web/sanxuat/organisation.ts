@@ -18,7 +18,7 @@ export let scopeFactory: string | undefined
 let running: { factory: string; done: Promise<void> } | undefined
 
 async function read(factory: string) {
-  const { CatalogCache } = await import('#utils/catalog-cache')
+  const { CatalogCache } = await import('#utils/lists/catalog-cache')
   const all = await CatalogCache.list<Department>(db, DEPARTMENTS)
   if (running?.factory !== factory) return // another factory was chosen meanwhile
   allDepartments = all

@@ -1,7 +1,7 @@
 // Records that the factory's people keep themselves (gardens, delivery notes, quality tests): read, saved also offline, deleted.
 import { showConfirm } from '#components/dialog'
-import { type Held, holdRecord, mustBeSent } from '#components/held-records'
-import { serverList } from '#components/server-list'
+import { type Held, holdRecord, mustBeSent } from '#components/forms/held-records'
+import { serverList } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import {
   answered,
@@ -17,12 +17,12 @@ import {
   where,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { put } from '#utils/field-at'
-import { withWaiting } from '#utils/live-list'
+import { put } from '#utils/documents/field-at'
+import { withWaiting } from '#utils/lists/live-list'
 import { me } from '#utils/me'
-import { tellOfBoth } from '#utils/merged-members'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { onChanged } from '#utils/news'
-import { whileThere } from '#utils/outbox'
+import { whileThere } from '#utils/offline/outbox'
 
 /** The newest first; `most` of them, and only those of a factory where one is named. */
 export async function newestOf<Row>(name: string, most?: number, factory?: string): Promise<Row[]> {

@@ -9,7 +9,7 @@ import { addDays, showDay } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { QCache } from '#utils/qcache'
+import { QCache } from './qcache'
 
 const factoryOf = (code: string | undefined): Factory | undefined =>
   Object.hasOwn(factories, code ?? '') ? factories[code as FactoryCode] : undefined

@@ -8,8 +8,8 @@ import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } f
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { Permissions } from '#utils/permissions'
-import { getDataSoon } from '#utils/read-soon'
+import { Permissions } from '#utils/account/permissions'
+import { getDataSoon } from '#utils/lists/read-soon'
 import {
   actions,
   allows,
@@ -102,7 +102,10 @@ export const SxPerm = {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
     try {
       // Pages start without them.
-      const [{ mineStays }, { merge }] = await Promise.all([import('#utils/both-told'), import('#utils/merge')])
+      const [{ mineStays }, { merge }] = await Promise.all([
+        import('#utils/together/both-told'),
+        import('#utils/together/merge'),
+      ])
       let said: string[] = []
       const both = (path: string) => said.push(flagInWords(path))
       const next = await runTransaction(db, async (transaction) => {

@@ -1,5 +1,5 @@
 // Times in the factory's forms, shaped while they are typed: `HH:MM`, and `HH:MM:SS` for trolleys of the coagulum line.
-import { shapeTime } from '#components/time-cell'
+import { shapeTime } from '#components/fields/time-cell'
 import { maskTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'

@@ -1,7 +1,7 @@
 // Days, months and times of day as the company counts them: by the clock of Vietnam (UTC+7), on every device.
 // A day is a text `YYYY-MM-DD`, a month `YYYY-MM`, a time `HH:MM`; all three compare as texts.
 import type { StoredDate } from '#records/values'
-import { rightNow } from './server-clock'
+import { rightNow } from './server/server-clock'
 
 export type { StoredDate }
 
@@ -50,7 +50,7 @@ export function yearsBack({ ahead = 0, shown = 0 } = {}): string[] {
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
  * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night
- * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/present`.
+ * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/page/present`.
  */
 export function following<Shown extends string | number>(now: () => Shown) {
   let since = now()

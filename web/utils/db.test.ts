@@ -1,7 +1,7 @@
 import { FirebaseError } from 'firebase/app'
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { auth } from './backend'
+import { auth } from './server/backend'
 import {
   addDoc,
   addFields,
@@ -26,10 +26,10 @@ import {
   writeBatch,
   type Call,
 } from './db'
-import './late-answers'
-import { unsaved } from './leaving'
+import '#profile/late-answers'
+import { unsaved } from './page/leaving'
 import { changed, onChanged } from './news'
-import { settled } from './once'
+import { settled } from './documents/once'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })

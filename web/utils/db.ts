@@ -2,16 +2,16 @@
 import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
-import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
+import { app, auth, onPage, overHttps, whenEmbedded } from './server/backend'
 import { mayCacheDocuments } from './device-store'
-import './foreign-answers'
-import { whenOthersRest } from './idle'
-import { askBeforeLeaving } from './leaving'
+import './server/foreign-answers'
+import { whenOthersRest } from './page/idle'
+import { askBeforeLeaving } from './page/leaving'
 import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
 import { changed, onChanged } from './news'
-import { askFirst, drawn, type Options, storeOnce, type Write } from './once'
-import { notHeld } from './when-saved'
-import { checkWhose } from './whose-page'
+import { askFirst, drawn, type Options, storeOnce, type Write } from './documents/once'
+import { notHeld } from './documents/when-saved'
+import { checkWhose } from './server/whose-page'
 
 export type { Write }
 

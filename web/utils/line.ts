@@ -1,7 +1,7 @@
 // Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
 // minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
 import { deviceText, keepOnDevice } from './device-store'
-import { isServerAway } from './gateway'
+import { isServerAway } from './server/gateway'
 import { changed, onChanged } from './news'
 
 declare module './news' {

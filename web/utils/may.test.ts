@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
-import { Permissions } from './permissions'
-import { holds, type Right } from './rights'
+import { Permissions } from './account/permissions'
+import { holds, type Right } from './account/rights'
 
 const asked: Right[] = [
   'fuel.manage',

@@ -1,8 +1,8 @@
 // Who is here, and what he may do: pages ask `me`, in the words that the access rules ask with.
 import { type CurrentUser, userName } from './current-user'
 import { modules } from './modules'
-import { Permissions } from './permissions'
-import { ALL, type Right } from './rights'
+import { Permissions } from './account/permissions'
+import { ALL, type Right } from './account/rights'
 
 export const me = {
   /** The account; '' as long as the page does not know who is here. */

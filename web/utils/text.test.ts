@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Declaration } from '#records/declaration'
-import { codeIn, faultOf } from './declared'
+import { codeIn, faultOf } from './documents/declared'
 import { byText, codeKey, documentId, fileName, fold, isDocumentId, matches, spellings } from './text'
 
 test('search knows neither accents nor the order of words', () => {

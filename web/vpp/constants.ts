@@ -1,6 +1,6 @@
 // Values of the office-supplies page that the company may want to change, and the statuses by their names.
 import type { OrderStatus } from '#records/supplies'
-import type { ColumnKind } from '#utils/excel-report'
+import type { ColumnKind } from '#utils/papers/excel-report'
 
 /** Submitted: the request letter is being signed. */
 export const TT_CHO_KY = 'Chờ ký eOffice' satisfies OrderStatus

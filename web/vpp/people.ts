@@ -9,15 +9,15 @@ import {
   type Personnel,
   PERSONNEL,
 } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import type { CurrentUser } from '#utils/current-user'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
 import { me } from '#utils/me'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { reasonOf } from '#utils/reason'
 import { byText } from '#utils/text'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import { headsUnit, rightsBy } from './core/rights'
 import {
   allDepartments,

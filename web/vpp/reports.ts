@@ -1,7 +1,7 @@
 // Excel reports of the office-supplies page: `BaoCaoExcel.xuatNhieu({ tenTep: _vppTep('DonHang'), trang: [_vppTrang(…)] })`.
 import { showDay, today, type StoredDate, thisMoment } from '#utils/dates'
-import type { Cell } from '#utils/excel'
-import type { ReportSheet } from '#utils/excel-report'
+import type { Cell } from '#utils/papers/excel'
+import type { ReportSheet } from '#utils/papers/excel-report'
 import { fileName } from '#utils/text'
 import { VPP_CONG, VPP_COT } from './constants'
 

@@ -4,7 +4,7 @@
 
 import './parts/push-messages'
 import { keptMarkup } from './parts/kept-markup'
-import { isServerAway } from '#utils/gateway'
+import { isServerAway } from '#utils/server/gateway'
 
 declare const self: ServiceWorkerGlobalScope
 
@@ -87,7 +87,7 @@ const keepPage = (page: string) =>
     if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
   })
 
-/** Pages hold this lock while a person waits for them (`utils/idle`); one that is closed holds none. */
+/** Pages hold this lock while a person waits for them (`utils/page/idle`); one that is closed holds none. */
 const LINE = 'line'
 async function whenLineIsFree() {
   while ((await navigator.locks.query()).held?.some(({ name }) => name === LINE))

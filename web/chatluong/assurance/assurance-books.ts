@@ -28,7 +28,7 @@ import { recordBook } from '#chatluong/register-frame/register-book'
 import { sharedBook } from '#chatluong/register-frame/shared-register'
 import { personIdByName } from '#chatluong/frame/organisation'
 import { instantOf } from '#utils/dates'
-import { pathPart } from '#utils/attachments'
+import { pathPart } from '#utils/offline/attachments'
 
 const newestDay =
   <Row>(day: (row: Row) => string | undefined) =>

@@ -1,7 +1,7 @@
 // The assurance of test results: the page-wide object through which other modules reach it, and its screen.
 import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/tab-files'
+import { openTab, type TabFiles } from '#components/page/tab-files'
 import { _getIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { whenCalled } from '#chatluong/frame/when-called'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, show } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { auditTitle } from '#chatluong/assurance/core/audits-rules'
 import { _carLoai, CAR_LOAI, CAR_NGUON, isLocked, isPending, yearOf } from '#chatluong/assurance/core/corrections-rules'

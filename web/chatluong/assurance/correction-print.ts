@@ -1,7 +1,7 @@
 // Corrective actions on paper: one request, the repairs of an audit round, and the two books.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { indicatorLabel } from '#chatluong/assurance/core/assured'
@@ -15,7 +15,7 @@ import { _showReportPreview } from '#chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { leadOf } from './audits'
 import { audits, corrections } from './assurance-books'
 

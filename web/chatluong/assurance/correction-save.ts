@@ -1,7 +1,7 @@
 // Stores a sheet of corrective actions: under a number of its own, never over a colleague's words, and named by its finding.
 import { ask, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
@@ -11,7 +11,7 @@ import { CAR_LOAI, isLocked, isPending } from '#chatluong/assurance/core/correct
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
-import { saySame } from '#utils/merge'
+import { saySame } from '#utils/together/merge'
 import { register as auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
 import { _carSoMoi, freeNumber, withOwnNumber } from './corrections'

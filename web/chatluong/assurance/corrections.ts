@@ -20,7 +20,7 @@ import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import type { Batch } from '#chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
-import { lostRows } from '#utils/lost-numbers'
+import { lostRows } from '#utils/documents/lost-numbers'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { corrections, evaluations, madeAt } from './assurance-books'
 

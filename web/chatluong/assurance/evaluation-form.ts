@@ -1,17 +1,17 @@
 // An evaluation: an analyst's first results beside his repeated ones, judged by the validation in force, and signed.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { numberField, typedNumber } from '#components/number-field'
-import { withProgress } from '#components/progress'
+import { numberField, typedNumber } from '#components/fields/number-field'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { type Evaluation, type EvaluationRow, EVALUATIONS } from '#records/laboratory-assurance'
 import {
   _getIndicator,

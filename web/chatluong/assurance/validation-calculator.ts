@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'

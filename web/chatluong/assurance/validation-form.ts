@@ -1,16 +1,16 @@
 // A version of the method validations: its heading, files and figures. Whoever approves results may change it.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import {
   METHOD_VALIDATIONS,
   type MethodValidation,
@@ -22,7 +22,7 @@ import {
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
 import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
-import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
+import { attachFile, chooseFiles, removeFile, showSize } from '#utils/offline/attachments'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, thisMoment, today } from '#utils/dates'

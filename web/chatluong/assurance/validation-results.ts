@@ -1,6 +1,6 @@
 // What the raw results of an indicator give: the figures of each grade with their verdicts, and how they were reckoned.
 import { html, nothing } from 'lit-html'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import type { Precision, Verdict } from '#chatluong/assurance/core/mv-calc'
 import type { ExperimentResult } from '#chatluong/assurance/core/validation-experiment'
 

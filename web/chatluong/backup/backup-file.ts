@@ -3,7 +3,7 @@ import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { _hoiSinhTs } from '#chatluong/frame/device'
-import { isLocal } from '#utils/device-list'
+import { isLocal } from '#utils/lists/device-list'
 
 export interface BackupLists {
   samples: SvrSample[]

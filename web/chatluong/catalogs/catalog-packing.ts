@@ -1,8 +1,8 @@
 // The forms and tables of bale, wrap and pallet types.
 import { me } from '#utils/me'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { html } from 'lit-html'
-import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { BALE_TYPE_HELD, type BaleType, type PackingType } from '#records/packaging'
 import type { LabList } from '#chatluong/frame/lists'

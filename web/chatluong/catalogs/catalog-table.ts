@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { type PlainColumn, table } from '#components/plain-table'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import type { LabList, LabRow } from '#chatluong/frame/lists'
 import { me } from '#utils/me'
 

@@ -1,17 +1,17 @@
 // The table of controlled forms, and the editor of their labels and columns.
 import { me } from '#utils/me'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
-import { numberField } from '#components/number-field'
-import { table } from '#components/plain-table'
+import { numberField } from '#components/fields/number-field'
+import { table } from '#components/tables/plain-table'
 import { redraw, valueOf } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { type FormTemplate, TEMPLATES } from '#records/form-templates'
 import {
   ALL_INDICATOR_COL_KEYS,

@@ -1,6 +1,6 @@
 // The factories, as the organisation catalogs have them.
 import { html } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { failure } from '#components/screens'
 import { factories } from '#chatluong/frame/page'
 import { areFactoriesUnread, loadFactories } from '#chatluong/frame/organisation'

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'

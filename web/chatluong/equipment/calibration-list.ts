@@ -19,8 +19,8 @@ import { devices, inOrder } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
-import { isLocal } from '#utils/device-list'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { isLocal } from '#utils/lists/device-list'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 
 export function open() {
   followYear()

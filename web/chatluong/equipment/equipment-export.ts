@@ -5,7 +5,7 @@ import { _capTv } from '#chatluong/frame/libraries'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { showDay, today } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { devices, inOrder } from './equipment'
 
 const columns: readonly ReportColumn[] = [

@@ -18,8 +18,8 @@ import { equipment } from '#chatluong/frame/page'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { factsTable, printRegister } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
-import { changes } from '#utils/merged-members'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
+import { changes } from '#utils/together/merged-members'
 
 const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
   KT: { label: 'kiểm tra nội bộ', appendix: 4, work: 'kiemtra' },

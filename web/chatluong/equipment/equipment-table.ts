@@ -1,14 +1,14 @@
 // The register of measuring equipment as people see it: counters, search, filters and the table.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { inParts } from '#components/behind'
-import { isKnown } from '#components/server-list'
+import { inParts } from '#components/tables/behind'
+import { isKnown } from '#components/tables/server-list'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw, skeleton } from '#components/screens'
-import { filterSearch } from '#components/search-field'
-import { filterSelect } from '#components/select-field'
-import { tiles } from '#components/tiles'
+import { filterSearch } from '#components/fields/search-field'
+import { filterSelect } from '#components/fields/select-field'
+import { tiles } from '#components/tables/tiles'
 import type { DeviceStatus, LabDevice } from '#records/laboratory-devices'
 import {
   _tbKetLuan,
@@ -25,7 +25,7 @@ import { deleteEquipment, devices, forms, loadEquipment } from './equipment'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { compareText, matches } from '#utils/text'
 import { exportEquipment } from './equipment-export'
 

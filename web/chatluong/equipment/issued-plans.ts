@@ -1,6 +1,6 @@
 // The register and its plans as they were issued for a year, with supplements. What was issued never changes.
 import { html, nothing } from 'lit-html'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, askReason } from '#components/dialog'

@@ -1,10 +1,10 @@
 // In the form of a device: how often it is calibrated, checked and maintained, and from which day on that is counted.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
-import { numberField } from '#components/number-field'
+import { dateField } from '#components/fields/date-field'
+import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import {
   type ControlPlan,
   type DeviceRecord,
@@ -25,7 +25,7 @@ import {
   type Work,
 } from '#chatluong/equipment/core/control-plan'
 import { today } from '#utils/dates'
-import { mergedMembers } from '#utils/merged-members'
+import { mergedMembers } from '#utils/together/merged-members'
 
 interface Row extends PlanEntry {
   /** Month and year of the milestone, while one of them may still be missing. */

@@ -1,6 +1,6 @@
 // The year's schedule of calibrations, verifications and checks.
 import { html, nothing } from 'lit-html'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
@@ -18,7 +18,7 @@ import { department, formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { following, showDay, today, yearsBack } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 

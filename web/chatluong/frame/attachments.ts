@@ -9,7 +9,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
-import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
+import { attachFile, chooseFiles, removeFile, showSize } from '#utils/offline/attachments'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 

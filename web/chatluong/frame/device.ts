@@ -1,10 +1,10 @@
 // The small lists that the laboratory page keeps in the browser's store, and by their published names also the device's
-// copies of the long ones, which `utils/kept-collection` holds.
+// copies of the long ones, which `utils/lists/kept-collection` holds.
 import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
-import { LAB_LISTS } from '#utils/catalog-store'
+import { LAB_LISTS } from '#utils/lists/catalog-store'
 import { Timestamp } from '#utils/db'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
-import { keptCollection } from '#utils/kept-collection'
+import { keptCollection } from '#utils/lists/kept-collection'
 import { publish } from '#utils/modules'
 
 const long = new Map<string, string>()

@@ -1,5 +1,5 @@
 // A kept list with what waits on this device for the line, and anew once that has arrived or was refused.
-import { holdsAny, withWaiting } from '#utils/live-list'
+import { holdsAny, withWaiting } from '#utils/lists/live-list'
 import { onChanged } from '#utils/news'
 
 /** `fill` shows the rows as the device has them, `load` as the server has them. */

@@ -4,11 +4,11 @@
 //   export const products = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
 //   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
-import { canWait, holdChanges } from '#components/held-records'
-import { alsoWaits } from '#components/offline-bar'
+import { canWait, holdChanges } from '#components/forms/held-records'
+import { alsoWaits } from '#components/page/offline-bar'
 import { redraw } from '#components/screens'
 import type { FollowedName } from '#records/followed-names'
-import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
+import { type ServerList, serverList, type ServerListOptions } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import {
   LAB_ASSIGNMENTS,
@@ -36,7 +36,7 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import {
   type Arriving,
   documentOf,
@@ -46,14 +46,14 @@ import {
   type ListStore,
   saveWaiting,
   sendList,
-} from '#utils/device-list'
+} from '#utils/lists/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { keptCollection } from '#utils/kept-collection'
-import { merge } from '#utils/merge'
+import { keptCollection } from '#utils/lists/kept-collection'
+import { merge } from '#utils/together/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
-import { whileThere } from '#utils/outbox'
-import { inTurns, sortInSlices } from '#utils/slices'
+import { whileThere } from '#utils/offline/outbox'
+import { inTurns, sortInSlices } from '#utils/page/slices'
 import { _hoiSinhTs } from './device'
 import { heldRows } from './held-rows'
 import { ordered } from './whole-lists'

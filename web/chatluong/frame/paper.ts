@@ -1,7 +1,7 @@
 // What stands on all printed forms of the laboratory.
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { department } from '#chatluong/terms/core/constants'
 import { _bmHaiDong } from './form-templates'

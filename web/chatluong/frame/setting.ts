@@ -2,12 +2,12 @@
 // grades lots without a network.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { isStamp } from '#utils/both-told'
+import { isStamp } from '#utils/together/both-told'
 import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { lineIsAway, noAnswer } from '#utils/line'
-import { merge } from '#utils/merge'
-import { readDocuments } from '#utils/whole-collection'
+import { merge } from '#utils/together/merge'
+import { readDocuments } from '#utils/lists/whole-collection'
 
 export interface LabSetting<Value> {
   value: Value

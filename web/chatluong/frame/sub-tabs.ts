@@ -1,9 +1,9 @@
 // The parts of a tab: a bar, and a section for each part, whose file is loaded when it is first opened.
 import { html } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { inAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { inAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
-import { openTab, type TabFile, tabFiles } from '#components/tab-files'
+import { openTab, type TabFile, tabFiles } from '#components/page/tab-files'
 
 export interface TabPart {
   icon: string

@@ -1,9 +1,9 @@
 // All records of a collection, in the order of a field; and what has changed of them since the page read them.
 import { followedNames } from '#records/followed-names'
 import { collection, db, getDocs, query, Timestamp, where } from '#utils/db'
-import { keptCollection } from '#utils/kept-collection'
+import { keptCollection } from '#utils/lists/kept-collection'
 import { publish } from '#utils/modules'
-import { allSent, readWhole } from '#utils/whole-collection'
+import { allSent, readWhole } from '#utils/lists/whole-collection'
 
 interface Row {
   id: string

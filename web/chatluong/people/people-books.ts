@@ -25,7 +25,7 @@ import { type RecordBook, recordBook, type Stored } from '#chatluong/register-fr
 import { _pcTim } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
-import { changes, mergedMembers } from '#utils/merged-members'
+import { changes, mergedMembers } from '#utils/together/merged-members'
 
 const serverTimes = { serverTimes: true }
 export const profiles = recordBook<LabProfile>(LAB_PROFILES, serverTimes)

@@ -1,9 +1,9 @@
 // The people of the laboratory: the page-wide object through which other modules reach their records, and its screen.
 import { html } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/tab-files'
+import { openTab, type TabFiles } from '#components/page/tab-files'
 import { checkAccuracyTestCompliance, getSupervisionStatus } from '#chatluong/people/core/people'
 import { whenCalled } from '#chatluong/frame/when-called'
 import { later, publish } from '#utils/modules'

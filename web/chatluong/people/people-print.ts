@@ -1,16 +1,16 @@
 // The personnel forms on paper. Days stand as they are stored.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { openWaiting, printIn, printInWindow } from '#components/print-window'
+import { openWaiting, printIn, printInWindow } from '#components/print/print-window'
 import { showToast } from '#components/toast'
 import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#chatluong/people/core/competence'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { department } from '#chatluong/frame/paper'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import {
   _findPerson,

@@ -18,7 +18,7 @@ import {
 import { testKeyOf } from '#chatluong/people/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#chatluong/frame/core/levels'
 import { filledRows } from '#chatluong/people/core/people'
-import { mergedMembers, mergedRows } from '#utils/merged-members'
+import { mergedMembers, mergedRows } from '#utils/together/merged-members'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import {

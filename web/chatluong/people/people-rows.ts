@@ -1,11 +1,11 @@
 // A table of rows that are typed in a dialog: history, trainings, salary.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import type { Dialog } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 
 export interface RowColumn<Row> {
   name: keyof Row & string

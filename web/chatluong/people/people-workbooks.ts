@@ -6,8 +6,8 @@ import { positionLabel } from '#chatluong/frame/core/levels'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { _capTv } from '#chatluong/frame/libraries'
 import { showDay } from '#utils/dates'
-import type { Cell } from '#utils/excel'
-import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/excel-report'
+import type { Cell } from '#utils/papers/excel'
+import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/papers/excel-report'
 import { fileName } from '#utils/text'
 import {
   _findPerson,

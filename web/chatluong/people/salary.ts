@@ -1,7 +1,7 @@
 // The salary rows of a profile, which not everybody who opens it may read.
 import { type LabSalary, salaryPath, type SalaryRow } from '#records/laboratory-people'
 import { me } from '#utils/me'
-import { mergedRows } from '#utils/merged-members'
+import { mergedRows } from '#utils/together/merged-members'
 import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 
 const mayReadSalary = (userId: string) => userId === me.id || me.sees('laboratory.canManageHR.private')

@@ -1,8 +1,8 @@
 // Sheets that fill up with readings, on the screen: their list, an open one with its readings in the order of time, the
 // entry of a new one, and its charts.
 import { html, nothing } from 'lit-html'
-import { chartImage, chartOn, type PaperSize } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chartImage, chartOn, type PaperSize } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 
 import { drawNow, redraw } from '#components/screens'

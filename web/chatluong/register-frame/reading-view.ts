@@ -1,7 +1,7 @@
 // An open sheet of readings: its head, what was read in the order of time, and what needs somebody's eye.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { guidance, narrow } from '#components/narrow'
+import { guidance, narrow } from '#components/page/narrow'
 import { showDay } from '#utils/dates'
 import { registerNotice } from './register-list'
 

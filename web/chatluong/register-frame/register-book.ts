@@ -1,11 +1,11 @@
 // The records behind a register, with a copy on the device for days without a network.
-import { canWait, holdChanges } from '#components/held-records'
-import { type ServerList, serverList } from '#components/server-list'
+import { canWait, holdChanges } from '#components/forms/held-records'
+import { type ServerList, serverList } from '#components/tables/server-list'
 import type { FollowedName } from '#records/followed-names'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { heldRows } from '#chatluong/frame/held-rows'
-import { complete } from '#utils/complete'
+import { complete } from '#utils/documents/complete'
 import { thisMoment } from '#utils/dates'
 import {
   arrayRemove,
@@ -23,11 +23,11 @@ import {
   type Transaction,
   updateDoc,
 } from '#utils/db'
-import { keptCollection } from '#utils/kept-collection'
-import { merge as mergeTwo } from '#utils/merge'
+import { keptCollection } from '#utils/lists/kept-collection'
+import { merge as mergeTwo } from '#utils/together/merge'
 import { documentId } from '#utils/text'
-import { refuseUnread } from '#utils/unread'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { refuseUnread } from '#utils/together/unread'
+import { isOffline, whenSaved } from '#utils/documents/when-saved'
 
 export type Stored<Row> = Row & { id: string }
 

@@ -10,7 +10,7 @@ import {
   type Supplier,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
+import { _hanThat, reviewDue } from '#chatluong/laboratory-expiry'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { NumberTaken, recordBook } from './register-book'
 import { registerTab } from './registers'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { empty, skeleton } from '#components/screens'
-import { capped } from '#components/unroll'
+import { capped } from '#components/tables/unroll'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'

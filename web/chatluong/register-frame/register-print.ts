@@ -1,12 +1,12 @@
 // The printed pages of the registers: company, code of the form, title, the clause that they serve, signatures.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { _bmHaiDong } from '#chatluong/frame/form-templates'
 import { _COHDR } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 
 export interface RegisterPrint {
   title: string

@@ -9,7 +9,7 @@ import { inOrder } from '#chatluong/frame/core/readings'
 import { mayInRegister } from '#chatluong/frame/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, getDocFromServer, runTransaction, updateDoc } from '#utils/db'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import type { RecordBook, Stored } from './register-book'
 
 export const mayWrite = () => mayInRegister(['canInput', 'canApprove', 'canManageHR'])

@@ -1,12 +1,12 @@
 // The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
 // an older register of the laboratory moves over, once and under the same id.
-import { canWait, holdChanges } from '#components/held-records'
+import { canWait, holdChanges } from '#components/forms/held-records'
 import { redraw } from '#components/screens'
-import { type ServerList, serverList } from '#components/server-list'
+import { type ServerList, serverList } from '#components/tables/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#chatluong/frame/device'
-import { writesTo } from '#utils/change-stamps'
+import { writesTo } from '#utils/documents/change-stamps'
 import {
   collection,
   db,
@@ -20,9 +20,9 @@ import {
   writeBatch,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { merge } from '#utils/merge'
-import { isOffline, whenSaved } from '#utils/when-saved'
-import { allSent, readMany, type Where } from '#utils/whole-collection'
+import { merge } from '#utils/together/merge'
+import { isOffline, whenSaved } from '#utils/documents/when-saved'
+import { allSent, readMany, type Where } from '#utils/lists/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
 import { thisMoment } from '#utils/dates'
 import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'

@@ -4,7 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {

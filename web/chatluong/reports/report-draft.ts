@@ -23,7 +23,7 @@ import { sourceName } from '#chatluong/samples/sources'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
-import { removeFile } from '#utils/attachments'
+import { removeFile } from '#utils/offline/attachments'
 import { daysFrom, thisMoment } from '#utils/dates'
 import {
   collection,

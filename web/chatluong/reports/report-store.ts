@@ -1,7 +1,7 @@
 // Quality reports: the list of the tab, and how a report is changed.
 import { redraw } from '#components/screens'
 import { me } from '#utils/me'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import {
@@ -14,8 +14,8 @@ import {
 import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
-import { removeFile, uploadFile } from '#utils/attachments'
-import { complete } from '#utils/complete'
+import { removeFile, uploadFile } from '#utils/offline/attachments'
+import { complete } from '#utils/documents/complete'
 import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
 import {
   answered,
@@ -29,7 +29,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { getDownloadURL, ref, storage } from '#utils/files'
+import { getDownloadURL, ref, storage } from '#utils/server/files'
 
 /** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
 export const _qcReports: QualityReport[] = []

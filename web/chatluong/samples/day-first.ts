@@ -3,12 +3,12 @@
 import { redraw } from '#components/screens'
 import { labRecords, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { collection, db } from '#utils/db'
 import { deviceText } from '#utils/device-store'
-import { afterFrame } from '#utils/idle'
+import { afterFrame } from '#utils/page/idle'
 import { lineIsAway } from '#utils/line'
-import { readWhole } from '#utils/whole-collection'
+import { readWhole } from '#utils/lists/whole-collection'
 
 let asked = ''
 let answer: SvrSample[] | undefined

@@ -10,9 +10,9 @@ import { latexSampleList, latexSamples } from './samples'
 import { loadTestsLatex, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
-import { isLocal } from '#utils/device-list'
-import { lostRows } from '#utils/lost-numbers'
-import { isOffline } from '#utils/when-saved'
+import { isLocal } from '#utils/lists/device-list'
+import { lostRows } from '#utils/documents/lost-numbers'
+import { isOffline } from '#utils/documents/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
 const usedNumbers = () =>

@@ -6,7 +6,7 @@ import { _bcMa, loadFormTemplates, templateList } from '#chatluong/frame/form-te
 import { _capTv } from '#chatluong/frame/libraries'
 import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 
 type Report = Omit<Parameters<typeof BaoCaoExcel.xuat>[0], 'maBM'>
 

@@ -1,8 +1,8 @@
 // The receive book of centrifuged latex: a line for each lot whose sample has reached the laboratory, typed by hand.
 import { me } from '#utils/me'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
-import { ModalForm } from '#components/modal-form'
+import { ModalForm } from '#components/forms/modal-form'
 import { LATEX_RECEIPT_HELD } from '#records/laboratory-held'
 import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'

@@ -46,12 +46,12 @@ import {
   where,
 } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { documentOf, isLocal, localId } from '#utils/device-list'
-import { lostRows } from '#utils/lost-numbers'
-import { merge } from '#utils/merge'
+import { documentOf, isLocal, localId } from '#utils/lists/device-list'
+import { lostRows } from '#utils/documents/lost-numbers'
+import { merge } from '#utils/together/merge'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/documents/when-saved'
 
 const lost = lostRows<SvrSample>(SAMPLES)
 

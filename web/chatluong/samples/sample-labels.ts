@@ -8,7 +8,7 @@ import type {} from '#utils/modules'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { _showReportPreview } from '#chatluong/frame/preview'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { latexSampleList, sampleList } from './samples'
 
 const page = (title: string, style: string, body: unknown) =>

@@ -14,7 +14,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { type Arriving, documentOf } from '#utils/device-list'
+import { type Arriving, documentOf } from '#utils/lists/device-list'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { nextNumber } from './core/sample-book'

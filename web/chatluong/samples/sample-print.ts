@@ -1,7 +1,7 @@
 // The printed sample book: one page for each production day.
 import { html, nothing } from 'lit-html'
 import type { RowInput } from 'jspdf-autotable'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -22,7 +22,7 @@ import {
 } from '#chatluong/frame/form-templates'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { newPdf, pdfTable } from '#utils/pdf'
+import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { settings } from '#utils/settings'
 import { _getFilteredSamples } from './sample-list'
 

@@ -1,7 +1,7 @@
 // What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew, look for
 // lots that wait in vain.
 import { html } from 'lit-html'
-import { menuButton } from '#components/menu'
+import { menuButton } from '#components/page/menu'
 import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
 import { me } from '#utils/me'
 import { _getFilteredSamples, bookButtons, printNhanMauLuu, sampleActions } from './sample-list'

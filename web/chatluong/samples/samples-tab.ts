@@ -1,7 +1,7 @@
 // Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
 import { html, nothing } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { redraw, type View } from '#components/screens'
 import { me } from '#utils/me'
 import { figuresView, refreshButton } from './sample-figures'
@@ -13,7 +13,7 @@ import { receiveView } from './sample-receive'
 import { followDay } from './sample-state'
 import './sample-upkeep'
 import { loadTab0 } from '#chatluong/first-tab'
-import { whenOthersRest } from '#utils/idle'
+import { whenOthersRest } from '#utils/page/idle'
 
 interface Book {
   key: string

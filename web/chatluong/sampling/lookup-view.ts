@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import type { InspectionMode } from '#records/laboratory-plan'
 import {
   AQL_LEVELS,

@@ -2,11 +2,11 @@
 // cell opens its versions.
 import { html, nothing } from 'lit-html'
 import { choices, type Choice } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
@@ -20,7 +20,7 @@ import { materialSources, sourceName, sourceOf } from '#chatluong/samples/source
 import { actor } from '#chatluong/trash/action-log'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
-import { inTransactions } from '#utils/batches'
+import { inTransactions } from '#utils/documents/batches'
 import { publish } from '#utils/modules'
 import { planLoaded } from './sampling-loaded'
 import {

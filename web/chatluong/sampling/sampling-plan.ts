@@ -21,8 +21,8 @@ import { _isStraightReducedSource } from '#chatluong/samples/sources'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { groupsBy } from '#utils/groups'
-import { mapInSlices } from '#utils/slices'
+import { groupsBy } from '#utils/lists/groups'
+import { mapInSlices } from '#utils/page/slices'
 
 const renewed = () => _invalidateQualifiesLiveCache()
 export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed, followed: true })

@@ -1,6 +1,6 @@
 // Tracking records from test results: a lot that has all its results gets its verdict into the history of its combination.
 import { ask } from '#components/dialog'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { showToast } from '#components/toast'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -20,7 +20,7 @@ import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { exclusive } from '#utils/upload-queue'
+import { exclusive } from '#utils/offline/upload-queue'
 import { planLoaded } from './sampling-loaded'
 import { autoUpdateReducedSampleQty } from './sampling-repair'
 import {

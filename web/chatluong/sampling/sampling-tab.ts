@@ -2,7 +2,7 @@
 // single lot. The quantity table, the seasons and the upkeep open from here.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { openMenu } from '#components/menu'
+import { openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
 import { me } from '#utils/me'
 import { evaluationPanel } from './evaluation-view'

@@ -12,12 +12,12 @@ import { keyOfTracking, NEEDED_RUN } from '#chatluong/sampling/core/sampling-cha
 import { loadSamples, lots, sampleList, samples } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { softDeleteBatch } from '#chatluong/trash/trash'
-import { inTransactions } from '#utils/batches'
+import { inTransactions } from '#utils/documents/batches'
 import { today } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { isLocal } from '#utils/device-list'
+import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { csvCell } from '#utils/text'
 import {
   _isLotFullyEvaluatedAtN13,

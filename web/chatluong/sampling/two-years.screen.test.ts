@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { laboratoryOf } from '#backend/seed/wet-lab'
+import { laboratoryOf } from '#backend/chatluong/seed/wet-lab'
 import { withBackend } from '#backend/testing'
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'

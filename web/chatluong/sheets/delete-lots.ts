@@ -20,7 +20,7 @@ import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { changed } from '#utils/news'
-import { firstSettled } from '#utils/settled-now'
+import { firstSettled } from '#utils/documents/settled-now'
 import type { SheetDay } from './sheet-day'
 import type { SheetGrid } from './sheet-grid'
 

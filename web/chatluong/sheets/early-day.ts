@@ -1,7 +1,7 @@
 // A day's test sheets in front of the sample book, which a phone reads for seconds: they stand on the samples of that day
 // alone, and people type. The book comes behind them; nothing that was typed changes.
 import { redraw } from '#components/screens'
-import { afterFrame } from '#utils/idle'
+import { afterFrame } from '#utils/page/idle'
 import { today } from '#utils/dates'
 import type { LabSample } from '#records/laboratory-samples'
 import type { LabList } from '#chatluong/frame/lists'

@@ -1,9 +1,9 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { dayInAddress, partInAddress } from '#components/place'
+import { dayInAddress, partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#chatluong/terms/core/indicators'
 import { endedText } from '#chatluong/people/staff'
 import { latexIndicators } from '#chatluong/sheets/core/latex'
@@ -39,9 +39,9 @@ import { enterSheet } from './sheet-grid'
 import { refusedNotice } from './sheet-refused'
 import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
 import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { today } from '#utils/dates'
-import { goesFirst } from '#utils/idle'
+import { goesFirst } from '#utils/page/idle'
 
 const figures = () => {
   const year = yearNow()

@@ -1,6 +1,6 @@
 // The printed test sheet of an indicator, for one lot or for all of a day.
 import { html, nothing } from 'lit-html'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import type { SheetState } from '#chatluong/sheets/core/gathering'

@@ -6,7 +6,7 @@
 import { LAB_READINGS, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
-import { alsoWaits } from '#components/offline-bar'
+import { alsoWaits } from '#components/page/offline-bar'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
@@ -25,8 +25,8 @@ import { noAnswer } from '#utils/line'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { exclusive } from '#utils/upload-queue'
-import { whenSaved } from '#utils/when-saved'
+import { exclusive } from '#utils/offline/upload-queue'
+import { whenSaved } from '#utils/documents/when-saved'
 import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import {
   besideStored,
@@ -47,7 +47,7 @@ import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons
 import { editsOf } from './core/edits'
 import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
 import { latexSampleOf, lots } from '#chatluong/samples/samples'
-import { isLocal } from '#utils/device-list'
+import { isLocal } from '#utils/lists/device-list'
 import { sampleBooks, sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
 

@@ -1,9 +1,9 @@
 // Above the test sheets: which indicator, and the sheets of which day.
-import { inSight } from '#components/frame'
+import { inSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { failure, skeleton } from '#components/screens'
 import { choices } from '#components/choices'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { lineIsAway } from '#utils/line'

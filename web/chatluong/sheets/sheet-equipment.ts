@@ -2,10 +2,10 @@
 // sheet's own save stores it.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { timeField } from '#components/time-cell'
+import { timeField } from '#components/fields/time-cell'
 import { showToast } from '#components/toast'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
 import { publish } from '#utils/modules'
@@ -29,7 +29,7 @@ import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { ensureCalibListLoaded, offeredInstruments } from '#chatluong/equipment/instruments'
 import { equipment } from '#chatluong/frame/page'
 import { openSheets } from './sheet-day'
-import type { Versions } from '#utils/merge'
+import type { Versions } from '#utils/together/merge'
 
 /** Why an instrument should not be used; a test of an earlier day keeps what was known then. */
 const warningOf = (name: string, day: string, { warnings }: EquipmentRun = {}) =>

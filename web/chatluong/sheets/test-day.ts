@@ -1,5 +1,5 @@
 // The day of the test sheets, in a calendar that marks those with samples.
-import { dayPicker, type DayPicker } from '#components/day-picker'
+import { dayPicker, type DayPicker } from '#chatluong/frame/day-picker'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { samplesFor } from './sheets'

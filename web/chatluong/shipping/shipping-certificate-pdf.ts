@@ -21,7 +21,7 @@ import { department } from '#chatluong/frame/paper'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, getActiveSpecs, getLatexSpecs } from '#chatluong/verdicts/standards'
 import { showDay } from '#utils/dates'
-import { newPdf, pdfTable } from '#utils/pdf'
+import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { settings } from '#utils/settings'
 import { latexLotsOfOrder, lotsOfOrder, orderOf } from './shipping-summary'
 

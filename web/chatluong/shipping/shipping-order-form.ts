@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askOnce, openDialog } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { reasonOf } from '#utils/reason'
 
 import { redraw } from '#components/screens'
-import { stands } from '#components/stands'
+import { stands } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
 import { namesOf } from '#chatluong/terms/core/lot-identity'

@@ -6,7 +6,7 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import {
   CERTIFICATES_LATEX,
@@ -19,7 +19,7 @@ import { _capTv } from '#chatluong/frame/libraries'
 import { softDelete } from '#chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { following, monthRange, showDay, today, yearsBack } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showNumber, sum } from '#utils/numbers'
 import { showCertLotSummary } from './shipping-summary'
 

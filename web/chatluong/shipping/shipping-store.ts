@@ -24,9 +24,9 @@ import {
   where,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { mergedChanges } from '#utils/merged-members'
-import { refuseUnread } from '#utils/unread'
-import { isOffline } from '#utils/when-saved'
+import { mergedChanges } from '#utils/together/merged-members'
+import { refuseUnread } from '#utils/together/unread'
+import { isOffline } from '#utils/documents/when-saved'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
 

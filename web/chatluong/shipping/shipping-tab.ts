@@ -1,7 +1,7 @@
 // Deliveries and their quality certificates.
 import { html } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { ordersView } from './shipping-orders'
 import { latexRegister, svrRegister } from './shipping-registers'

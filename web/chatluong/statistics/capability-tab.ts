@@ -1,10 +1,10 @@
 // How well production keeps the limits of a grade.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import {
   choice,
   type CpkType,

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { _gradeLabel } from '#chatluong/statistics/core/company-report'
 import {
@@ -21,7 +21,7 @@ import { _capTv } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { addMonths, lastDay, thisMonth, yearsBack } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { BaoCaoExcel, type ReportColumn, type ReportRow, type ReportSheet } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn, type ReportRow, type ReportSheet } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { byValue, type Format, tellFailure } from './statistics-company'
 import {

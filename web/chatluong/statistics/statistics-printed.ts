@@ -1,9 +1,9 @@
 // Reports that are made as workbooks, as pages to look at and print.
 import { _COHDR } from '#chatluong/frame/paper'
 import { escapeHtml } from '#utils/html'
-import type { ReportColumn, ReportSheet } from '#utils/excel-report'
+import type { ReportColumn, ReportSheet } from '#utils/papers/excel-report'
 import { round, showNumber, sum } from '#utils/numbers'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
 const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>

@@ -5,7 +5,7 @@ import { _capTv } from '#chatluong/frame/libraries'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { latexSampleList, latexSamples, sampleList, samples } from '#chatluong/samples/samples'
 import { showDay, today } from '#utils/dates'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 
 const states: Record<string, string> = { completed: 'Hoàn thành', testing: 'Đang KN' }

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { inBatches } from '#utils/batches'
+import { inBatches } from '#utils/documents/batches'
 import { instantOf, isDay, showDay } from '#utils/dates'
 import {
   collection,
@@ -23,7 +23,7 @@ import {
 import { compareText } from '#utils/text'
 import { reloadList } from '#chatluong/frame/lists'
 import { definitionOf } from '#chatluong/terms/core/indicators'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
 import { updateTrashBadge } from './trash-badge'
 import { trashLabel } from './trash-labels'

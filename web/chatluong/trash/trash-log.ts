@@ -6,7 +6,7 @@ import { dayOfEntry, logCsv, passesLog } from '#chatluong/sheets/core/edits'
 import { addDays, following, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { reasonOf } from '#utils/reason'
 
 export const NEWEST = 2000

@@ -12,7 +12,7 @@ import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
+import { getDocSoon } from '#utils/lists/read-soon'
 
 /** By the place of the change in the list. */
 export type Reasons = Record<number, string>

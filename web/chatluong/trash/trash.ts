@@ -21,7 +21,7 @@ import { later, publish } from '#utils/modules'
 import { actor, logWith } from './action-log'
 import { editsOf } from '#chatluong/sheets/core/edits'
 import { thisMoment } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { trashLabel } from './trash-labels'
 import { _writeAuditLog, type CellReasons } from './trash-reasons'
 

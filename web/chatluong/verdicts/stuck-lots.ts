@@ -22,7 +22,7 @@ import { _getLotStatus, isRequired, type LotStatus, requiredResults } from './ve
 import { updateSVRStats } from './verdict-year'
 import { thisMoment, today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { isLocal } from '#utils/device-list'
+import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 
 interface Item {

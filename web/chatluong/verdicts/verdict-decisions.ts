@@ -3,10 +3,10 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
-import { numberField } from '#components/number-field'
-import { withProgress } from '#components/progress'
+import { numberField } from '#components/fields/number-field'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import {
   type AllowableRange,

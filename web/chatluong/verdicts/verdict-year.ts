@@ -14,13 +14,13 @@ import { me } from '#utils/me'
 import { testedLots } from './tested-lots'
 import { _getLotStatus, failures } from './verdict'
 import type { LotResults } from '#chatluong/samples/core/sample-book'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { today } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
-import { mapInSlices } from '#utils/slices'
+import { mapInSlices } from '#utils/page/slices'
 
 let planned: ReturnType<typeof setTimeout> | undefined
 const tested = new Map<LotKey, SvrLot>()

@@ -1,7 +1,7 @@
 // The buttons under an answer: reports and whole lists as Excel or on paper, a purchase package, a QR code.
 import { html, nothing, render } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { openWaiting, printIn } from '#components/print-window'
+import { openWaiting, printIn } from '#components/print/print-window'
 import {
   type BlockKind,
   blocksOf,
@@ -15,10 +15,10 @@ import {
   type TemplateReport,
 } from '#utils/assistant/protocol'
 import { isDay, showDay } from '#utils/dates'
-import { toLinkText } from '#utils/link-data'
+import { toLinkText } from '#utils/page/link-data'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { settings } from '#utils/settings'
 import { callFn } from './calls'
 import { st } from './state'

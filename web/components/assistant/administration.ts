@@ -13,11 +13,11 @@ import {
   type UnansweredExport,
   type UnansweredItem,
 } from '#utils/assistant/protocol'
-import { copyText } from '#utils/clipboard'
+import { copyText } from '#utils/page/clipboard'
 import { showDay, showDayTime, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { md } from './answers'
 import { callFn } from './calls'
 import { panel, st } from './state'

@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { block } from '#utils/assistant/protocol'
-import { fromLinkText } from '#utils/link-data'
+import { fromLinkText } from '#utils/page/link-data'
 import { md, tachGoiY } from './answers'
 import { buocDep, thang } from './chart-spec'
 import { HoiAIBieuDo } from './charts'

@@ -1,7 +1,7 @@
 import { signInWithEmailAndPassword } from 'firebase/auth'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { modules, publish } from '#utils/modules'
 import { datViTri, keoTha } from './button'
 import { docLuu, giuGo, KHOA, KHOA_GO, resetState, st } from './state'

@@ -1,7 +1,7 @@
 // Files that go with a question: photos made small, documents, long pasted text. They wait in `st.tepCho`.
 import { html, nothing } from 'lit-html'
 import type { SentFile } from '#utils/assistant/protocol'
-import { fileToBase64 } from '#utils/base64'
+import { fileToBase64 } from '#utils/server/base64'
 import { notify } from '#utils/notify'
 import { panel, st } from './state'
 
@@ -16,7 +16,7 @@ const RE_TEP = /\.(pdf|docx|xlsx|csv|txt)$/i
 
 async function thuAnh(picture: File): Promise<Blob> {
   try {
-    const { shrinkPicture } = await import('#utils/evidence')
+    const { shrinkPicture } = await import('#utils/offline/evidence')
     return await shrinkPicture(picture, { longest: PIXELS, quality: 0.88 })
   } catch {
     return picture

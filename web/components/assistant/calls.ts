@@ -1,7 +1,7 @@
 // The assistant's way to the server: one call, and one whose answer comes as a stream.
 import type { Answer, Question, StreamRecord } from '#utils/assistant/protocol'
-import { auth } from '#utils/backend'
-import { fetchFunction } from '#utils/functions'
+import { auth } from '#utils/server/backend'
+import { fetchFunction } from '#utils/server/functions'
 import { doubtLine } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { settings } from '#utils/settings'

@@ -1,7 +1,7 @@
 // A chart as a picture that stands alone: to be kept, or sent on from a phone.
 import { timeNow, today, showDay, thisMoment } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { settings } from '#utils/settings'
 import { foldWords } from '#utils/text'
 import { draw } from './chart-drawing'

@@ -1,10 +1,10 @@
 // Where the person stands among the company's lots, in words: the coordinates stay on the device.
 import type { Plot } from '#records/plots'
-import type { NoPosition } from '#utils/evidence'
-import { centroid, contains, distance, nearestEdge, type Point } from '#utils/geo'
+import type { NoPosition } from '#utils/offline/evidence'
+import { centroid, contains, distance, nearestEdge, type Point } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { foldWords } from '#utils/text'
 
 /** "Tôi đang ở lô nào?", "vị trí của tôi", "lô gần đây nhất": of the folded question. */
@@ -73,7 +73,7 @@ export async function viTriLo(question: string, status: (text: string) => void):
   if (!RE_VITRI.test(foldWords(question)) || !navigator.geolocation || !EudrPlots) return undefined
   status('Đang lấy vị trí của máy — bấm "Cho phép" nếu trình duyệt hỏi…')
   try {
-    const { takePosition } = await import('#utils/evidence')
+    const { takePosition } = await import('#utils/offline/evidence')
     const [fix, plots] = await Promise.all([
       takePosition({ timeout: 20_000, maximumAge: 30_000 }).catch((error: unknown) => error as NoPosition),
       EudrPlots.ensureLoaded().catch((): Plot[] => []),

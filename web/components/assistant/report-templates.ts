@@ -5,9 +5,9 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { empty, failure, redraw } from '#components/screens'
-import { filterSelect, selectField } from '#components/select-field'
+import { filterSelect, selectField } from '#components/fields/select-field'
 import { type TeamPrefix, teams } from '#records/teams'
 import {
   type FileResult,
@@ -17,7 +17,7 @@ import {
   TEMPLATE_BYTES,
   type TemplateDefinition,
 } from '#utils/assistant/protocol'
-import { fileToBase64 } from '#utils/base64'
+import { fileToBase64 } from '#utils/server/base64'
 import { addDays, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'

@@ -1,7 +1,7 @@
 // Start of the assistant on a page: asks the server whether this person may use it, and forgets him when another signs in.
 import { onAuthStateChanged } from 'firebase/auth'
 import type { Access, FileResult, ReportTemplate } from '#utils/assistant/protocol'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'

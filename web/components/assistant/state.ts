@@ -9,7 +9,7 @@ import type {
   SentFile,
 } from '#utils/assistant/protocol'
 import { deviceText } from '#utils/device-store'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { BROKEN } from './calls'
 
 /** One element of the conversation, oldest first. */

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { notify } from '#utils/notify'
-import { type Recogniser, recogniser } from '#utils/speech-recognition'
+import { type Recogniser, recogniser } from '#utils/page/speech-recognition'
 import { doc, dungDoc } from './reading'
 import { panel, st } from './state'
 

@@ -2,7 +2,7 @@
 import { type AuthError, onAuthStateChanged, signInWithEmailAndPassword, type User } from 'firebase/auth'
 import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
-import { userChip } from '#components/frame'
+import { userChip } from '#components/page/frame'
 import { redraw, typed } from '#components/screens'
 import { hideAlertButton, loadAlerts } from '#danduong/map/alerts'
 import { renderGeoJson } from '#danduong/map/lot-layer'
@@ -10,10 +10,10 @@ import { page, type SignedInUser } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import { PERSONNEL } from '#records/personnel'
 import { LEGACY_USERS } from '#records/sessions'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
-import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/identity'
+import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/account/identity'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { reasonOf } from '#utils/reason'
@@ -36,7 +36,7 @@ async function followAccount(uid: string, user: SignedInUser) {
       keepDeviceUser(Object.assign(user, record, { id: uid, uid }))
       updateUserUI()
     }
-    const { watchLeaving } = await import('#utils/leavers')
+    const { watchLeaving } = await import('#utils/account/leavers')
     watchLeaving(uid, async () => {
       await handleLogout()
       showToast('Tài khoản của bạn đã bị vô hiệu hóa.')
@@ -160,7 +160,7 @@ async function recordOf({ uid, email }: Pick<User, 'uid' | 'email'>): Promise<Pa
 
 async function handleLogout() {
   try {
-    const { signOutHere } = await import('#utils/sign-out')
+    const { signOutHere } = await import('#utils/account/sign-out')
     await signOutHere()
   } catch (error) {
     console.warn('[Đăng xuất]', error)

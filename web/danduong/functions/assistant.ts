@@ -56,7 +56,7 @@ function ownAnswer(question: string): Answer | undefined {
 
 async function aiAnswer(question: string): Promise<Answer> {
   if (!page.currentUser || !navigator.onLine) return { text: `Câu này cần đăng nhập và có mạng. ${HELP}` }
-  const { askAi } = await import('#utils/ai-gateway')
+  const { askAi } = await import('#utils/server/ai-gateway')
   const { text } = await askAi({
     app: 'danduong',
     system:

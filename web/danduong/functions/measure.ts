@@ -9,7 +9,7 @@ import { page } from '#danduong/page'
 import { _pathLength } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { formatDistance } from '#danduong/turns/words'
-import { ringArea } from '#utils/geo'
+import { ringArea } from '#utils/map/geo'
 
 const ID = 'measure'
 const POINTS = 'measure-points'

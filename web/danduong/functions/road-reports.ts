@@ -18,8 +18,8 @@ import { thisMoment } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { rightNow } from '#utils/server-clock'
-import { whenSaved } from '#utils/when-saved'
+import { rightNow } from '#utils/server/server-clock'
+import { whenSaved } from '#utils/documents/when-saved'
 
 const DAYS = 30
 const ID = 'road-reports'

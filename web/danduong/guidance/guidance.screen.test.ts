@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { closeLayer } from '#components/back-button'
+import { closeLayer } from '#components/page/back-button'
 import { drawNow } from '#components/screens'
 import { watchBack } from '#danduong/back'
 import { _GC_MX, _GC_MY } from '#danduong/constants'

@@ -23,7 +23,7 @@ import { thisMoment } from '#utils/dates'
 import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { GOOD_ACCURACY, leavesRoute, MAST_ACCURACY, onRoute } from './off-route'
 import { _distToPolylineM, arrivalIn, canReach, guide, hasArrived, onLine, type Sighting, stepPlaces } from './progress'
 import {

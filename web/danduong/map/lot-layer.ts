@@ -6,7 +6,7 @@ import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { publish } from '#utils/modules'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 import { alertTypesOf } from './alerts'
 import {
   _lotCenter,

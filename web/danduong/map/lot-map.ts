@@ -15,10 +15,10 @@ import {
   MAP_COPY,
 } from '#records/garden-map'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { keepMapCopy, parsedMap } from '#utils/map-copy'
+import { keepMapCopy, parsedMap } from '#utils/map/map-copy'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 import { loadAlerts } from './alerts'
 import { populateFarmFilter, renderGeoJson, updateAlertLotsLayer } from './lot-layer'
 

@@ -4,9 +4,9 @@ import { type TeamPrefix, teams } from '#records/teams'
 import type { LngLat } from '#danduong/routing/route'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { centroid, type Outline, partsOf } from '#utils/geo'
+import { centroid, type Outline, partsOf } from '#utils/map/geo'
 import { round, showNumber } from '#utils/numbers'
-import { MauDoi } from '#utils/team-colours'
+import { MauDoi } from '#utils/map/team-colours'
 
 /** The production teams by their letters. */
 export const DOI_TEN: Record<string, string> = teams

@@ -5,7 +5,7 @@ import { alertCount } from '#danduong/map/alerts'
 import { toggleAlertsOnly } from '#danduong/map/lot-layer'
 import { checkOfflineData, mapUpdateFromMenu } from '#danduong/map/lot-map'
 import { page } from '#danduong/page'
-import { afterFrame } from '#utils/idle'
+import { afterFrame } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 
 const entries = {

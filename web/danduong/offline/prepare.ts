@@ -1,6 +1,6 @@
 // "Tải trước vùng đội": the map pictures around a team's lots, kept for a garden without a signal; and whether all that
 // the page needs there lies on the device.
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { DOI_TEN } from '#danduong/map/lots'
 import { tileUrl } from '#danduong/map/styles'
@@ -8,7 +8,7 @@ import { menuStates } from '#danduong/menu/menu'
 import { showToast } from '#danduong/toast'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { _chonDoi, _MYDOI_KEY, _oCuaDoi } from './areas'
 
 /** The offline worker's caches. */

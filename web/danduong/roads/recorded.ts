@@ -15,7 +15,7 @@ import { speak } from '#danduong/voice/speech'
 import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import { encoded, forgetShared, getSavedRoutesForLot, isAt, keepTrack, type OwnTrack, share } from './tracks'
 
 const SPACING = 30

@@ -5,7 +5,7 @@ import { here } from '#danduong/position/marker'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, SmartDestination } from '#danduong/routing/route'
 import type { GardenFeature } from '#records/garden-map'
-import { contains } from '#utils/geo'
+import { contains } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { getLearnedLotEntrance, isOnEdge, learnedSegments } from './learning'
 import {

@@ -96,7 +96,7 @@ export async function shareOnce(tracks: [name: string, track: Fields][], nobody:
   const user = page.currentUser
   if (!user) return
   const { db, doc, runTransaction, serverTimestamp } = await import('#danduong/documents')
-  const { sentAgain } = await import('#utils/once')
+  const { sentAgain } = await import('#utils/documents/once')
   const store = () =>
     runTransaction(db, async (transaction) => {
       const places = tracks.map(([name]) => doc(db, SHARED_ROUTES, `${user.id}-${name}`))

@@ -1,6 +1,6 @@
 // Distances, bearings, thinned tracks and the edge of a lot, as every way of finding a route uses them.
 // Positions are [lng, lat]; only `calculateDistance` and `calculateBearing` take the latitude first.
-import { bearing, distance, partsOf } from '#utils/geo'
+import { bearing, distance, partsOf } from '#utils/map/geo'
 import type { Lot, LngLat, LotFeature } from './route'
 
 /** Metres between two points. */

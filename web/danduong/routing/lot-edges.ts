@@ -1,7 +1,7 @@
 // The edges of the lots as further ways of the road graph: where a road runs beside a lot, the road is the way.
 import { _GC_MX, _GC_MY, LOT_EDGES } from '#danduong/constants'
-import { type Outline, partsOf } from '#utils/geo'
-import { inTurns } from '#utils/slices'
+import { type Outline, partsOf } from '#utils/map/geo'
+import { inTurns } from '#utils/page/slices'
 import { metres } from './geometry'
 import { indexed, projected, type RoadEdge, type RoadGraph, shapeOf } from './graph'
 import type { LngLat } from './route'

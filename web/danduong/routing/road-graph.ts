@@ -1,6 +1,6 @@
 // The road graph that is shipped with the page and kept on the device: loaded once, with the edges of the lots.
 import { page } from '#danduong/page'
-import type { Outline } from '#utils/geo'
+import type { Outline } from '#utils/map/geo'
 import { indexed, type RoadFile, type RoadGraph, routeOnGraph, type SnappedPath } from './graph'
 import { mergeLotEdges } from './lot-edges'
 import type { LngLat } from './route'

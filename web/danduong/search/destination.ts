@@ -11,7 +11,7 @@ import type { Lot, LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { formatDistance, formatTime } from '#danduong/turns/words'
 import type { GardenFeature } from '#records/garden-map'
-import { contains } from '#utils/geo'
+import { contains } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 
 export const flip = ([a, b]: readonly [number, number]): LngLat => [b, a]

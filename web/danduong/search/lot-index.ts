@@ -113,7 +113,7 @@ async function _loadLotCatalog() {
   if (!page.currentUser || !page.geoJsonData) return
   try {
     const { db } = await import('#danduong/documents')
-    const { CatalogCache } = await import('#utils/catalog-cache')
+    const { CatalogCache } = await import('#utils/lists/catalog-cache')
     const lots = await CatalogCache.list<LotRecord>(db, 'cansanluong_lo')
     _applyLotCatalog(lots)
     if (recoded.size) renderGeoJson(page.farmFilter) // with the alerts that these lots have today

@@ -13,7 +13,7 @@ import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { labelOfPoint } from '#sanluong/reception-places/core/place-rules'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { _doiMaCua, pointName } from './places'
 
 const kilos = (value: number) => showNumber(Math.round(value))

@@ -4,7 +4,7 @@ import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places
 import type { Unit } from '#records/units'
 import type { Lot } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { listMay, type Site } from '#utils/known-sites'
+import { listMay, type Site } from '#utils/map/known-sites'
 import { publish } from '#utils/modules'
 import { DOI_TEN } from '#danduong/map/lots'
 import { voiceToLotQuery } from '#danduong/voice/spoken'
@@ -39,7 +39,7 @@ async function teamLetters() {
   const letters = new Map<string, string>()
   try {
     const { db } = await import('#danduong/documents')
-    const { CatalogCache } = await import('#utils/catalog-cache')
+    const { CatalogCache } = await import('#utils/lists/catalog-cache')
     for (const unit of await CatalogCache.list<Unit>(db, 'cansanluong_doi')) {
       const prefix = (unit.prefix || unit.maLoPrefix || '').toUpperCase()
       const id = unit.idphongban || unit.id
@@ -86,7 +86,7 @@ async function napTruSo() {
   if (!mayAsk()) return
   try {
     const { db } = await import('#danduong/documents')
-    const { list } = await import('#utils/sites')
+    const { list } = await import('#utils/map/sites')
     take(await list(db))
   } catch (error) {
     console.warn('[Trụ sở]', error)

@@ -3,7 +3,7 @@ import { calculateDistance } from '#danduong/routing/geometry'
 import type { Lot } from '#danduong/routing/route'
 import { formatDistance } from '#danduong/turns/words'
 import type { GardenFeature } from '#records/garden-map'
-import type { Site } from '#utils/known-sites'
+import type { Site } from '#utils/map/known-sites'
 
 /** One place of a reception point, which may have several. */
 export interface PlaceEntry {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
 import { page } from '#danduong/page'
-import type { Site } from '#utils/known-sites'
+import type { Site } from '#utils/map/known-sites'
 import { searchLots, _applyLotCatalog } from './lot-index'
 import { findLots, isMeant, lotEntry } from './lot-search'
 import { _nhanDiemGiao, entriesOf, findPoints, findSites } from './places'

@@ -1,5 +1,5 @@
 // Queries as people type and say them.
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { fold } from '#utils/text'
 
 /** The form in which names and queries are compared: plain small letters and numbers, one blank between. */

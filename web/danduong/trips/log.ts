@@ -7,7 +7,7 @@ import type { Lot } from '#danduong/routing/route'
 import { placeNow } from '#danduong/search/place-store'
 import { addDays, dayOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 /** A destination without its outline: that is found again on the map. */
 export type Place = Pick<Lot, 'name' | 'farm' | 'center' | 'lotId' | 'kind' | '_navTarget'>

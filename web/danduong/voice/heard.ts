@@ -4,7 +4,7 @@ import { openDialog } from '#components/dialog'
 import { empty } from '#components/screens'
 import { formatTimeAgo } from '#danduong/search/words'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 const KEY = 'ddNhatKyGiongNoi'
 const MOST = 50

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, askReason, openDialog, showAlert, showConfirm } from '#components/dialog'
-import { lbOpen } from '#components/lightbox'
-import { openMenu } from '#components/menu'
-import { withProgress } from '#components/progress'
+import { lbOpen } from '#components/pictures/lightbox'
+import { openMenu } from '#components/page/menu'
+import { withProgress } from '#components/page/progress'
 import { empty, failure, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 

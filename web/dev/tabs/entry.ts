@@ -1,10 +1,10 @@
 import { html } from 'lit-html'
-import { entrySheet, sheetKeys } from '#components/entry-sheet'
-import { personPicker, type Person } from '#components/person-picker'
+import { entrySheet, sheetKeys } from '#components/forms/entry-sheet'
+import { personPicker, type Person } from '#components/fields/person-picker'
 import { redraw } from '#components/screens'
-import { searchSelect } from '#components/select'
-import { tickMatrix } from '#components/tick-matrix'
-import { unitSelects } from '#components/unit-selects'
+import { searchSelect } from '#components/fields/select'
+import { tickMatrix } from '#components/fields/tick-matrix'
+import { unitSelects } from '#components/fields/unit-selects'
 
 const rows = Array.from({ length: 20 }, (_, at) => ({
   id: String(at + 1).padStart(2, '0'),

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
-import { openChartZoom } from '#components/chart-zoom'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
+import { openChartZoom } from '#components/pictures/chart-zoom'
 import { redraw } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 
 let year = 2025
 const months = Array.from({ length: 12 }, (_, at) => `T${at + 1}`)

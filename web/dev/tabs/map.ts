@@ -1,10 +1,10 @@
 import { html } from 'lit-html'
-import { baseButtons, openMap, type LotLayer, type MapHolder } from '#components/map'
-import { mount } from '#components/mount'
+import { baseButtons, openMap, type LotLayer, type MapHolder } from '#components/pictures/map'
+import { mount } from '#components/page/mount'
 import { redraw } from '#components/screens'
-import { type SiteLayer, TruSo } from '#components/sites'
+import { type SiteLayer, TruSo } from '#components/pictures/sites'
 import { db } from '#utils/db'
-import type { Outline } from '#utils/geo'
+import type { Outline } from '#utils/map/geo'
 import { settings } from '#utils/settings'
 
 interface Lot {

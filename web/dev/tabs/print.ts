@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { openPrintSheet, paper, paperHead, signs } from '#components/print-sheet'
+import { openPrintSheet, paper, paperHead, signs } from '#components/print/print-sheet'
 
 const sheet = paper(
   html`${paperHead(

@@ -4,7 +4,7 @@ import { type DeviceReport, GUARD_EVENTS, type GuardEvent } from '#records/guard
 import { today } from '#utils/dates'
 import { watched } from '#diemdanh/watch/people'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
-import { get, live, ref } from '#utils/live'
+import { get, live, ref } from '#utils/server/live'
 import { settings } from '#utils/settings'
 import type { Latest } from './core/devices'
 

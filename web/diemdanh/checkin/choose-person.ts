@@ -1,9 +1,9 @@
 // A reviewer says who stands in a photo: a dialog with a search over the people of his units.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { personalPhoto } from '#components/personal-photo'
+import { personalPhoto } from '#diemdanh/personal-photo'
 import { redraw, skeleton } from '#components/screens'
-import { searchField } from '#components/search-field'
+import { searchField } from '#components/fields/search-field'
 import type { Checkin, Lookalike } from '#records/checkins'
 import { today } from '#utils/dates'
 import { reasonOf } from '#utils/reason'

@@ -2,10 +2,10 @@
 import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
-import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
 import { whileLine } from '#utils/line'
-import { sentAgain } from '#utils/once'
-import { rightNow } from '#utils/server-clock'
+import { sentAgain } from '#utils/documents/once'
+import { rightNow } from '#utils/server/server-clock'
 
 /** The server was reached, and said no. */
 export const isRefused = (error: unknown) =>

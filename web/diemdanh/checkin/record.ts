@@ -6,7 +6,7 @@ import type { Checkin, CheckinMethod } from '#records/checkins'
 import { newCode } from '#utils/codes'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { checkinRecord, type Person } from './core/record'
 import { sendCheckin, sendOrKeep } from './evidence'
 

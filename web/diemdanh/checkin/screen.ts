@@ -1,6 +1,6 @@
 // The camera card of the check-in tab with all its buttons.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { redraw } from '#components/screens'
 import { cameraView, facing, isOn, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
 import { models } from '#diemdanh/faces/models'

@@ -4,7 +4,7 @@ import { createImageFromBlob, formatDistance, here, type Place } from '#diemdanh
 import { findNearestLot } from '#diemdanh/place/lots'
 import { showDay, timeOf } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { lotNameOf } from './core/record'
 
 /** "QB12 - Quenby (350 m) | 11.512345, 106.612345"; without a lot the coordinates, or what `alone` makes of them. */

@@ -2,12 +2,12 @@
 import { isManager, myRecord, seesAllUnits } from '#diemdanh/page'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { me } from '#utils/me'
-import { Permissions } from '#utils/permissions'
-import { tenDiemTN } from '#utils/reception-points'
+import { Permissions } from '#utils/account/permissions'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, up } from './core/roster'
 
 let loading: Promise<Catalogue> | undefined

@@ -8,7 +8,7 @@ import { _laGiamSat, addCard, hideLoading, isDiemdanhAdmin, showLoading, showToa
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
+import { readWhole } from '#utils/lists/whole-collection'
 import { hasDescriptor, isOutdated } from './core/roster'
 
 const info = { count: 0, size: '~0 KB' }

@@ -10,7 +10,7 @@ import { USER_NOTIFICATIONS } from '#records/notices'
 import { PERSONNEL } from '#records/personnel'
 import { addDays, today } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { fileAt, getBytes } from '#utils/files'
+import { fileAt, getBytes } from '#utils/server/files'
 
 const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: 'image/jpeg' })
 const face: FaceEnrolment = { name: 'A', status: 'active', faceDescriptor: [1], hasOfflineDescriptor: true }

@@ -7,7 +7,7 @@ import { dayOf } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { liveIdentity } from './state'
 
 const queue = waiting<GuardEvent>('gpsEventsQueue')

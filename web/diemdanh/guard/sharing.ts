@@ -10,11 +10,11 @@ import { here, isSecurityGuard, myRecord, type Place, showToast, whenOpened } fr
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
-import { distance } from '#utils/geo'
+import { distance } from '#utils/map/geo'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { enableNoSleep } from './awake'
 import { lookAgain, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
@@ -114,7 +114,7 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
   const isLate = () => Date.now() - began > PROMPT
   const taken = () => (id === undefined ? undefined : queue.remove({ id }))
   const { latitude, longitude, accuracy } = point
-  const tree = await import('#utils/live')
+  const tree = await import('#utils/server/live')
   tree.followServerClock()
   const now = rightNow()
   const live = {

@@ -2,7 +2,7 @@
 // person deletes there does not come back.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog, showAlert } from '#components/dialog'
-import { personalPhoto, photoAddress } from '#components/personal-photo'
+import { personalPhoto, photoAddress } from '#diemdanh/personal-photo'
 import { redraw, show } from '#components/screens'
 import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, myRecord, showToast } from '#diemdanh/page'
 import { STRANGER_ALERTS } from '#records/checkins'
@@ -13,8 +13,8 @@ import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, upd
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import type { PushMessage } from '#utils/push'
-import { rightNow } from '#utils/server-clock'
+import type { PushMessage } from '#utils/account/push'
+import { rightNow } from '#utils/server/server-clock'
 
 interface Notice {
   id?: number
@@ -175,7 +175,7 @@ async function takeMessage({ notification = {}, data = {} }: PushMessage) {
 
 async function registerForPush() {
   const user = myRecord()
-  const { openPush, saveLastToken, takePushToken } = await import('#utils/push')
+  const { openPush, saveLastToken, takePushToken } = await import('#utils/account/push')
   const client = await openPush()
   const token = client && (await takePushToken(client))
   if (!token || !user) return
@@ -185,7 +185,7 @@ async function registerForPush() {
 const tryToRegister = () => registerForPush().catch((error) => console.warn('[push]', error))
 
 export async function requestNotificationPermission() {
-  const { pushSupported } = await import('#utils/push')
+  const { pushSupported } = await import('#utils/account/push')
   if (!pushSupported()) {
     await showAlert('Trình duyệt không hỗ trợ thông báo đẩy')
     return false
@@ -212,7 +212,7 @@ export async function requestNotificationPermission() {
 }
 
 export async function initNotifications() {
-  const { openPush, pushSupported } = await import('#utils/push')
+  const { openPush, pushSupported } = await import('#utils/account/push')
   if (!pushSupported()) return
   notices = deviceValue<Notice[]>(BELL) ?? []
   dismissed = deviceValue<string[]>(DISMISSED) ?? []

@@ -22,7 +22,7 @@ import {
 import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { offlineDB, waiting, whenStored } from './store'
 import { whenAskedToSync } from './status'
 

@@ -3,7 +3,7 @@
 import { type IDBPDatabase, openDB } from 'idb'
 import { deviceValue, wordsOfQueue } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { uploadQueue } from '#utils/upload-queue'
+import { uploadQueue } from '#utils/offline/upload-queue'
 
 const NAME = 'diemdanh_offline'
 const VERSION = 6

@@ -2,7 +2,7 @@
 import { MAP_COPY } from '#records/garden-map'
 import type { StoredDate } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
-import { parsedMap } from '#utils/map-copy'
+import { parsedMap } from '#utils/map/map-copy'
 import { publish } from '#utils/modules'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { formatTimeAgo, getShortName, getTimeAgo, isOlder } from './core/ages'

@@ -1,16 +1,16 @@
 // The report tab: how attendance goes over a period, and the latest check-ins. Who may not see those of all sees the own.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { choices } from '#components/choices'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
-import { tiles } from '#components/tiles'
+import { selectField } from '#components/fields/select-field'
+import { tiles } from '#components/tables/tiles'
 import { addCard, hideLoading, ofMyPeople, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, instantOf, shortWeekday, showDay, showDayTime, today } from '#utils/dates'
 import {
   answered,
@@ -25,7 +25,7 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'

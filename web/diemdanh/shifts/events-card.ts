@@ -1,12 +1,12 @@
 // What happened to the guards' positions in a range of days: figures, offenders, and the log.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { empty, redraw } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { isManager, showToast, xemTatCaDD } from '#diemdanh/page'
 import { trackedBy } from '#diemdanh/watch/state'
 import { GUARD_EVENTS } from '#records/guards'
@@ -14,7 +14,7 @@ import { addDays, showShortDay, timeOf, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import {
   type GuardStats,
   type LoadedEvent,

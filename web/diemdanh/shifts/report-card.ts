@@ -1,13 +1,13 @@
 // The guards' shifts of a day: when each began and ended, how far he went, and what went wrong.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { isManager, showToast } from '#diemdanh/page'
 import type { ShiftReport, ShiftRow } from '#records/guards'
 import { addDays, isDay, showDay, timeOf, today } from '#utils/dates'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 

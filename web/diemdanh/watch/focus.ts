@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { failure, redraw } from '#components/screens'
 import { timeOf, today } from '#utils/dates'
 import { publish } from '#utils/modules'

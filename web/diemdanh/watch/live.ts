@@ -5,9 +5,17 @@ import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager, seesAllUnits } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
-import { type DataSnapshot, followServerClock, live, onChildAdded, onChildChanged, onValue, ref } from '#utils/live'
+import {
+  type DataSnapshot,
+  followServerClock,
+  live,
+  onChildAdded,
+  onChildChanged,
+  onValue,
+  ref,
+} from '#utils/server/live'
 import { publish } from '#utils/modules'
-import { mapInSlices } from '#utils/slices'
+import { mapInSlices } from '#utils/page/slices'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'

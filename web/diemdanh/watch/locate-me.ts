@@ -1,7 +1,7 @@
 // Where the person who looks at the map is: followed on request, and the position that a guard shares from this device.
 import type * as Leaflet from 'leaflet'
 import { html } from 'lit-html'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { myRecord, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'

@@ -1,6 +1,6 @@
 // The card with the map: what can be switched on it, and what its signs mean.
 import { html } from 'lit-html'
-import type { Base } from '#components/map'
+import type { Base } from '#components/pictures/map'
 import { _laAdminToanCuc, _laGiamSat, isSecurityGuard } from '#diemdanh/page'
 import { later, publish } from '#utils/modules'
 import { focusCard } from './focus'

@@ -1,8 +1,8 @@
 // The map of the GPS tab, for everybody who draws on it.
 import type * as Leaflet from 'leaflet'
-import type { Base, LotLayer, MapHolder } from '#components/map'
+import type { Base, LotLayer, MapHolder } from '#components/pictures/map'
 import type { GardenFeature } from '#records/garden-map'
-import type { Outline } from '#utils/geo'
+import type { Outline } from '#utils/map/geo'
 
 export interface MapFeature {
   feature: GardenFeature

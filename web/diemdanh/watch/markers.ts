@@ -1,7 +1,7 @@
 // The people of the list on the map: one marker each, grouped where the map shows much land.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import { formatDistance } from '#diemdanh/page'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { getTimeAgo } from '#diemdanh/place/lots'

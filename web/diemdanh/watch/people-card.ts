@@ -1,8 +1,8 @@
 // The people with their positions: four figures, and a list that can be filtered and searched.
 import { html, nothing } from 'lit-html'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
-import { tiles } from '#components/tiles'
-import { capped } from '#components/unroll'
+import { tiles } from '#components/tables/tiles'
+import { capped } from '#components/tables/unroll'
 import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'

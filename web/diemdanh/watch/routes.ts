@@ -1,15 +1,15 @@
 // The ways of people on the map: read from the points of a day, and drawn on while the person walks.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#diemdanh/page'
 import { GUARD_POINTS, type GuardPoint, type LiveGuard } from '#records/guards'
 import { showDayTime, timeOf, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
-import { readRows } from '#utils/whole-collection'
+import { rightNow } from '#utils/server/server-clock'
+import { readRows } from '#utils/lists/whole-collection'
 import { REREAD_MS, RELOAD_MS } from './constants'
 import { fixAt, fixOf, msOf } from './core/entries'
 import {

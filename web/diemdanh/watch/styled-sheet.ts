@@ -1,5 +1,5 @@
 // A list as one Excel sheet: title, a line about it, headings that stay in sight, and cells with borders and fills.
-import { newWorkbook, saveWorkbook } from '#utils/excel'
+import { newWorkbook, saveWorkbook } from '#utils/papers/excel'
 
 export interface StyledColumn<Row> {
   title: string

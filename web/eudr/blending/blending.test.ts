@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db, disableNetwork, doc, enableNetwork, setDoc } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
 import { addDays, today } from '#utils/dates'

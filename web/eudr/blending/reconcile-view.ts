@@ -1,6 +1,6 @@
 // How the comparison of a compartment with its weigh records looks.
 import { html, nothing } from 'lit-html'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { binLabel } from '#eudr/blending/core/compartments'
 import type { DayTruck } from '#eudr/blending/core/fill-trucks'
 import { SUBTYPE } from '#eudr/blending/core/fills'

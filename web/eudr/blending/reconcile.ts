@@ -8,7 +8,7 @@ import { reconcile, type Reconciled } from '#eudr/blending/core/reconcile-weight
 import { aggregate } from '#eudr/blending/core/tanks'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { type Doc, FirestoreService } from '#utils/firestore-service'
+import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'

@@ -16,7 +16,7 @@ import { aggregate, holderOf, isCompartment, keyOfRef, tankLabel, usedTrucks } f
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
+import { type DocsQuery, FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { NotSaved } from './save-tank'
 import { cocOfLots } from './tank-store'

@@ -1,5 +1,5 @@
 // The status of a tank or compartment, and the steps that people take with it.
-import type { MenuItem } from '#components/menu'
+import type { MenuItem } from '#components/page/menu'
 import type { Tank, TankStatus } from '#records/blending'
 import { tankLabel } from '#eudr/blending/core/tanks'
 import { notify } from '#utils/notify'

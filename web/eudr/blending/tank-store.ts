@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { changed } from '#utils/news'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'

@@ -8,7 +8,7 @@ import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { mapInSlices } from '#utils/slices'
+import { mapInSlices } from '#utils/page/slices'
 
 type Place = Plot | SourcePlot | undefined
 /** By partner and code: thousands of lots name the same few plots. Another map once plots are others. */

@@ -1,6 +1,6 @@
 // The label of a container: scanned, it shows strangers where the goods come from.
 import { html } from 'lit-html'
-import { openPrintSheet } from '#components/print-sheet'
+import { openPrintSheet } from '#components/print/print-sheet'
 import type { Container } from '#records/containers'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { lotById } from '#eudr/lots/lot-store'

@@ -5,9 +5,9 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, shipmentFields, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
-import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
-import { changes } from '#utils/merged-members'
-import { tellOfOthers } from '#utils/met-fields'
+import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
+import { changes } from '#utils/together/merged-members'
+import { tellOfOthers } from '#utils/together/met-fields'
 
 const ATTEMPTS = 40
 /** Values that one query may ask for. */

@@ -2,10 +2,10 @@
 // after half a minute.
 import { type Container, CONTAINERS } from '#records/containers'
 import { collection, db } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import { type ShippedLot, shippedOf, unitsOf } from './core/shipped'
 
 const FRESH = 30_000

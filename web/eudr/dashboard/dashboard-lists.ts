@@ -1,7 +1,7 @@
 // The lists behind the figures of the overview, each row with the way to its record.
 import { html, nothing } from 'lit-html'
-import { inParts } from '#components/behind'
-import { type PlainColumn, table } from '#components/plain-table'
+import { inParts } from '#components/tables/behind'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import { type Container, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { _lyDoLo, groupsOfLots, replacing, type StatementRow } from '#eudr/dashboard/core/pipeline'

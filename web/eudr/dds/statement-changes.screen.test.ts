@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { show } from '#components/screens'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { setCurrentUser } from '#utils/current-user'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { setStatus, standsUnder } from './statement-changes'
 import { book } from './statement-store'
 

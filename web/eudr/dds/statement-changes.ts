@@ -14,10 +14,10 @@ import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { isFiled } from '#eudr/settled'
 import { highestLoss } from '#sanxuat/loss'
 import { serverTimestamp } from '#utils/db'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
-import { refuseUnread } from '#utils/unread'
+import { refuseUnread } from '#utils/together/unread'
 import { book, containersNow, declareAnew, statusOf, unreachable } from './statement-store'
 
 /** Who signs or approves. */

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { EudrToll } from '#eudr/toll/toll'
 import type { Statement } from '#records/statements'
-import * as files from '#utils/save-file'
+import * as files from '#utils/papers/save-file'
 import { exportGeoJSON } from './statement-geojson'
 import { book } from './statement-store'
 

@@ -7,8 +7,8 @@ import { countryInEnglish } from '#eudr/dds/core/statement'
 import { SIGNATURE_BOX } from '#eudr/sign'
 import type { SourcePlot } from '#eudr/plots/source-plots'
 import { dayOf, today } from '#utils/dates'
-import { centroid, type MultiPolygon, partsOf } from '#utils/geo'
-import { newPdf, pdfTable } from '#utils/pdf'
+import { centroid, type MultiPolygon, partsOf } from '#utils/map/geo'
+import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { plainLetters } from '#utils/text'
 
 export interface SignAssets {

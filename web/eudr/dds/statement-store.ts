@@ -23,8 +23,8 @@ import { isFiled } from '#eudr/settled'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { instantOf } from '#utils/dates'
-import { FirestoreService } from '#utils/firestore-service'
-import type { Outline } from '#utils/geo'
+import { FirestoreService } from '#utils/documents/firestore-service'
+import type { Outline } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 
 const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0

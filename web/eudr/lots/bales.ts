@@ -1,6 +1,6 @@
 // Packages of a finished lot and their labels. They are made when labels are printed, not when a lot is saved.
 import { html } from 'lit-html'
-import { openPrintSheet } from '#components/print-sheet'
+import { openPrintSheet } from '#components/print/print-sheet'
 import { placeName, productName } from '#records/factories'
 import { type FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
@@ -8,12 +8,12 @@ import { EudrCompliance } from '#eudr/compliance'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { collection, db, deleteField, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
 import { whenLineReturns } from '#utils/line'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import { splitLot, weightOfBale } from './core/packages'
 
 const CHUNK = 450

@@ -7,7 +7,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { isDouble, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { reasonOf } from '#utils/reason'
 import { book, lots, renewLots } from './lot-store'
 

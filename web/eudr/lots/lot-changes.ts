@@ -8,9 +8,9 @@ import { union } from '#eudr/blending/core/tanks'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { lotSettled } from '#eudr/settled'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
-import { settledNow } from '#utils/settled-now'
+import { settledNow } from '#utils/documents/settled-now'
 import { book, lotById, lots, renewLots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */

@@ -6,7 +6,7 @@ import { BALE_TYPES, type BaleType } from '#records/packaging'
 import { keptList } from '#eudr/kept-list'
 import { EudrToll } from '#eudr/toll/toll'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */

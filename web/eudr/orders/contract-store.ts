@@ -4,7 +4,7 @@ import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
 import { keptList } from '#eudr/kept-list'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { contractCompliance } from '#eudr/containers/core/eligible'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 

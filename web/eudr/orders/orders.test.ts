@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { BALE_TYPES } from '#records/packaging'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { hasLetterO } from './contract-form'
 import { servedBy } from './contract-table'
 import { buyers, loadBuyers, upsertBuyer } from './contract-store'

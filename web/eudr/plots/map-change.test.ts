@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type GardenMap, mapFeature } from '#records/garden-map'
-import { mapBefore, saveGardenMap } from '#utils/garden-map'
+import { mapBefore, saveGardenMap } from '#utils/map/garden-map'
 import { mapChange } from './core/map-change'
 
 const outline = { type: 'Polygon' as const, coordinates: [[[106, 11], [106.1, 11], [106.1, 11.1], [106, 11]]] } // prettier-ignore

@@ -1,14 +1,14 @@
 // The map of the plot tab: each plot filled by its compliance, outlined in its team's colour.
 import type { LatLngBoundsLiteral, PathOptions, Tooltip } from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { type Base, type LotLayer, type MapHolder, openMap } from '#components/map'
+import { type Base, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
 import { drawNow, inPieces, redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { plotsNow } from './plots'
 import type { Plot } from '#records/plots'
-import { boundingBox } from '#utils/geo'
+import { boundingBox } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
-import { MauDoi } from '#utils/team-colours'
+import { MauDoi } from '#utils/map/team-colours'
 import { mayCorrect, openPlotEdit } from './plot-correction'
 
 const CENTRE = { lat: 11.75, lng: 106.88 }

@@ -6,7 +6,7 @@ import { EudrPlots } from './plots'
 import { screen, tellResult } from './screening-run'
 import { EudrToll } from '#eudr/toll/toll'
 import { partnerNow } from '#eudr/toll/toll-parts'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { modules } from '#utils/modules'
 
 const ofPartner = () => modules.getEudrMode?.() === 'toll'

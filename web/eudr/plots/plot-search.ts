@@ -1,7 +1,7 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
 import type { FormerPlot, Plot } from '#records/plots'
 import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
-import { contains } from '#utils/geo'
+import { contains } from '#utils/map/geo'
 import { readNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import {

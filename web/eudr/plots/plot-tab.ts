@@ -1,18 +1,18 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { baseButtons } from '#components/map'
+import { baseButtons } from '#components/pictures/map'
 import { failure, redraw, typed } from '#components/screens'
-import { filterSearch } from '#components/search-field'
-import { filterSelect } from '#components/select-field'
-import { tiles } from '#components/tiles'
+import { filterSearch } from '#components/fields/search-field'
+import { filterSelect } from '#components/fields/select-field'
+import { tiles } from '#components/tables/tiles'
 import { showToast } from '#components/toast'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { EudrCompliance } from '#eudr/compliance'
 import { mapChange } from './core/map-change'
 import { showCodeCheck } from './plot-code-check'
@@ -23,11 +23,11 @@ import { EudrPlots, plotsNow } from './plots'
 import { onlyRow, partnerNow } from '#eudr/toll/toll-parts'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
-import { mapBefore, readGardenMap, readMapFile } from '#utils/garden-map'
+import { mapBefore, readGardenMap, readMapFile } from '#utils/map/garden-map'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { matches } from '#utils/text'
 
 let reading = false
@@ -344,7 +344,7 @@ ${mapChange(now, before.map)}`
 
 /** All plots that are held, whatever the filters show. */
 export async function exportExcel() {
-  const service = (await import('#utils/export-service').catch(() => undefined))?.ExportService
+  const service = (await import('#utils/papers/export-service').catch(() => undefined))?.ExportService
   if (!service) return showToast('Chưa tải ExportService', 'error')
   await service.toExcel<Plot>({
     data: plotsNow() ?? [],

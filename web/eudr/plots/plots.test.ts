@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { forgetPlots, plotFinder } from '#backend/trace/plots'
+import { forgetPlots, plotFinder } from '#backend/eudr/trace/plots'
 import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
 import { FORMER_PLOTS, type PlotOverride } from '#records/plots'
 import { type CatalogLot, farmLotKey } from './lot-matching'
@@ -10,7 +10,7 @@ import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
 import { shapesOf } from './core/screening'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
-import { goesFirst } from '#utils/idle'
+import { goesFirst } from '#utils/page/idle'
 
 const square = (lng: number) => ({
   type: 'Polygon' as const,

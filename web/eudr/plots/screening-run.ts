@@ -1,6 +1,6 @@
 // A run of the deforestation screening: the server reads the plots itself and has them screened, for some minutes.
 import type { ScreeningDocument } from '#records/screening'
-import { fetchFunction } from '#utils/functions'
+import { fetchFunction } from '#utils/server/functions'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 

@@ -6,9 +6,9 @@ import { EudrCompliance } from '#eudr/compliance'
 import { type CatalogLot, codesOfLot } from './lot-matching'
 import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
-import type { Outline } from '#utils/geo'
+import type { Outline } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 
 export interface SourcePlot extends Pick<Plot, 'code' | 'name' | 'team' | 'area' | 'year' | 'certificate' | 'status'> {

@@ -19,13 +19,13 @@ import {
   type TollStock,
   type TollTransshipment,
 } from '#records/toll'
-import { complete } from '#utils/complete'
+import { complete } from '#utils/documents/complete'
 import { instantOf, type StoredDate } from '#utils/dates'
-import { type BatchOperation, type Doc, FirestoreService } from '#utils/firestore-service'
-import { keptCollection } from '#utils/kept-collection'
+import { type BatchOperation, type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { keptCollection } from '#utils/lists/kept-collection'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { isRefused } from '#utils/whole-collection'
+import { Permissions } from '#utils/account/permissions'
+import { isRefused } from '#utils/lists/whole-collection'
 import { companyVehicles } from './core/toll-flow'
 
 /** Newest day first. Refilled, never replaced. */

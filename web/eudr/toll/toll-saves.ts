@@ -27,13 +27,13 @@ import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
 import { showDay } from '#utils/dates'
 import { setDoc } from '#utils/db'
-import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { firstSettled } from '#utils/settled-now'
-import { refuseUnread } from '#utils/unread'
-import { whenSaved } from '#utils/when-saved'
+import { firstSettled } from '#utils/documents/settled-now'
+import { refuseUnread } from '#utils/together/unread'
+import { whenSaved } from '#utils/documents/when-saved'
 
 type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy' | 'updatedAt' | 'updatedBy'>
 

@@ -1,15 +1,15 @@
 // Processing partners: their records, the plots of the gardens that supply them, and the screening of those.
-import type { SaveForm } from '#components/save-form'
+import type { SaveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import type { PartnerPlot } from '#records/plots'
 import { PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, TOLL_POINTS, TOLL_RECEIPTS, type TollPartner } from '#records/toll'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { addDoc, collection, db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -151,7 +151,7 @@ export const EudrToll = {
   /** Gives the partner's id. */
   async savePartner(fields: Partial<TollPartner>, id?: string, form?: OfForm): Promise<string> {
     if (id && form) {
-      const { saveForm } = await import('#components/save-form') // pages start without it
+      const { saveForm } = await import('#components/forms/save-form') // pages start without it
       await saveForm<TollPartner>({ at: doc(db, TOLL_PARTNERS, id), mine: fields, hold: undefined, ...form })
     } else if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
     else id = (await addDoc(collection(db, TOLL_PARTNERS), { createdAt: serverTimestamp(), ...fields })).id

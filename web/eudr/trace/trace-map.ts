@@ -1,7 +1,7 @@
 // The source plots of a trace on satellite pictures.
 import { html, nothing } from 'lit-html'
-import type { MapHolder } from '#components/map'
-import { mount } from '#components/mount'
+import type { MapHolder } from '#components/pictures/map'
+import { mount } from '#components/page/mount'
 import { EudrCompliance } from '#eudr/compliance'
 import type { TracedPlot } from '#eudr/trace/core/way-back'
 import { _t, language } from './trace-language'
@@ -11,7 +11,7 @@ let drawn: readonly TracedPlot[] | undefined
 let layer: { remove: () => void } | undefined
 
 const open = (box: HTMLElement) => {
-  const mine = import('#components/map').then(({ openMap }) =>
+  const mine = import('#components/pictures/map').then(({ openMap }) =>
     openMap(box, { centre: { lat: 11.75, lng: 106.88 }, zoom: 11 }),
   )
   holder = mine

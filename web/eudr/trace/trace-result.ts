@@ -1,8 +1,8 @@
 // How the way back from a product to the garden is shown: card by card, from the buyer to the plots.
 import { html, nothing } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { EudrCompliance } from '#eudr/compliance'
 import { countryInEnglish } from '#eudr/dds/core/statement'
 import type {

@@ -1,7 +1,7 @@
 // Reads a trace code with the camera.
 import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
-import { mount } from '#components/mount'
+import { mount } from '#components/page/mount'
 import { showToast } from '#components/toast'
 import { type Asked, readPayload } from './trace-address'
 import { _t } from './trace-language'

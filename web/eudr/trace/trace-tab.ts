@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, valueOf } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
 import { packageLetter } from '#eudr/lots/core/packages'
@@ -12,7 +12,7 @@ import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import { EudrTrace, languageButton, traceAs, traceView } from './trace'
 import { chooser } from './trace-result'
 import { _t, language } from './trace-language'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 
 const form = { factory: EudrFactories.all()[0] ?? '', product: '', number: '', pkg: '' }
 let missing = ''

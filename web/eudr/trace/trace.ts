@@ -1,10 +1,10 @@
 // The trace: from a code on a label back to the garden. The same module serves the tab of the company's people and the
 // public page that buyers and inspectors open; the server decides what each of them may see.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
-import { functionsAddress } from '#utils/functions'
+import { functionsAddress } from '#utils/server/functions'
 import { whileLine } from '#utils/line'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
@@ -75,7 +75,7 @@ async function drawCode({ code, kind }: TraceAnswer) {
 }
 
 async function printCode(code: string) {
-  const { openPrintSheet } = await import('#components/print-sheet')
+  const { openPrintSheet } = await import('#components/print/print-sheet')
   const sheet = html`<section class="k-paper text-center p-5">
     <h1 class="h3">EUDR Trace</h1>
     <img src=${state.qr} alt="QR" style="width:240px" />

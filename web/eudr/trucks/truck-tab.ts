@@ -1,10 +1,10 @@
 // The list of trucks of a day as the factory recorded them, with its columns; each with a check of the garden lots that its latex came from.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { kept } from '#components/place'
+import { kept } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { type PlainColumn, table } from '#components/plain-table'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import { codeOfHandover, type Truck, type TruckList } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'

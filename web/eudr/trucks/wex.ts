@@ -1,6 +1,6 @@
 // What the factories' weighbridge recorded for some days, in total and by team.
 import { HARVEST } from '#records/harvest'
-import { type Doc, FirestoreService } from '#utils/firestore-service'
+import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { areaOf } from '#eudr/blending/core/tanks'
 

@@ -1,8 +1,8 @@
 // The tab "nk": the tapping that reception points registered for a day, and the stimulants put on their lots.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
-import { kept } from '#components/place'
+import { kept } from '#components/page/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, fmt, toNameHT, TOS } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'

@@ -1,5 +1,5 @@
 // A finding's form stands in its page: what is typed comes back when Android has dropped the page meanwhile.
-import { keptForm, takenBack } from '#components/field-form'
+import { keptForm, takenBack } from '#components/forms/field-form'
 import { begunOn, dates } from '#giamsatmu/page'
 import type { unitChoice } from '#giamsatmu/unit-choice'
 import { today } from '#utils/dates'

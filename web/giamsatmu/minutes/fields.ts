@@ -1,9 +1,9 @@
 // The fields of a block. On paper their text stands in their place.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { refusalOf } from '#components/field-marks'
-import { narrow } from '#components/narrow'
-import { type NumberForm, settleNumber } from '#components/number-field'
+import { refusalOf } from '#components/fields/field-marks'
+import { narrow } from '#components/page/narrow'
+import { type NumberForm, settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { BLOCK_FIELDS, type Field } from './core/blocks'

@@ -16,7 +16,7 @@ import {
   where,
 } from '#utils/db'
 import { changed } from '#utils/news'
-import { entryOf } from '#utils/outbox'
+import { entryOf } from '#utils/offline/outbox'
 import { documentId } from '#utils/text'
 import { BB_KHOI, COMMENT, PRODUCTION } from './core/blocks'
 import { lastNumber, withNumber } from './core/code'

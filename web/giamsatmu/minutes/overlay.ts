@@ -1,6 +1,6 @@
 // The veil over the page during a long step on the minutes, which "Hủy" ends at its next stop.
 import { html, render } from 'lit-html'
-import { placeBeside } from '#components/mount'
+import { placeBeside } from '#components/page/mount'
 import { toast } from '#giamsatmu/page'
 
 export interface OverlayTask {

@@ -1,16 +1,16 @@
 // Which minutes wait for this person's signature: a box above all tabs, a count on the tab, and messages to this device.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/frame'
-import { narrow } from '#components/narrow'
+import { goTo } from '#components/page/frame'
+import { narrow } from '#components/page/narrow'
 import { redraw, show } from '#components/screens'
-import { whenStill } from '#components/when-still'
+import { whenStill } from '#components/page/when-still'
 import { toast, toNameHT, waiting } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { showDay } from '#utils/dates'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { me } from '#utils/me'
-import { openPush, type PushClient, saveLastToken, takePushToken } from '#utils/push'
+import { openPush, type PushClient, saveLastToken, takePushToken } from '#utils/account/push'
 import { unsignedRows } from './core/rights'
 
 let list: { id: string; data: SupervisionMinutes }[] = []

@@ -17,10 +17,10 @@ import {
 } from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { db, doc, FieldPath, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
-import { fileAt, getDownloadURL } from '#utils/files'
-import { callFunction } from '#utils/functions'
-import { cardNumber, signatureProblem, storeSignature } from '#utils/signer'
-import { KySo, waitForSigning } from '#utils/signing'
+import { fileAt, getDownloadURL } from '#utils/server/files'
+import { callFunction } from '#utils/server/functions'
+import { cardNumber, signatureProblem, storeSignature } from '#utils/papers/signer'
+import { KySo, waitForSigning } from '#utils/papers/signing'
 import { BB_KHOI } from './core/blocks'
 import {
   bbDanhSachKy,

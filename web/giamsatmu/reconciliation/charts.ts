@@ -1,6 +1,6 @@
 // The three charts of the reconciliation: both figures by day, their difference with its limits, the kinds of latex.
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { showShortDay } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { type Control, type DayEntry, isOut } from './core/days'

@@ -14,7 +14,7 @@ import { cutoff, doiId2ma } from '#giamsatmu/page'
 import { yieldByLot } from '#sanluong/yield/yield-server'
 import { showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import { cumulative, type Cumulative, type Plans, plansOf } from './core/cumulative'
 
 export interface Cum extends Cumulative {

@@ -3,8 +3,8 @@ import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement
 import { boDau, tenGon } from './names'
 import { so } from './numbers'
 import { laCungTen } from './paid-twice'
-import { copiedCells } from '#utils/clipboard'
-import { isTotal } from '#utils/excel'
+import { copiedCells } from '#utils/page/clipboard'
+import { isTotal } from '#utils/papers/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 

@@ -1,7 +1,7 @@
 // Takes over into the package what a signed copy says otherwise, and takes it back.
 import type { AppliedChange, GoodsLine, Goi, SignedCopy, WordingRule } from '#records/procurement'
 import { today } from '#utils/dates'
-import { fieldAt } from '#utils/field-at'
+import { fieldAt } from '#utils/documents/field-at'
 import type { Difference } from './collation'
 import { duLieuVanBan } from './document-data'
 import { tenThuong } from './names'

@@ -1,8 +1,8 @@
 // What has been paid stays: what was bought, from whom, at which price, and how it was negotiated and accepted. The mark
 // "Đã thanh toán xong" can be taken back by whoever made the package, for some days, and later by administrators.
 import type { Goi } from '#records/procurement'
-import { fieldAt } from '#utils/field-at'
-import type { SettledRule } from '#utils/settled'
+import { fieldAt } from '#utils/documents/field-at'
+import type { SettledRule } from '#utils/documents/settled'
 
 const FIELDS = ['ten_goi', 'items', 'vat_pct', 'bao_gia', 'hinh_thuc', 'kh_loai', 'ncc', 'bbtt', 'hd', 'pl', 'nt', 'tu']
 /** By these the payment request names the papers on which money was paid. */

@@ -1,6 +1,6 @@
 // Two clerks in one package, each with the prices of another quotation, or with another document.
 import type { GoodsLine, StoredFile } from '#records/procurement'
-import { saySame } from '#utils/merge'
+import { saySame } from '#utils/together/merge'
 
 const same = (one: unknown, other: unknown) => saySame({ one }, { one: other })
 

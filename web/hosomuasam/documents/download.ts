@@ -14,7 +14,7 @@ import { goiMoiNhat } from '#hosomuasam/packages/open-package'
 import { henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { today } from '#utils/dates'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { freeName } from '#utils/text'
 import { docKhuonRieng, layKhuon } from './templates'
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { ref, storage, uploadBytes } from '#utils/files'
+import { ref, storage, uploadBytes } from '#utils/server/files'
 import { ghepPdf, nutBan } from './merge-pdf'
 
 test('stored files become one PDF in their order; those that are missing are named', async () => {

@@ -1,8 +1,8 @@
 // Stored files of a dossier as one PDF, in their order: vouchers of a payment statement, signed copies of a package.
 import type { PDFDocument } from '@cantoo/pdf-lib'
 import type { StoredFile } from '#records/procurement'
-import { getBytes, ref, storage } from '#utils/files'
-import { mergeFiles } from '#utils/pdf'
+import { getBytes, ref, storage } from '#utils/server/files'
+import { mergeFiles } from '#utils/papers/pdf'
 
 /**
  * The pressed button takes no second press and may say how far the work is (`nut.textContent = …`); afterwards it reads

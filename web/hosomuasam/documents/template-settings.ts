@@ -4,11 +4,11 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
 import { ddmm } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { docKhuonRieng, layKhuon, type OwnTemplate, thayKhuon, traKhuon } from './templates'
 
 const all = [...VAN_BAN, ...VAN_BAN_CHI_DINH.filter(({ khuon }) => khuon.startsWith('cd'))]

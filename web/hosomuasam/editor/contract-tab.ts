@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'

@@ -1,9 +1,9 @@
 // The open package: its name and state, figures, steps, and the tabs with its content.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { behind } from '#components/behind'
-import { inSight } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { behind } from '#components/tables/behind'
+import { inSight } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'

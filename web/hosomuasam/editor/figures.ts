@@ -1,6 +1,6 @@
 // The open package's figures, and the procedure that its price allows.
 import { html, nothing } from 'lit-html'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { HINH_THUC } from '#hosomuasam/constants'
 import { soDot, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dinhDangSo } from '#hosomuasam/core/numbers'

@@ -1,5 +1,5 @@
 // Leads to the field or the button where something is to be done, whatever tab it stands on.
-import { standNear } from '#components/far-rows'
+import { standNear } from './far-rows'
 import { drawNow, redraw } from '#components/screens'
 import { buocCuaVanBan, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { on } from '#hosomuasam/events'

@@ -1,6 +1,6 @@
 // The step box: where the package stands and what is to be done next. The steps themselves come from `parts.cacBuoc`.
 import { html, nothing } from 'lit-html'
-import { inSight } from '#components/frame'
+import { inSight } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { ddmm } from '#hosomuasam/core/dates'

@@ -5,7 +5,7 @@ import { docNhap } from '#hosomuasam/core/assistant-draft'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { hop, toast } from '#hosomuasam/messages'
 import { S } from '#hosomuasam/page'
-import { fromLinkText } from '#utils/link-data'
+import { fromLinkText } from '#utils/page/link-data'
 import { taoGoi } from './new-package'
 
 /** Read at once: opening a package replaces the address. */

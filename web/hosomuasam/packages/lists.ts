@@ -5,10 +5,10 @@ import { S, xemHet } from '#hosomuasam/page'
 import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
 import { collection, db } from '#utils/db'
 import { instantOf } from '#utils/dates'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import { me } from '#utils/me'
-import { mapInSlices } from '#utils/slices'
-import { readInPieces, readMany, readWhole, type Where } from '#utils/whole-collection'
+import { mapInSlices } from '#utils/page/slices'
+import { readInPieces, readMany, readWhole, type Where } from '#utils/lists/whole-collection'
 
 /** Straight from the server: a company has hundreds of packages. */
 const rowsOf = async <Row>(name: string, conditions?: Where) =>

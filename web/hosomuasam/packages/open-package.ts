@@ -1,6 +1,6 @@
 // Opens, saves and deletes a package. What was typed stays until it is stored, or until the person gives it up.
 import { ask, type Dialog } from '#components/dialog'
-import { whenBack } from '#utils/coming-back'
+import { whenBack } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -12,7 +12,7 @@ import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import { C_GOI, type Goi } from '#records/procurement'
 import { thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
-import { NewerVersion } from '#utils/versioned-save'
+import { NewerVersion } from '#hosomuasam/versioned-save'
 import { lastChangedFirst, coChiMuc, taiGoiMoiSua } from './lists'
 
 const texts = {

@@ -1,7 +1,7 @@
 // The person's packages beside the open one.
 import { html, nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'

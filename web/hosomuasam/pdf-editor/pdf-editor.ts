@@ -1,10 +1,10 @@
 // "Sửa PDF": a window over the page for the small fixes that a file needs before it is filed. Nothing leaves the device.
-import { onBack } from '#components/back-button'
+import { onBack } from '#components/page/back-button'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { toast } from '#hosomuasam/messages'
-import { chooseFiles } from '#utils/attachments'
-import { askBeforeLeaving } from '#utils/leaving'
+import { chooseFiles } from '#utils/offline/attachments'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { boNenTrang, xoayChuThich } from './core/annotations'
 import { around, dangGo, nhanDi, nhanDup, nhanLen, nhanXuong, suaChuDangChon } from './layer'
 import './pdf-editor.css'

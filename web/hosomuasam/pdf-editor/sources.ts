@@ -1,6 +1,6 @@
 // Files that are opened become pages; so do photos and blank sheets.
 import { toast } from '#hosomuasam/messages'
-import { editPdf, openPdf, savePdf } from '#utils/pdf'
+import { editPdf, openPdf, savePdf } from '#utils/papers/pdf'
 import { chup, idMoi, T } from './state'
 
 /** PDF library and renderer; said in the person's words when one of them cannot be fetched. */

@@ -5,10 +5,10 @@ import { dsNhanSu, dsPhongBan, tenCd, tenDaNghi } from '#hosomuasam/core/people'
 import { S } from '#hosomuasam/page'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { answered, collection, db, getDocs } from '#utils/db'
 import { me } from '#utils/me'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 
 let reading: Promise<typeof S.nhanSu> | undefined
 

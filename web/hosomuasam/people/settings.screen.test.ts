@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { S } from '#hosomuasam/page'
-import { ref, storage, uploadBytes } from '#utils/files'
+import { ref, storage, uploadBytes } from '#utils/server/files'
 import { publish } from '#utils/modules'
 import { taiNhanSu } from './personnel'
 import { moCauHinh } from './settings'

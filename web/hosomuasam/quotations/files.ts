@@ -1,6 +1,6 @@
 // Files that prove a package's quotations and invoice: stored with it, listed at their columns, opened, removed.
 import { html } from 'lit-html'
-import { download } from '#utils/download'
+import { download } from '#utils/server/download'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -36,7 +36,7 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
   if (!kept.length) return
   toast(`Đang lưu ${kept.length} file báo giá vào gói…`)
-  const { uploadFile } = await import('#utils/attachments')
+  const { uploadFile } = await import('#utils/offline/attachments')
   const stored: QuotationFile[] = []
   for (const { file, cot: columns } of kept) {
     const kieu = file.type || 'application/pdf'
@@ -91,7 +91,7 @@ export function dsTep(column: string) {
 }
 
 async function addressOf({ path }: Pick<StoredFile, 'path'>) {
-  const { getDownloadURL, ref, storage } = await import('#utils/files')
+  const { getDownloadURL, ref, storage } = await import('#utils/server/files')
   return getDownloadURL(ref(storage, path))
 }
 
@@ -111,7 +111,7 @@ export async function moFile(file: Pick<StoredFile, 'path'>) {
 
 /** One that is gone already counts as deleted. */
 export async function xoaFile({ path }: Pick<StoredFile, 'path'>) {
-  const { deleteObject, ref, storage } = await import('#utils/files')
+  const { deleteObject, ref, storage } = await import('#utils/server/files')
   await deleteObject(ref(storage, path)).catch((error: { code?: string }) => {
     if (error.code !== 'storage/object-not-found') throw error
   })

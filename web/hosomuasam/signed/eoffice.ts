@@ -13,7 +13,7 @@ import { toast } from '#hosomuasam/messages'
 import { henLuu, S } from '#hosomuasam/page'
 import type { EOfficeDocument } from '#records/procurement'
 import { thisMoment } from '#utils/dates'
-import { fetchFunction } from '#utils/functions'
+import { fetchFunction } from '#utils/server/functions'
 import { safeUrl } from '#utils/html'
 import { taiBanKy } from './files'
 

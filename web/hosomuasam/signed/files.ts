@@ -15,7 +15,7 @@ import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import { LARGEST, laPdfHoacAnh, moFile, tenKho, xoaFile } from '#hosomuasam/quotations/files'
 import type { EOfficeDocument, Goi, SignedCopy, StoredFile } from '#records/procurement'
 import { today } from '#utils/dates'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { phanTichDaKy } from './read'
 
 const documentOf = (template: string) => S.goi && vanBanCuaGoi(S.goi).find((paper) => paper.khuon === template)
@@ -39,7 +39,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     if (!(await ask({ title: 'Thay bản ký', text, yes: 'Thay bản ký', no: 'Giữ bản cũ' }))) return false
   }
   toast(`Đang lưu bản ký “${paper.ten}”…`)
-  const { uploadFile } = await import('#utils/attachments')
+  const { uploadFile } = await import('#utils/offline/attachments')
   const stored: StoredFile[] = []
   for (const [at, file] of kept.entries()) {
     const kieu = file.type || 'application/pdf'
@@ -179,7 +179,7 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
 
 /** For the ZIP of the whole set. */
 export async function taiTepDaKy(pack: Goi): Promise<ExtraFile[]> {
-  const { getBytes, ref, storage } = await import('#utils/files')
+  const { getBytes, ref, storage } = await import('#utils/server/files')
   const failed: string[] = []
   const found: ExtraFile[] = []
   for (const { vb, tep } of thuTuDaKy(pack))

@@ -26,7 +26,7 @@ import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, S } from '#hosomuasam/page'
 import type { Goi, SignedReading, StoredFile } from '#records/procurement'
-import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
+import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { sum } from '#utils/numbers'
 import { taiKinhNghiem } from './lessons'
 
@@ -44,7 +44,7 @@ export async function chuApp(templateKey: string): Promise<Words> {
 }
 
 async function stored({ path, kieu }: StoredFile) {
-  const { getBytes, ref, storage } = await import('#utils/files')
+  const { getBytes, ref, storage } = await import('#utils/server/files')
   return new Blob([await getBytes(ref(storage, path))], { type: kieu })
 }
 

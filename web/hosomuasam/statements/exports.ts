@@ -5,9 +5,9 @@ import { so } from '#hosomuasam/core/numbers'
 import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
 import { toast } from '#hosomuasam/messages'
 import type { Statement, StatementLine } from '#records/payment-statements'
-import { getBytes, ref, storage } from '#utils/files'
-import { savePdf } from '#utils/pdf'
-import { saveFile } from '#utils/save-file'
+import { getBytes, ref, storage } from '#utils/server/files'
+import { savePdf } from '#utils/papers/pdf'
+import { saveFile } from '#utils/papers/save-file'
 import { fileName, freeName } from '#utils/text'
 import { settings } from '#utils/settings'
 import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
@@ -63,7 +63,7 @@ const failed = (what: string) => (error: unknown) => {
 
 export async function xuatExcelBk() {
   try {
-    const [statement, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/excel-report')])
+    const [statement, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/papers/excel-report')])
     await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(statement)}.xlsx`, ...trangBangKe(statement) })
   } catch (error) {
     failed('Không xuất được Excel')(error)

@@ -1,9 +1,9 @@
 // Month, rates, policies and payers of the open statement.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { redraw } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { Statement } from '#records/payment-statements'
 import { newCode } from '#utils/codes'

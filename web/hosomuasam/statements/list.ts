@@ -1,8 +1,8 @@
 // The payment statements of the person, newest first; new ones and copies.
 import { html, nothing } from 'lit-html'
-import { dataTable } from '#components/data-table'
-import { dateField } from '#components/date-field'
-import { inAddress } from '#components/place'
+import { dataTable } from '#components/tables/data-table'
+import { dateField } from '#components/fields/date-field'
+import { inAddress } from '#components/page/place'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'

@@ -4,7 +4,7 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { RateRecord } from '#records/payment-statements'
-import { postFunction } from '#utils/functions'
+import { postFunction } from '#utils/server/functions'
 import { dienTyGia, khoaTyGia, tienTe } from './core/statement'
 import { B, suaBk } from './statements'
 

@@ -5,7 +5,7 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { uploadZone } from '#components/upload-zone'
+import { uploadZone } from '#components/fields/upload-zone'
 import { ddmm } from '#hosomuasam/core/dates'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
@@ -173,7 +173,7 @@ on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
   const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   if (tab) tab.opener = null
   try {
-    const { getDownloadURL, ref, storage } = await import('#utils/files')
+    const { getDownloadURL, ref, storage } = await import('#utils/server/files')
     const address = await getDownloadURL(ref(storage, file.path))
     if (tab) tab.location.replace(new URL(address, location.href))
     else toast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'loi')

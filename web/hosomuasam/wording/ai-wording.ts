@@ -9,7 +9,7 @@ import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { henLuu, type LoiVanCu, S } from '#hosomuasam/page'
-import { askAi, jsonOf } from '#utils/ai-gateway'
+import { askAi, jsonOf } from '#utils/server/ai-gateway'
 import { khiAiLam } from './ai-button'
 
 const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }

@@ -1,6 +1,6 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'

@@ -28,12 +28,12 @@ import {
   type IsoRecord,
 } from '#records/iso-records'
 import { ISO_NCRS } from '#records/shared-register'
-import { inTransactionsThatGo } from '#utils/batches'
+import { inTransactionsThatGo } from '#utils/documents/batches'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { collection, db, deleteField, doc, Timestamp, type WriteBatch } from '#utils/db'
 import { publish } from '#utils/modules'
-import { saveFile } from '#utils/save-file'
-import { readMany } from '#utils/whole-collection'
+import { saveFile } from '#utils/papers/save-file'
+import { readMany } from '#utils/lists/whole-collection'
 
 /** In the order in which they come back: first what others point to. */
 export const ISO_BACKUP_COLLECTIONS = [

@@ -1,9 +1,9 @@
 // Audits and nonconformities: the year's programme, the plans, the audits that have begun, and the register.
 import { html, nothing } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { unroll, type Unrolled } from '#components/unroll'
+import { unroll, type Unrolled } from '#components/tables/unroll'
 import { getDeptName, getDoerName, getPersonName } from '#iso/names'
 import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, isIsoAdmin } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'

@@ -7,7 +7,7 @@ import { getActiveDocs, getDeptName, getDocAttachments, getDocLevel, getPersonNa
 import { allRecords, docOf, isKnown, readAcks } from '#iso/page'
 import { _recordStatus, keptUntil } from '#iso/records/core/retention'
 import { daysBetween, isDay, today } from '#utils/dates'
-import { type PlainSheet, saveSheets } from '#utils/excel'
+import { type PlainSheet, saveSheets } from '#utils/papers/excel'
 
 /** A report made of lists that are missing or old would be wrong without saying so. */
 export function mayReport(...lists: Parameters<typeof isKnown>) {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
-import { type Tile, tiles } from '#components/tiles'
+import { type Tile, tiles } from '#components/tables/tiles'
 import { RESULTS } from '#iso/audits/core/audits'
 import { STANDARD_LABELS, STATUS_LABELS, TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
@@ -27,10 +27,10 @@ import {
 import { _recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
-import type { PlainSheet } from '#utils/excel'
+import type { PlainSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { keepPresent } from '#utils/present'
-import { reckonedInTurns } from '#utils/reckoned'
+import { keepPresent } from '#utils/page/present'
+import { reckonedInTurns } from '#utils/lists/reckoned'
 import { byText } from '#utils/text'
 import {
   _mrRows,

@@ -9,8 +9,8 @@ import type { IsoVersion } from '#records/iso-documents'
 import { today } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
-import { editPdf, savePdf } from '#utils/pdf'
-import { saveFile } from '#utils/save-file'
+import { editPdf, savePdf } from '#utils/papers/pdf'
+import { saveFile } from '#utils/papers/save-file'
 import { plainLetters } from '#utils/text'
 
 /** Their files may leave without a stamp. */

@@ -1,6 +1,6 @@
 // What the detail of a document shows beside its PDF: annexes and records, readers and QR code, versions and history.
 import { html, nothing } from 'lit-html'
-import { printInFrame } from '#components/print-frame'
+import { printInFrame } from '#components/print/print-frame'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
 import { formatFileSize } from '#iso/documents/files'
@@ -16,7 +16,7 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { instantOf, showDay, showDayTime } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { me } from '#utils/me'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { downloadVersionStamped } from './downloads'
 
 const table = (heads: string[], rows: unknown) =>

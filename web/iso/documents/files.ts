@@ -2,7 +2,7 @@
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/files'
+import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/server/files'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { fileName } from '#utils/text'

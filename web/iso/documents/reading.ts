@@ -7,11 +7,11 @@ import { getPersonName } from '#iso/names'
 import { allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
-import { inBatches } from '#utils/batches'
+import { inBatches } from '#utils/documents/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/reckoned'
+import { reckoned } from '#utils/lists/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
 const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>

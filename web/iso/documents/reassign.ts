@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { searchSelect } from '#components/select'
+import { searchSelect } from '#components/fields/select'
 import { showToast } from '#components/toast'
 import { getDeptName, getPersonName } from '#iso/names'
 import { docOf, isIsoAdmin } from '#iso/page'

@@ -2,7 +2,7 @@
 import { annexProblem } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
 import { whenSent } from '#utils/line'
-import { entryOf, type TypedForm } from '#utils/outbox'
+import { entryOf, type TypedForm } from '#utils/offline/outbox'
 import type { DocForm } from './form'
 
 const draftEntry = entryOf<DocForm & { form: TypedForm }>('tailieuiso', async (draft) =>

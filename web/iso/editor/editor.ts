@@ -1,7 +1,7 @@
 // The document editor: four steps in one dialog, for a new document and for a stored one.
 import { html, nothing } from 'lit-html'
 import type { Dialog } from '#components/dialog'
-import { formsOpenBy, openFieldForm } from '#components/field-form'
+import { formsOpenBy, openFieldForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { codeOf } from '#iso/documents/core/codes'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { uploadZone } from '#components/upload-zone'
+import { uploadZone } from '#components/fields/upload-zone'
 import { _validateSoftFile, formatFileSize, isPdf } from '#iso/documents/files'
 import { annexList } from './annex-list'
 import type { DocForm } from './form'

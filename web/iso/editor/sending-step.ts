@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { redraw } from '#components/screens'
-import { searchSelect } from '#components/select'
+import { searchSelect } from '#components/fields/select'
 import { TYPE_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
 import { lastPerson, personItemsOf } from '#iso/pickers/people'

@@ -9,7 +9,7 @@ import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/share
 import { collection, db } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { readMany, type Where } from '#utils/whole-collection'
+import { readMany, type Where } from '#utils/lists/whole-collection'
 import { type LabRegisters, SOON, type StatusItem, statusItems } from './core/status-items'
 
 export interface LabStatus {

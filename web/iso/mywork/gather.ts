@@ -1,5 +1,5 @@
 // Everything that waits for the signed-in person, from the page's lists.
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
@@ -32,7 +32,7 @@ import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckonedInTurns } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/lists/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
 export interface WorkItem {

@@ -1,9 +1,9 @@
 // The person's own work: documents, nonconformities, audits and records that wait for somebody.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { empty, redraw, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { ackReadAll } from '#iso/documents/reading'
 import { loadOnce } from '#iso/laboratory/status'
 import { _cleanPersonName } from '#iso/names'

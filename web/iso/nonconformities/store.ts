@@ -15,7 +15,7 @@ import {
   where,
 } from '#utils/db'
 import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
-import { lostRows } from '#utils/lost-numbers'
+import { lostRows } from '#utils/documents/lost-numbers'
 import { me } from '#utils/me'
 import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 

@@ -1,11 +1,11 @@
 // People and departments as the forms of the management system offer them.
-import type { Item } from '#components/select'
+import type { Item } from '#components/fields/select'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, isIsoAdmin } from '#iso/page'
 import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 import { byText } from '#utils/text'
 
 /** The administration and the secretary write documents for every department, others for their own. */

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
-import { searchSelect, type Item } from '#components/select'
+import { searchSelect, type Item } from '#components/fields/select'
 import { showToast } from '#components/toast'
 import { citable } from '#iso/documents/core/revision'
 import { allDocs, docOf } from '#iso/page'

@@ -6,7 +6,7 @@ import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, isForAll } fr
 import { allDocs, loaded } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay, today } from '#utils/dates'
-import { type Cell, saveSheet } from '#utils/excel'
+import { type Cell, saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 
 type Columns = Record<string, (doc: IsoDocument) => Cell>

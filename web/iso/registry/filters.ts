@@ -3,7 +3,7 @@ import { typed } from '#components/screens'
 import { docsByCode, getDocAttachments, getDocLevel, getDocStandards, isForAll } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import { publish } from '#utils/modules'
-import { ofEach } from '#utils/of-each'
+import { ofEach } from '#iso/of-each'
 import { fold, foldAll } from '#utils/text'
 
 /** What the search looks in. */

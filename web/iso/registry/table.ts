@@ -1,6 +1,6 @@
 // The documents in force as a table, grouped by folder or by the first letters of their codes.
 import { html, nothing } from 'lit-html'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { renderLevelBadge, statusBadge } from '#iso/badges'
 import { TYPE_LABELS } from '#iso/constants'
 import { openEditDoc } from '#iso/editor/editor'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newWorkbook } from '#utils/excel'
+import { newWorkbook } from '#utils/papers/excel'
 import { recalculate } from './recalculate'
 import { isFixed, shownCell, typedCell } from './core'
 

@@ -4,7 +4,7 @@ import { drawNow } from '#components/screens'
 import { allDocs, allRecords, loaded } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
-import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
+import { addSheet, newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { openSheetEditor } from './sheet-editor'
 

@@ -1,7 +1,7 @@
 // Where a signing run spends its time, stage by stage, as a report that can be copied into a message.
 import { html, render } from 'lit-html'
 import { isIsoAdmin } from '#iso/page'
-import { copyText } from '#utils/clipboard'
+import { copyText } from '#utils/page/clipboard'
 import { thisMoment } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'

@@ -7,13 +7,13 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { pictureUrl, SIGNER_IDENTITY, signatureImage, USER_SIGNATURES } from '#records/signing'
-import { chooseFiles } from '#utils/attachments'
+import { chooseFiles } from '#utils/offline/attachments'
 import { db, deleteDoc, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { deleteObject, fileAt } from '#utils/files'
+import { deleteObject, fileAt } from '#utils/server/files'
 import { safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
-import { signatureProblem, storeSignature } from '#utils/signer'
+import { signatureProblem, storeSignature } from '#utils/papers/signer'
 
 // ---- how the service knows the person
 

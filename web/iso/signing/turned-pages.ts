@@ -1,6 +1,6 @@
 // Scanners store pages lying and say how a viewer turns them. The signing service draws by the stored page: boxes and
 // pictures are turned back for it, so that signatures stand upright where people placed them.
-import type { SignatureImage } from '#utils/signing'
+import type { SignatureImage } from '#utils/papers/signing'
 import type { SignContext } from './context'
 import type { SignBox } from './core/sign-box'
 

@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { uploadZone } from '#components/upload-zone'
+import { uploadZone } from '#components/fields/upload-zone'
 import { formatFileSize, sanitizeFileName } from '#iso/documents/files'
 import { allExternalStandards, isOwner, isIsoAdmin } from '#iso/page'
 import {
@@ -15,8 +15,8 @@ import {
   STANDARD_FILES,
 } from '#records/external-standards'
 import { collection, db, deleteDoc, doc, getDocsFromServer, query, serverTimestamp, setDoc, where } from '#utils/db'
-import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
-import { updateAfterOthers } from '#utils/met-fields'
+import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
+import { updateAfterOthers } from '#utils/together/met-fields'
 import { publish } from '#utils/modules'
 
 const fields = ['code', 'title', 'year', 'org', 'description'] as const

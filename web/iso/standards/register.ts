@@ -1,9 +1,9 @@
 // The register of outside standards, which everybody looks things up in.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { filterSearch } from '#components/search-field'
+import { filterSearch } from '#components/fields/search-field'
 import { subscribeExternalStandards } from '#iso/mirrors'
 import { allExternalStandards, failed, loaded, isIsoAdmin } from '#iso/page'
 import { safeUrl } from '#utils/html'

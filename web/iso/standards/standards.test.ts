@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
-import { ref, storage, uploadBytes } from '#utils/files'
+import { ref, storage, uploadBytes } from '#utils/server/files'
 import { publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { saveExternalStandard } from './form'
 
 const values = { code: ' TCVN 1 ', title: 'Cao su', year: '', org: 'Bộ KHCN', description: '' }

@@ -1,6 +1,6 @@
 // Office files without leaving the page: spreadsheets and texts to read, others through a viewer outside the company.
 import { html, nothing } from 'lit-html'
-import { tabBar } from '#components/frame'
+import { tabBar } from '#components/page/frame'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw, skeleton } from '#components/screens'
@@ -8,10 +8,10 @@ import { showToast } from '#components/toast'
 import { OFFICE_VIEWERS } from '#iso/constants'
 import { docxText } from '#iso/core/docx-text'
 import { extensionOf } from '#iso/documents/files'
-import type { ReadSheet } from '#utils/excel'
+import type { ReadSheet } from '#utils/papers/excel'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { fetchStored, type StoredAt } from './stored-file'
 
 const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name))
@@ -56,7 +56,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
   async function read() {
     try {
       const file = await fetchStored(at)
-      if (_isExcelFile(name)) sheets = await (await import('#utils/excel')).readSheets(file)
+      if (_isExcelFile(name)) sheets = await (await import('#utils/papers/excel')).readSheets(file)
       else if (kind === 'docx') words = docxText(new Uint8Array(await file.arrayBuffer()))
       else problem = 'Loại tệp này chỉ xem được sau khi tải về.'
     } catch (error) {

@@ -1,7 +1,7 @@
 // The bytes of a stored file: from a fresh address, because those in records stop working when a file was signed anew.
-import { download } from '#utils/download'
-import { fileAt, getDownloadURL } from '#utils/files'
-import { isOffline } from '#utils/when-saved'
+import { download } from '#utils/server/download'
+import { fileAt, getDownloadURL } from '#utils/server/files'
+import { isOffline } from '#utils/documents/when-saved'
 
 export interface StoredAt {
   url?: string | null

@@ -1,7 +1,7 @@
 // What the console reads out of a full inventory into the list's summary: after each report, and when all are judged anew.
 import type { DeviceSummary, InventoryGroups, Program, Threat } from '#records/it-assets'
 import { instantOf } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { biosYearOf } from './hardware'
 import { _classifyLic, itamCrackSignals } from './licences'
 

@@ -1,7 +1,7 @@
 // What a computer's last report says about it now: online, patched, protected, and whether somebody must look after it.
 import type { ItDevice } from '#records/it-assets'
 import { instantOf, type StoredDate } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { osSupport } from './hardware'
 import { activationOf } from './verdict'
 

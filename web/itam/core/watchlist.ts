@@ -1,5 +1,5 @@
 // The list of watched software as people type it.
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 
 /** One keyword a line; empty lines and notes are left out. */
 export const keywordLines = (text: string) =>

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { tabBar } from '#components/frame'
+import { tabBar } from '#components/page/frame'
 import { failure, redraw } from '#components/screens'
 import { _userApps, isSysApp } from '#itam/core/software'
 import { fmtBytes } from '#itam/devices/cells'

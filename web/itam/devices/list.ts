@@ -1,13 +1,13 @@
 // The list of computers with its search, its filters and the menu of a row.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type MenuItem, openMenu } from '#components/menu'
+import { type MenuItem, openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
-import { filterSearch } from '#components/search-field'
-import { filterSelect } from '#components/select-field'
-import { tiles } from '#components/tiles'
+import { filterSearch } from '#components/fields/search-field'
+import { filterSelect } from '#components/fields/select-field'
+import { tiles } from '#components/tables/tiles'
 import { showToast } from '#components/toast'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { itamCan, itamGuard } from '#itam/access'
 import { configInfo, osNameOf } from '#itam/core/hardware'
 import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#itam/core/filters'
@@ -267,7 +267,7 @@ export async function exportExcel() {
     }
   })
   if (!sheet.length) return showToast('Không có máy nào để xuất.', 'warning')
-  const { saveSheets } = await import('#utils/excel')
+  const { saveSheets } = await import('#utils/papers/excel')
   await saveSheets([{ name: 'Thiet bi', rows: sheet }], `ITAM_ThietBi_${today()}.xlsx`)
 }
 

@@ -10,7 +10,7 @@ import { type Device, deviceName, devDeptLabel, page } from '#itam/page'
 import { IT_INVENTORY, type Inventory, type ItDevice } from '#records/it-assets'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
-import { saveSheets } from '#utils/excel'
+import { saveSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 
 /** Kept for the export when the panel is closed. */

@@ -1,14 +1,14 @@
 // The monthly report of the company's computers as PDF and as a Word document, made on the page from one content.
 import type { ChartOptions } from 'chart.js'
-import { chartOn, drawChart, loadCharts } from '#components/chart'
+import { chartOn, drawChart, loadCharts } from '#components/pictures/chart'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { ItamAccess, itamGuard } from '#itam/access'
 import { CONTENT, layOut, PAGE } from '#itam/core/paper'
 import { deptName, page } from '#itam/page'
 import { publish } from '#utils/modules'
-import { snapshot } from '#utils/pdf'
-import { saveFile } from '#utils/save-file'
+import { snapshot } from '#utils/papers/pdf'
+import { saveFile } from '#utils/papers/save-file'
 import { type Content, type Draw, reportContent } from './content'
 
 const LOOK = "font-family:'Times New Roman',serif;font-size:15px;line-height:1.45;color:#0f172a"

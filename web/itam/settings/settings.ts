@@ -5,7 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applyItamPerms, ItamAccess, itamGuard } from '#itam/access'
@@ -28,7 +28,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { sha256 } from '#utils/digest'
+import { sha256 } from '#utils/papers/digest'
 import { publish } from '#utils/modules'
 import { RECOMMENDED_WATCHLIST } from './constants'
 

@@ -1,11 +1,11 @@
 // Filed cases with their rounds, and all stored analyses; any of them comes back onto the results tab.
 import { html, nothing } from 'lit-html'
-import { dataTable } from '#components/data-table'
+import { dataTable } from '#components/tables/data-table'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import { page } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'

@@ -8,7 +8,7 @@ import {
   type StoredAnalysis,
 } from '#records/assessments'
 import { collection, db } from '#utils/db'
-import { readNewest } from '#utils/whole-collection'
+import { readNewest } from '#utils/lists/whole-collection'
 
 /** As many as the lists show at first. */
 export const NEWEST = 30

@@ -25,7 +25,7 @@ import {
   type Transaction,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 import { showComparisonBanner } from './banner'
 import { buildRound, titleOf } from './core/round'
 

@@ -1,5 +1,5 @@
 // Kinds of documents by their keys: the built-in ones, and how changes of several administrators come together.
-import { merge, type Versions } from '#utils/merge'
+import { merge, type Versions } from '#utils/together/merge'
 
 export type Category = 'external' | 'internal'
 export type Labels = Record<string, string>

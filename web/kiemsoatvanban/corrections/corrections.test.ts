@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { askAi } from '#backend/outside/ai'
-import '#backend/functions/document-corrections'
+import '#backend/kiemsoatvanban/functions/document-corrections'
 import type { Edit } from '#records/document-revisions'
 import { _votMang, docKetQuaTuChinh } from './core/answer'
 import { apDungSua } from './core/apply'

@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { tabBar } from '#components/frame'
+import { tabBar } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import {
   type Category,

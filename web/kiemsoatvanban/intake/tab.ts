@@ -1,7 +1,7 @@
 // The tab of the document: a file is opened here, read, looked through, and sent to be checked.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { uploadZone } from '#components/upload-zone'
+import { uploadZone } from '#components/fields/upload-zone'
 import { runOCRAndAnalysis, showAnalysisActions, unreadWords } from '#kiemsoatvanban/analysis/run'
 import { formatFileSize } from '#kiemsoatvanban/core/format'
 import { extensionOf } from '#kiemsoatvanban/file-text'

@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
@@ -20,7 +20,7 @@ import {
   type NamedDocument,
 } from '#records/internal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { tellOfOthers } from '#utils/met-fields'
+import { tellOfOthers } from '#utils/together/met-fields'
 import { internalById, loadInternalDocs, SCOPES, STATES, storedInternal } from './documents'
 
 const inputs = {

@@ -1,6 +1,6 @@
 // The company's own documents, which others are checked against besides the laws.
 import { html, nothing } from 'lit-html'
-import { dataTable } from '#components/data-table'
+import { dataTable } from '#components/tables/data-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'

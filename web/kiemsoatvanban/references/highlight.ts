@@ -1,5 +1,5 @@
 // Leads from a finding to its passage in the document, or to where the document cites the finding's regulation.
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { switchViewerTab } from '#kiemsoatvanban/intake/pdf-view'
 import { removeMarks, showBackToResultsBtn, SINGLE_MARKS } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'

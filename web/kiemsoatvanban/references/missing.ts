@@ -1,7 +1,7 @@
 // Laws that the last analysis found cited and missing from the register: looked up and added in one step.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { numberKey } from '#kiemsoatvanban/core/document-number'

@@ -1,7 +1,7 @@
 // What the register knows of a clicked citation.
 import { html, nothing, render } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { placeBeside } from '#components/mount'
+import { placeBeside } from '#components/page/mount'
 import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'

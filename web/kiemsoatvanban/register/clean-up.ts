@@ -2,7 +2,7 @@
 import { askReason } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { type Progress, withProgress } from '#components/progress'
+import { type Progress, withProgress } from '#components/page/progress'
 import { type LegalEntry, page } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'

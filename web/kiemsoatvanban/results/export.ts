@@ -18,7 +18,7 @@ export function exportPDF() {
 
 export async function exportExcel() {
   if (!page.currentAnalysis?.items) return showToast('Chưa có kết quả', 'warning')
-  const { saveSheets } = await import('#utils/excel')
+  const { saveSheets } = await import('#utils/papers/excel')
   await saveSheets(sheetsOf(page.currentAnalysis), `PhanTich_TuanThu_${today()}.xlsx`)
   showToast('Đã xuất file Excel', 'success')
 }

@@ -1,6 +1,6 @@
 // The findings of an analysis, each with the way to its passage in the document.
 import { html, nothing } from 'lit-html'
-import { narrow } from '#components/narrow'
+import { narrow } from '#components/page/narrow'
 import { convertDatesInText } from '#kiemsoatvanban/core/format'
 import { page } from '#kiemsoatvanban/page'
 import { highlightIssueInDoc, highlightRegulationInDoc } from '#kiemsoatvanban/references/highlight'

@@ -1,9 +1,9 @@
 // The tab of results: scores, laws, findings, and what can be done with them.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { empty } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { comparisonBanner } from '#kiemsoatvanban/cases/banner'
 import { canBeFiled } from '#kiemsoatvanban/cases/save'
 import { openCaseSaveDialog } from '#kiemsoatvanban/cases/save-dialog'

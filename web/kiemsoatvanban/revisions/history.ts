@@ -12,7 +12,7 @@ import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { DOCUMENT_REVISIONS, REVISION_CONTENT } from '#records/document-revisions'
 import { showDayTime } from '#utils/dates'
 import { db, doc, writeBatch } from '#utils/db'
-import { fileAt, getBytes } from '#utils/files'
+import { fileAt, getBytes } from '#utils/server/files'
 import { _bsCache, _bsLay, MOST_SHOWN, readRevisions, type Revision } from './read'
 
 let revisions: Revision[] | undefined

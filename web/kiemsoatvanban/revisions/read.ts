@@ -7,7 +7,7 @@ import {
   type RevisionTexts,
 } from '#records/document-revisions'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, limit, orderBy, query } from '#utils/db'
-import { fileAt, getBytes } from '#utils/files'
+import { fileAt, getBytes } from '#utils/server/files'
 
 export interface Revision extends DocumentRevision {
   id: string

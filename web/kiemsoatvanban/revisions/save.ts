@@ -15,7 +15,7 @@ import {
   type RevisionTexts,
 } from '#records/document-revisions'
 import { collection, db, doc, serverTimestamp, updateDoc, writeBatch } from '#utils/db'
-import { ref, storage, uploadBytes } from '#utils/files'
+import { ref, storage, uploadBytes } from '#utils/server/files'
 
 /** Longer ones lie in the file store: a document holds one MiB. */
 const MOST_TEXT = 450_000

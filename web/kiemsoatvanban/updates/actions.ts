@@ -1,7 +1,7 @@
 // Changes of a record that follow from a difference between the register and the law. Each answers whether it was made.
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'

@@ -1,5 +1,5 @@
 // Applies all that the last check found, after one question.
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'

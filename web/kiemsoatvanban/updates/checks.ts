@@ -1,5 +1,5 @@
 // Runs the checks of the register: its own data first, then the AI with its web search, one group after another.
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { type LegalEntry, page } from '#kiemsoatvanban/page'

@@ -1,7 +1,7 @@
 // A law that the register lacks is added with what the AI finds about it.
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { callAI } from '#kiemsoatvanban/ai'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { page } from '#kiemsoatvanban/page'

@@ -1,7 +1,7 @@
 // The screen of the register's checks: what contradicts itself, what the AI found, and the buttons that put it right.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { tabBar } from '#components/frame'
+import { tabBar } from '#components/page/frame'
 import { empty, redraw } from '#components/screens'
 import { buildSearchUrl, formatDateVN } from '#kiemsoatvanban/core/format'
 import { type LegalEntry } from '#kiemsoatvanban/page'

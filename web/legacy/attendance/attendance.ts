@@ -401,7 +401,7 @@ async function exportReport() {
     }
   })
   try {
-    const { saveSheet } = await import('#utils/excel')
+    const { saveSheet } = await import('#utils/papers/excel')
     await saveSheet(rows, 'Điểm danh', `DiemDanh_${Helpers.formatDate(currentDate).replaceAll('/', '-')}.xlsx`)
     Toast.success('Xuất báo cáo thành công')
   } catch (error) {

@@ -1,12 +1,12 @@
 // The back end's client as the modules of this page use it: documents, sign-in, server functions.
-import '#utils/read-only-guard'
-import { Config } from '#utils/config'
-import { callFunction } from '#utils/functions'
+import '#utils/account/read-only-guard'
+import { Config } from './config'
+import { callFunction } from '#utils/server/functions'
 
 export { onAuthStateChanged, signInWithEmailAndPassword, type User } from 'firebase/auth'
-export { auth } from '#utils/backend'
+export { auth } from '#utils/server/backend'
 export * from '#utils/db'
-export { narrowed } from '#utils/firestore-service'
+export { narrowed } from '#utils/documents/firestore-service'
 
 export const functions = {
   region: Config.API.region,

@@ -1,5 +1,5 @@
 // `AuditLogger`: what people do on the page and what concerns its security, kept on the device and in `auditLogs`.
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { newCode } from '#utils/codes'
 import { modules } from '#utils/modules'
 import { countBy, csvOf, keepNewest, addToStored, LARGEST_ENTRY, pageAddress, storedList } from './log-tools'

@@ -1,5 +1,5 @@
 // `HealthCheck`: whether what the page depends on answers, how fast, and how it was in the last 24 hours.
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { keepNewest } from './log-tools'
 
@@ -116,7 +116,7 @@ async function checkFirebase({ url }: Endpoint) {
     const { db, doc, getDocFromServer } = await client(() => import('#utils/db'))
     await getDocFromServer(doc(db, '_health/check'))
   } else if (service === 'storage') {
-    const { getMetadata, ref, storage } = await client(() => import('#utils/files'))
+    const { getMetadata, ref, storage } = await client(() => import('#utils/server/files'))
     await getMetadata(ref(storage, '_health/check.txt')).catch(() => {}) // the file need not be there
   } else if (service === 'functions')
     await client(() => import('firebase/functions'), 'Firebase Functions not initialized')

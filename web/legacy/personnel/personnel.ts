@@ -466,7 +466,7 @@ async function exportExcel() {
   }))
   try {
     const day = Helpers.formatDate(new Date()).replaceAll('/', '-')
-    const { saveSheet } = await import('#utils/excel')
+    const { saveSheet } = await import('#utils/papers/excel')
     await saveSheet(rows, 'Nhân sự', `DanhSachNhanSu_${day}.xlsx`)
     Toast.success('Xuất Excel thành công')
   } catch (error) {

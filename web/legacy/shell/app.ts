@@ -13,8 +13,8 @@ import { isEmployed, type Personnel as Person } from '#records/personnel'
 import { VISITS } from '#records/sessions'
 import { Toast } from '#components/toast'
 import { deviceText } from '#utils/device-store'
-import { LEFT_DOCUMENTS, leaveDocuments } from '#utils/sign-out'
-import { isForeign, takePage } from '#utils/whose-page'
+import { LEFT_DOCUMENTS, leaveDocuments } from '#utils/account/sign-out'
+import { isForeign, takePage } from '#utils/server/whose-page'
 
 interface Application {
   /** The id of its panel. */
@@ -149,7 +149,7 @@ function updateUserInfo(profile: Profile | null | undefined) {
 /** Whose documents this page keeps: the SDK has one store per page, and each person a store of his own. */
 let owner = ''
 
-const unsent = () => import('#utils/unsent')
+const unsent = () => import('#utils/offline/unsent')
 
 function onUserLoggedIn({ profile }: { profile: Profile | null }) {
   if (isForeign()) return location.reload() // somebody else signed in, in another tab
@@ -157,7 +157,7 @@ function onUserLoggedIn({ profile }: { profile: Profile | null }) {
   owner ||= account?.uid ?? ''
   if (account && profile && isEmployed(profile as Person)) takePage(account.uid)
   if (account)
-    Promise.all([import('#utils/leavers'), import('#utils/partners'), unsent()]) // the last for `logout` without a line
+    Promise.all([import('#utils/account/leavers'), import('#utils/account/partners'), unsent()]) // the last for `logout` without a line
       .then(([{ watchLeaving }, { keepPartnersOut }]) => {
         watchLeaving(account.uid, Auth.logout)
         return keepPartnersOut(account)
@@ -312,7 +312,7 @@ function setupGlobalHandlers() {
 /** Whoever signs in here does not pass the portal, which takes them away otherwise. */
 async function forgetDocuments() {
   try {
-    const { forgetLeftDocuments } = await import('#utils/left-documents')
+    const { forgetLeftDocuments } = await import('#utils/offline/left-documents')
     await forgetLeftDocuments()
   } catch (error) {
     console.warn('[App] documents', error)

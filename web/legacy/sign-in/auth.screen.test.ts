@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { loadBackEnd } from '#legacy/data/back-end'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { publish } from '#utils/modules'
 import { Auth } from './auth'
 

@@ -4,12 +4,12 @@ import { ErrorHandler } from '#legacy/data/error-handler'
 import { textHash } from '#legacy/text-hash'
 import { Validation } from '#legacy/utilities/validation'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import { accountEmail, deviceName, noteSignIn, noteSignOut } from '#utils/identity'
+import { accountEmail, deviceName, noteSignIn, noteSignOut } from '#utils/account/identity'
 import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
-import type { Permissions } from '#utils/permissions'
-import { signOutHere } from '#utils/sign-out'
-import { whenSaved } from '#utils/when-saved'
+import type { Permissions } from '#utils/account/permissions'
+import { signOutHere } from '#utils/account/sign-out'
+import { whenSaved } from '#utils/documents/when-saved'
 
 type Account = import('#legacy/data/client').User
 export type Profile = Omit<Personnel, 'role'> & { id: string; uid: string; role?: string }

@@ -1,5 +1,5 @@
 // The alerts tab: what the readings say of the last days, and the register of the alerts.
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'

@@ -1,8 +1,8 @@
 // What the readings themselves say of a window of days: every parameter that broke its limit or came close to it.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { currentTab } from '#components/frame'
-import { table } from '#components/plain-table'
+import { currentTab } from '#components/page/frame'
+import { table } from '#components/tables/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { alChart } from '#moitruong/charts/chart-tab'
 import { buildSummary, type Episode, episodes, type SummaryItem } from '#moitruong/core/episodes'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { mount } from '#components/mount'
+import { mount } from '#components/page/mount'
 import { redraw } from '#components/screens'
 import { LIVE_MINUTES } from '#moitruong/constants'
 import { page, stName, toast } from '#moitruong/page'

@@ -1,8 +1,8 @@
 // What the server knows of the stations' cameras: their latest pictures, and links to the live ones.
 import type { LiveLink, StationCamera } from '#records/environment'
 import { absoluteMinutes, timeNow, today } from '#utils/dates'
-import { fetchFunction, functionsAddress } from '#utils/functions'
-import { rightNow } from '#utils/server-clock'
+import { fetchFunction, functionsAddress } from '#utils/server/functions'
+import { rightNow } from '#utils/server/server-clock'
 
 async function camFetch<Answer>(query: Record<string, string>): Promise<Answer> {
   const response = await fetchFunction(`envCamSnap?${new URLSearchParams(query)}`)
@@ -23,7 +23,7 @@ export async function liveOf(tag: string, cam: string): Promise<LiveLink> {
 
 /** The address of a stored picture. The next one has the same path: `taken` tells them apart. */
 export async function camImgUrl(path: string, taken = '') {
-  const { fileAt, getDownloadURL } = await import('#utils/files')
+  const { fileAt, getDownloadURL } = await import('#utils/server/files')
   const address = await getDownloadURL(fileAt(path))
   return taken ? `${address}${address.includes('?') ? '&' : '?'}taken=${encodeURIComponent(taken)}` : address
 }

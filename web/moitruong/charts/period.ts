@@ -1,10 +1,10 @@
 // The days and the station that a tab shows.
 import { html } from 'lit-html'
-import { dateRange, presets } from '#components/date-range'
+import { dateRange, presets } from '#components/fields/date-range'
 import { redraw } from '#components/screens'
 import { type Chooser, chosenStation, stationSelect, stName } from '#moitruong/page'
 import { addDays, showDay, today } from '#utils/dates'
-import { keepPresent } from '#utils/present'
+import { keepPresent } from '#utils/page/present'
 
 export interface Period {
   from: string

@@ -1,8 +1,8 @@
 // A period summed up for each station: means, extremes and changes of all parameters, and a bar chart of the main ones.
-import '#components/chart-fullscreen'
+import '#components/pictures/chart-fullscreen'
 import type { ChartOptions, Plugin } from 'chart.js'
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'

@@ -1,5 +1,5 @@
 // What the stations are judged by: read at the page's start, saved so that two administrators keep each other's changes.
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import {
   AUDIT_KEPT,
@@ -11,9 +11,9 @@ import {
   type StoredThresholds,
 } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
-import { tellOfOthers } from '#utils/met-fields'
+import { tellOfOthers } from '#utils/together/met-fields'
 import { changed } from '#utils/news'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { judgeBy, PARAMS, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
 import { page, stName } from '#moitruong/page'

@@ -1,7 +1,7 @@
 // When a station passes from normal to a violation: what the server's check finds in the readings that are new to it.
 import { type AlertKind, type EnvAlert, PARAM_KEYS, type ParamKey, type ReadingPoint } from '#records/environment'
 import { showNumber } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { SILENT } from './analytics'
 import { durText, type Judge, PARAMS, plausible, tsMs, unitOf } from './limits'
 

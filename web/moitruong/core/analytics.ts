@@ -1,6 +1,6 @@
 // What a station's readings tell: statistics, compliance, when a limit will be reached, and how it stands.
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { type Judge, plausible, type Reading, tsMs } from './limits'
 
 const HOUR = 3_600_000

@@ -10,8 +10,8 @@ import {
 } from '#records/environment'
 import { dayOf, timeOf } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
-import { inTurns } from '#utils/slices'
+import { rightNow } from '#utils/server/server-clock'
+import { inTurns } from '#utils/page/slices'
 
 export interface Param {
   label: string

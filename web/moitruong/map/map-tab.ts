@@ -1,9 +1,9 @@
 // The stations on a satellite map, coloured by how they stand.
 import type { CircleMarker } from 'leaflet'
 import { html } from 'lit-html'
-import { currentTab } from '#components/frame'
-import { drawn, type MapHolder, openMap } from '#components/map'
-import { mount } from '#components/mount'
+import { currentTab } from '#components/page/frame'
+import { drawn, type MapHolder, openMap } from '#components/pictures/map'
+import { mount } from '#components/page/mount'
 import { failure, redraw } from '#components/screens'
 import { OVERLAYS } from '#moitruong/constants'
 import type { StationStatus } from '#moitruong/core/analytics'
@@ -11,7 +11,7 @@ import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName } from '#moitruong/page'
 import { showDayTime } from '#utils/dates'
 import { onChanged } from '#utils/news'
-import { breathe, inTurns } from '#utils/slices'
+import { breathe, inTurns } from '#utils/page/slices'
 
 const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
 const markers = new Map<string, CircleMarker>()

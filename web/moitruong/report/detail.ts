@@ -6,7 +6,7 @@ import { PARAMS, plausible, thText, unitOf } from '#moitruong/core/limits'
 import { page, type ReportRow } from '#moitruong/page'
 import type { ParamKey } from '#records/environment'
 import { showDay } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
 
 /** Values that the screen shows of a day without exceedances. */

@@ -10,9 +10,9 @@ import { normPt, PARAMS } from '#moitruong/core/limits'
 import { loadReadings, page, type ReportRow, stName, toast } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey, type ReadingDay } from '#records/environment'
 import { dayOf, showDay } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
-import { mapInSlices } from '#utils/slices'
+import { mapInSlices } from '#utils/page/slices'
 import { openDetail } from './detail'
 
 const state = { body: '' as '' | 'loading' | 'ready', problem: '', period: '', judge: page.judge }

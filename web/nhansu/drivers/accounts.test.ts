@@ -1,9 +1,9 @@
 import { signInWithEmailAndPassword } from 'firebase/auth'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { db, doc, getDoc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import {
   changePassword,
   drivers,

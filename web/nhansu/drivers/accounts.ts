@@ -3,7 +3,7 @@ import { signInWithEmailAndPassword, signOut, updatePassword } from 'firebase/au
 import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { type Driver, DRIVERS, type Vehicle, VEHICLES } from '#records/drivers'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import {
   collection,
   db,
@@ -16,8 +16,8 @@ import {
   type WriteBatch,
   writeBatch,
 } from '#utils/db'
-import { callFunction } from '#utils/functions'
-import { merge } from '#utils/merge'
+import { callFunction } from '#utils/server/functions'
+import { merge } from '#utils/together/merge'
 import { byText } from '#utils/text'
 import { codeOf, otherDriver } from './core/fleet'
 

@@ -1,8 +1,8 @@
 // The dialogs of departments, factories and teams.
 import { html } from 'lit-html'
 import { ask, askOnce } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
-import { mayBeNamed } from '#components/same-name'
+import { type Form, ModalForm } from '#components/forms/modal-form'
+import { mayBeNamed } from '#components/forms/same-name'
 import type { Employee, TeamRow } from '#nhansu/core/people'
 import { nameOf, recodedShift } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'

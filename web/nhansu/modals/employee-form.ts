@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
 import { askOnce, openDialog } from '#components/dialog'
-import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
 import { isDirector } from '#nhansu/core/rights'
@@ -20,10 +20,10 @@ import {
   roleOf,
 } from '#records/personnel'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
-import { mineStays } from '#utils/both-told'
-import { codeIn, faultsOf } from '#utils/declared'
-import { changes } from '#utils/merged-members'
-import { accountProblem } from '#utils/new-account'
+import { mineStays } from '#utils/together/both-told'
+import { codeIn, faultsOf } from '#utils/documents/declared'
+import { changes } from '#utils/together/merged-members'
+import { accountProblem } from '#utils/account/new-account'
 import { settings } from '#utils/settings'
 import {
   departmentChoices,

@@ -4,7 +4,7 @@ import { openDialog } from '#components/dialog'
 import { APP } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuState } from '#nhansu/state'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 
 const READ_ONLY = 'Chỉ xem (không chỉnh sửa)'
 

@@ -3,12 +3,12 @@ import { html } from 'lit-html'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
-import type { Form } from '#components/modal-form'
+import type { Form } from '#components/forms/modal-form'
 import { byName, factoryOnMove } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuState } from '#nhansu/state'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 
 export const failed = (error: unknown) => {
   console.error('[personnel]', error)

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { safeUrl } from '#utils/html'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 
 /** Another list begins with its first cards. */
 let further = unroll()

@@ -1,12 +1,12 @@
 // The chosen unit in figures: who works there, their ages, and how they spread over departments or teams.
 import { html, nothing } from 'lit-html'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { NEW_DAYS } from '#nhansu/constants'
 import type { Employee } from '#nhansu/core/people'
 import { NhansuState } from '#nhansu/state'
 import { instantOf } from '#utils/dates'
 import { mean } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 const isMan = ({ gender }: Employee) => ['male', 'Nam'].includes(gender ?? '')
 const isWoman = ({ gender }: Employee) => ['female', 'Nữ'].includes(gender ?? '')

@@ -1,6 +1,6 @@
 // The log of changed rights: its words, the latest entries, and the whole list.
 import { html } from 'lit-html'
-import { dataTable } from '#components/data-table'
+import { dataTable } from '#components/tables/data-table'
 import { PERMISSION_LOG, type RightsAction, type RightsChange } from '#records/rights'
 import { showDayTime } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, orderBy, query } from '#utils/db'

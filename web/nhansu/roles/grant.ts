@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { ask, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { showDay, today } from '#utils/dates'
-import { postFunction } from '#utils/functions'
+import { postFunction } from '#utils/server/functions'
 import { matches } from '#utils/text'
 import {
   appChoices,

@@ -34,8 +34,8 @@ import {
 import type { Unit } from '#records/units'
 import { userName as myName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
-import { toldApart } from '#utils/namesakes'
-import { readMany } from '#utils/whole-collection'
+import { toldApart } from '#utils/lists/namesakes'
+import { readMany } from '#utils/lists/whole-collection'
 import { buildRightsMap, mayUse, positionsOf, type RightsMap } from './core/rights-map'
 
 export interface Application {

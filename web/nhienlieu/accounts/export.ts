@@ -1,7 +1,7 @@
 // The balances of all wallets as a workbook.
 import { hanMucVi } from '#records/fuel'
 import { showDayTime, thisMoment, today } from '#utils/dates'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round } from '#utils/numbers'
 import { loaiTrongVi, tongLoai, trangThaiVi } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'

@@ -1,6 +1,6 @@
 // What somebody changed in the catalogue form, put on top of what is stored at that moment.
 import type { CatalogAdditions, CustomerGroup } from '#records/fuel'
-import { merge, type Versions } from '#utils/merge'
+import { merge, type Versions } from '#utils/together/merge'
 import { fold } from '#utils/text'
 
 export type Vehicles = NonNullable<CatalogAdditions['xe']>

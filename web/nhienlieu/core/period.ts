@@ -1,5 +1,5 @@
 // Sums over the days that are shown: of the summary's daily series, and of the day records by a dimension.
-import { presets } from '#components/date-range'
+import { presets } from '#components/fields/date-range'
 import type { DayTotals, FuelDay, Totals } from '#records/fuel'
 import { addDays, daysBetween, daysFrom, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'

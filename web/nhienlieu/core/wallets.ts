@@ -1,5 +1,5 @@
 // What the wallets say together: totals, states, a month's statement, and whether they agree with the pumps.
-import { merge, type Versions } from '#utils/merge'
+import { merge, type Versions } from '#utils/together/merge'
 import {
   type EntryKind,
   type FuelDay,
@@ -14,7 +14,7 @@ import {
 } from '#records/fuel'
 import { addDays, instantOf } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
-import { toldApart } from '#utils/namesakes'
+import { toldApart } from '#utils/lists/namesakes'
 
 export const TEN_KIEU: Record<EntryKind, string> = {
   cap: 'Cấp nhiên liệu',

@@ -1,8 +1,8 @@
 // What the station dispensed in the period, as charts: by day, by fuel type, by pump column and by shift.
-import '#components/chart-fullscreen'
+import '#components/pictures/chart-fullscreen'
 import type { ChartOptions, TooltipItem } from 'chart.js'
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { empty, skeleton } from '#components/screens'
 import type { FuelDay } from '#records/fuel'
 import { showShortDay, today } from '#utils/dates'

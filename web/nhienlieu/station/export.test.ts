@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { page } from '#nhienlieu/page'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { xuatExcel } from './export'
 import { veTheoKhoang } from './load'
 

@@ -1,7 +1,7 @@
 // The four figures of the dashboard: today, and the period's litres, value and daily average against the period before.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import { type Tile, tiles } from '#components/tiles'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import { type Tile, tiles } from '#components/tables/tiles'
 import type { DayTotals } from '#records/fuel'
 import { addDays, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'

@@ -1,7 +1,7 @@
 // The days that dashboard, station tabs and ledger show: usual periods, two dates, and the export. What could not be read
 // of them is said here, once for all tabs.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw, typed } from '#components/screens'
 import { isDay, showShortDay } from '#utils/dates'

@@ -1,8 +1,8 @@
 // The station's store: what is left of each fuel type, and the period's receipts and issues.
 import { html, nothing } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { empty } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import type { StationSummary, StockVoucher } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'

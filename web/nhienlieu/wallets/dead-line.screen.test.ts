@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 
 const line = vi.hoisted(() => ({ silent: false, asked: [] as string[] }))
-vi.mock('#utils/backend', async (actual) => ({
+vi.mock('#utils/server/backend', async (actual) => ({
   ...(await actual<object>()),
   whenEmbedded: (run: (at: URL) => void) => run(new URL('http://x')),
 }))
@@ -16,7 +16,7 @@ vi.mock('firebase/functions', () => ({
 
 test('a call on a line that dies fails soon, and the next press means the same call', async () => {
   vi.resetModules() // those of the tests' set-up are real
-  const [{ callFunction }, { changed }] = await Promise.all([import('#utils/functions'), import('#utils/news')])
+  const [{ callFunction }, { changed }] = await Promise.all([import('#utils/server/functions'), import('#utils/news')])
   const first = callFunction('allocate', { litres: 12 })
   await vi.waitFor(() => expect(line.asked).toHaveLength(1))
   line.silent = true

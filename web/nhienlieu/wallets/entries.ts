@@ -1,6 +1,6 @@
 // The ledger's entries as tables: the full one of the ledger, the compact one beside the allocation form.
 import { html, nothing } from 'lit-html'
-import { capped, unroll } from '#components/unroll'
+import { capped, unroll } from '#components/tables/unroll'
 import type { LedgerEntry } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'

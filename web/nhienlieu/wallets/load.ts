@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill, WALLET_HOLDS } from '#records/fuel'
-import { complete } from '#utils/complete'
+import { complete } from '#utils/documents/complete'
 import { collection, db, doc, type DocumentSnapshot, getDoc, getDocsFromServer, limit, query } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
 import { me } from '#utils/me'

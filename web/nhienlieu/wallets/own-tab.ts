@@ -1,6 +1,6 @@
 // The wallet of whoever is signed in.
 import { empty } from '#components/screens'
-import { whenBack } from '#utils/coming-back'
+import { whenBack } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { page } from '#nhienlieu/page'
 import { hong, walletTrouble } from './load'

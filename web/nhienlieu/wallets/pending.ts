@@ -1,6 +1,6 @@
 // Fills that no wallet has paid yet, by card: a manager attaches the card to its holder.
 import { html, nothing } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
 import { me } from '#utils/me'

@@ -1,7 +1,7 @@
 // The wallets on the overview: what they hold, who draws ahead, and what waits for a holder.
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/frame'
-import { tiles } from '#components/tiles'
+import { goTo } from '#components/page/frame'
+import { tiles } from '#components/tables/tiles'
 import { me } from '#utils/me'
 import { sum } from '#utils/numbers'
 import { tongHopVi } from '#nhienlieu/core/wallets'

@@ -1,11 +1,11 @@
 // Evidence files: stored by their content, so that nobody can put another file in one's place unseen.
 import { CARBON_FILES, type EvidenceFile } from '#records/carbon'
 import type { CarbonStore } from '#nortanegreen/store/store'
-import { chooseFiles, uploadFile } from '#utils/attachments'
-import { sha256 } from '#utils/digest'
-import { fileAt, getBytes, getMetadata } from '#utils/files'
-import { callFunction } from '#utils/functions'
-import { saveFile } from '#utils/save-file'
+import { chooseFiles, uploadFile } from '#utils/offline/attachments'
+import { sha256 } from '#utils/papers/digest'
+import { fileAt, getBytes, getMetadata } from '#utils/server/files'
+import { callFunction } from '#utils/server/functions'
+import { saveFile } from '#utils/papers/save-file'
 import { isLocked, LOCKED } from '#nortanegreen/rights'
 import type { AttachedFile, CarbonApi, FilePreview } from './contract'
 

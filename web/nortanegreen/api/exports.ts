@@ -1,5 +1,5 @@
 // The dossier's files: the server makes them, the browser downloads them.
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import type { ExportAnswer, ExportRequest } from './contract'
 
 /** The function stands there alone, not with the others. */

@@ -2,7 +2,7 @@
 import { LY_DO_EF, ThuVienEF } from '#nortanegreen/engine/emission-factors'
 import { siteKey } from '#nortanegreen/store/entries'
 import { dayOf } from '#utils/dates'
-import { belowHeading, isFailed, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
+import { belowHeading, isFailed, isTotal, readTable, readSheets, type ReadSheet } from '#utils/papers/excel'
 import { amountsOf } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import type { ImportAnalysis, ImportField, ImportLine, ImportRequest, ImportSheet } from './contract'

@@ -1,5 +1,5 @@
 // One complete calculation: footprint, uncertainty, sensitivity, data quality, hotspots, and the checks on all of them.
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 import { chayKiemTra, type CheckResult } from './checks'
 import { danhGiaChatLuong, type QualityOptions, type QualityResult } from './data-quality'
 import { type FootprintResult, tinhCFP } from './footprint'

@@ -1,7 +1,7 @@
 // The entry grid of a template: what was typed, what others changed meanwhile, and where the two disagree.
 import type { ListedLine } from '#nortanegreen/api/contract'
 import { TI } from '#nortanegreen/ui/tools'
-import { copiedCells } from '#utils/clipboard'
+import { copiedCells } from '#utils/page/clipboard'
 import { pastedAmounts } from '#utils/numbers'
 
 type Amount = number | null

@@ -1,6 +1,6 @@
 // How much each product's footprint follows its drivers.
 import { html } from 'lit-html'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { type Loai, TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'

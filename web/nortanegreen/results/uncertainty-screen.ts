@@ -1,6 +1,6 @@
 // How far the published footprint may be off, and where that comes from.
 import { html } from 'lit-html'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'

@@ -10,7 +10,7 @@ import {
   setDoc,
   writeBatch,
 } from '#utils/db'
-import { readMany, readNewest } from '#utils/whole-collection'
+import { readMany, readNewest } from '#utils/lists/whole-collection'
 import { same } from './entries'
 
 /** Fields, with the document's id. */

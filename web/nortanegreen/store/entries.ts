@@ -1,7 +1,7 @@
 // Ids, times and log entries as all editions store them: for the page's store and the server's functions.
 import type { CarbonLogEntry } from '#records/carbon'
 import { thisMoment } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 let last = 0
 /** A whole number that desktop databases can keep as a key. Microseconds: two people do not meet, and one never does. */

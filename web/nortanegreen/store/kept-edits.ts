@@ -1,6 +1,6 @@
 // A corrected workbook that is imported again replaces its earlier lines: what people changed of these by hand goes on.
 import type { CarbonLogEntry, InventoryLine } from '#records/carbon'
-import { groupsBy } from '#utils/groups'
+import { groupsBy } from '#utils/lists/groups'
 import { same, storedJson } from './entries'
 
 type Fields = Record<string, unknown>

@@ -11,7 +11,7 @@ import {
 } from '#records/carbon'
 import { engineInput, factorsOf, lineList, type PeriodData, productList } from '#nortanegreen/engine-input'
 import { isLocked, LOCKED } from '#nortanegreen/rights'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { compareText } from '#utils/text'
 import type { Bridge, Cung, StoredRecord } from './bridge'
 import { logEntry, maMoi, numbered, same, timeText } from './entries'

@@ -1,8 +1,8 @@
 // `TP`: the cards, tables, figure tiles, badges, notes and bars of the footprint's screens.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import type { Unrolled } from '#components/unroll'
-import { tight } from '#components/plain-table'
+import type { Unrolled } from '#components/tables/unroll'
+import { tight } from '#components/tables/plain-table'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 

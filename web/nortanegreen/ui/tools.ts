@@ -3,7 +3,7 @@ import { instantOf, showDay, showDayTime } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { readAmount, showNumber } from '#utils/numbers'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { csvCell, fold } from '#utils/text'
 import { maId } from '#nortanegreen/store/entries'
 

@@ -1,10 +1,10 @@
 // Giving an alert to somebody: at level 1 to a head of department, at level 2 to who does the work.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
 import { inVain } from '#records/personnel'
 import { doiName, toName } from '#sanluong/core/names'

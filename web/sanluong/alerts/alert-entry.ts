@@ -3,7 +3,7 @@ import { ALERTS, type AlertEntry, BY_ROUTE, type GardenAlert } from '#records/al
 import { type AlertRouting, COL } from '#records/garden'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
-import { entryOf } from '#utils/outbox'
+import { entryOf } from '#utils/offline/outbox'
 
 export type Report = Required<
   Pick<

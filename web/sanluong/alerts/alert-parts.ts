@@ -1,6 +1,6 @@
 // Pieces that the alert list and the detail share.
 import { html, nothing } from 'lit-html'
-import { lbOpen } from '#components/lightbox'
+import { lbOpen } from '#components/pictures/lightbox'
 import { isAssignee, STEPS } from '#sanluong/alerts/core/alert-rules'
 import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'

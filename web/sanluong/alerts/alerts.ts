@@ -18,17 +18,17 @@ import {
 } from '#utils/db'
 import { instantOf, showDay, thisMoment, today } from '#utils/dates'
 import { newCode } from '#utils/codes'
-import { photoPath, shrinkPicture, uploadPhoto } from '#utils/evidence'
+import { photoPath, shrinkPicture, uploadPhoto } from '#utils/offline/evidence'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { isWaiting, type Picture } from '#utils/outbox'
+import { isWaiting, type Picture } from '#utils/offline/outbox'
 import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
 import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
 import { _myDois, _myTos } from '#sanluong/rights'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 export type Alert = GardenAlert & { id: string }
 interface Head {

@@ -1,9 +1,9 @@
 // "Chấm công" of the workforce mode: a day, a day's plan beside its weighings, a month, a year.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { partInAddress } from '#components/place'
+import { partInAddress } from '#components/page/place'
 import { empty } from '#components/screens'
-import { viewSwitch } from '#components/view-switch'
+import { viewSwitch } from '#components/tables/view-switch'
 import { _canViewScope, noScope, unreadManagers } from '#sanluong/rights'
 import { me } from '#utils/me'
 import { ccRecompute, ccSetMode, initChamCong, type Mode, NO_SCOPE, tab } from './attendance'

@@ -1,8 +1,8 @@
 // The month's attendance sheet: a row for each worker, a mark for each day.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { empty, redraw } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { showDay, showDayTime, today } from '#utils/dates'

@@ -1,8 +1,8 @@
 // The attendance sheets of a month and a year as paper forms, with every row that the filters leave.
 import { showAlert } from '#components/dialog'
 import { _canBaoCaoExcel } from '#sanluong/rights'
-import type { Cell } from '#utils/excel'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import type { Cell } from '#utils/papers/excel'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { yearSum } from './core/year'

@@ -1,8 +1,8 @@
 // The year's attendance: the days at work of each worker in each month.
 import { html, nothing } from 'lit-html'
 import { empty, redraw } from '#components/screens'
-import { tiles } from '#components/tiles'
-import { unlessTyped } from '#components/unless-typed'
+import { tiles } from '#components/tables/tiles'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { showShortDay, thisMonth, today } from '#utils/dates'
 import { publish } from '#utils/modules'

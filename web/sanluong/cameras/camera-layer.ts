@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { shortName } from '#sanluong/cameras/core/camera-places'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { placeField } from '#components/place-field'
+import { placeField } from '#components/fields/place-field'
 import { redraw, typed } from '#components/screens'
 import { type Camera, CAMERAS } from '#records/cameras'
 import { type CameraRow, freeDevices, readLine } from '#sanluong/cameras/core/camera-places'

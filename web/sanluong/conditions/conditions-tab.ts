@@ -12,7 +12,7 @@ import { densityFault, type FieldChange, TREES } from '#sanluong/conditions/core
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 

@@ -1,9 +1,9 @@
 // `SanluongCondition`: the condition of garden lots at each inventory. A new one never replaces an older one.
 import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
-import { readGardenMap } from '#utils/garden-map'
+import { readGardenMap } from '#utils/map/garden-map'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'

@@ -3,7 +3,7 @@ import { ALLDOIS, DOIS_ENDED, generation, TOS, TOS_ENDED, WORKERS } from '#sanlu
 import { isProductionTeam } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { fold } from '#utils/text'
 
 /** Finds the rows of a list by their code, quickly also for thousands of calls. */

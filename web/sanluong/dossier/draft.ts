@@ -2,7 +2,7 @@
 // closed drawer, and news from the server.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 
 /** By element id. */
 export type Draft = Record<string, string>

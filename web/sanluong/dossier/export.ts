@@ -3,7 +3,7 @@ import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { dayOf, showDay } from '#utils/dates'
-import { type Cell, saveSheets } from '#utils/excel'
+import { type Cell, saveSheets } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
 import { type DossierContext, type DossierRecord, panelCode, visiblePanels } from './record'
 

@@ -1,7 +1,7 @@
 // What the drawer shows: its tabs, the lot in front, the tab in front.
 import { redraw } from '#components/screens'
 import type { StoredDate } from '#utils/dates'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import type { DossierContext, DossierRecord } from './record'
 
 type Action = (lot: DossierRecord, context: Partial<DossierContext>, argument: string) => unknown

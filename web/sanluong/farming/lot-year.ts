@@ -1,7 +1,7 @@
 // A lot's farming year for its dossier: the tasks, and the minutes of its field supervision.
 import { html, nothing } from 'lit-html'
-import { lbOpen } from '#components/lightbox'
-import { table } from '#components/plain-table'
+import { lbOpen } from '#components/pictures/lightbox'
+import { table } from '#components/tables/plain-table'
 import { showDay, showShortDay } from '#utils/dates'
 import { SanluongDossier } from '#sanluong/dossier'
 import { nameOf, SanluongNongVu, thisYear, yearOfLot } from './calendar'

@@ -1,14 +1,14 @@
 // The farming calendar outside its own tab: a theme of the garden map, a lot's year on paper, the task list in Excel.
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { printInFrame } from '#components/print-frame'
+import { printInFrame } from '#components/print/print-frame'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keyNow } from '#sanluong/lots/lot-codes'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
 import { filter, held, loadOnce, nameOf, pointName, rows, shown, teamName, templateOf, yearOfLot } from './calendar'
@@ -93,7 +93,7 @@ table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { paddi
 // ---- Excel
 
 export async function xuatExcel() {
-  const report = await import('#utils/excel-report').catch(() => undefined)
+  const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
   if (!(await loadOnce())) return // another year was chosen meanwhile
   if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa xuất được.`)

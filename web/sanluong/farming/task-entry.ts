@@ -1,7 +1,7 @@
 // How what a team says of a task is stored: from its dialog, or later, also from the portal.
 import { FARMING_PLANS, type FarmingPlan, type FarmingTask } from '#records/farming-calendar'
 import { db, doc, runTransaction } from '#utils/db'
-import { entryOf } from '#utils/outbox'
+import { entryOf } from '#utils/offline/outbox'
 
 export type Stamp = Pick<FarmingPlan, 'updatedAt' | 'updatedBy' | 'updatedByName'>
 

@@ -31,7 +31,7 @@ import {
 } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { showDay, thisMoment } from '#utils/dates'
-import { saySame } from '#utils/merge'
+import { saySame } from '#utils/together/merge'
 import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
 import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
 import {

@@ -1,7 +1,7 @@
 // The year's configuration as the screen edits it: a working copy, its checks, and how it is put together with what others
 // have stored meanwhile.
 import type { DoseRow, Four, GardenGroup, HistoryChange, YearConfig } from '#records/fertiliser'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import { round } from '#utils/numbers'
 import { _arr4, _gt, tyLeDuyet } from './calculations'
 import { HE_SO_MD, PP_MD, QTKT_MD } from './constants'

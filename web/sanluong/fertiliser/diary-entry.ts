@@ -3,8 +3,8 @@ import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { notify } from '#utils/notify'
-import { create, entryOf } from '#utils/outbox'
-import { readMany } from '#utils/whole-collection'
+import { create, entryOf } from '#utils/offline/outbox'
+import { readMany } from '#utils/lists/whole-collection'
 
 /** `unseen`: made while nobody could tell what colleagues have written of the lot. */
 type NewRow = DiaryRow & { unseen?: true }

@@ -6,7 +6,7 @@ import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { escapeHtml } from '#utils/html'
 import { me } from '#utils/me'
 import { round, showNumber } from '#utils/numbers'
-import { saveFile } from '#utils/save-file'
+import { saveFile } from '#utils/papers/save-file'
 import { compareText } from '#utils/text'
 import { settings } from '#utils/settings'
 import {

@@ -1,7 +1,7 @@
 // The fertiliser tab of a lot's dossier: planned and applied by year, and each application with its evidence.
 import { html, nothing } from 'lit-html'
-import { lbOpen } from '#components/lightbox'
-import { table } from '#components/plain-table'
+import { lbOpen } from '#components/pictures/lightbox'
+import { table } from '#components/tables/plain-table'
 import { showDay } from '#utils/dates'
 import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, lanOf, thucHien } from './calculations'
 import { TEN } from './constants'

@@ -1,7 +1,7 @@
 // Above the list of plans: areas that may be fertilised and their cost, the budget of immature gardens, and how the teams'
 // quantities compare with what the company gives them.
 import { html, nothing } from 'lit-html'
-import { inParts } from '#components/behind'
+import { inParts } from '#components/tables/behind'
 import type { ApprovedArea } from './calculations'
 import { _donGia, canDoi, chinhThuc, chiPhi, dtBon, duyetDT, groupOf, some } from './calculations'
 import { TEN } from './constants'

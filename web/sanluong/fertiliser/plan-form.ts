@@ -5,10 +5,10 @@ import { choices } from '#components/choices'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { refusalOf as isRefused } from '#components/field-marks'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { refusalOf as isRefused } from '#components/fields/field-marks'
+import { settleNumber, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import {
   FERTILISER_APPROVALS,
   FERTILISER_DIARY,
@@ -22,8 +22,8 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, where, w
 import { LOS } from '#sanluong/page'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keyNow } from '#sanluong/lots/lot-codes'
-import { faultOf } from '#utils/declared'
-import { tellOfOthers } from '#utils/met-fields'
+import { faultOf } from '#utils/documents/declared'
+import { tellOfOthers } from '#utils/together/met-fields'
 import { round, showNumber } from '#utils/numbers'
 import {
   _arr4,

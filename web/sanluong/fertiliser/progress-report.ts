@@ -1,6 +1,6 @@
 // The progress tables as a workbook in the form of the company's paper reports.
 import { notify } from '#utils/notify'
-import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { TEN } from './constants'
 import { isDone, tienDo, totalOf } from './progress'

@@ -3,9 +3,9 @@ import { FERTILISER_HISTORY, FERTILISER_RECEIPTS, type FertiliserReceipt } from 
 import { showDay } from '#utils/dates'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { notify } from '#utils/notify'
-import { entryOf } from '#utils/outbox'
+import { entryOf } from '#utils/offline/outbox'
 import { fold } from '#utils/text'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import { _arr4 } from './calculations'
 
 type Voucher = Pick<FertiliserReceipt, 'doi' | 'tuDoi' | 'ngay' | 'soPhieu'> & { kg: readonly number[] }

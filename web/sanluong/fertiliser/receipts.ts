@@ -1,13 +1,13 @@
 // What the teams received and handed to each other, and each team's balance of fertiliser.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
 import { lineIsAway, whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
-import { settleNumber } from '#components/number-field'
+import { settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import {
   type DiaryRow,
   FERTILISER_RECEIPTS,
@@ -22,7 +22,7 @@ import { collection, db, doc, runTransaction, type Transaction } from '#utils/db
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
 import {

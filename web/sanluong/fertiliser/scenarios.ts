@@ -2,7 +2,7 @@
 // configuration.
 import { html, nothing } from 'lit-html'
 import { showAlert, showConfirm } from '#components/dialog'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { settleNumber, typedNumber } from '#components/fields/number-field'
 import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { round, showNumber } from '#utils/numbers'
 import { _arr4, _donGia, chiPhi, isFertilised, plus, tappedStructure, times } from './calculations'

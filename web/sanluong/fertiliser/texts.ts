@@ -1,7 +1,7 @@
 // How the fertiliser programme shows its figures, and what its screens have in common.
 import { html } from 'lit-html'
 import { askReason, showAlert } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import type { Four, HistoryEntry } from '#records/fertiliser'
 import { showDay, showDayTime } from '#utils/dates'
 import { showNumber } from '#utils/numbers'

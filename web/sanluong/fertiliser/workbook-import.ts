@@ -5,7 +5,7 @@ import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { uploadZone } from '#components/upload-zone'
+import { uploadZone } from '#components/fields/upload-zone'
 import {
   type DiaryRow,
   FERTILISER_CONFIG,
@@ -19,9 +19,9 @@ import {
 import { placesThen } from '#sanluong/lots/former-places'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { readSheets } from '#utils/excel'
+import { readSheets } from '#utils/papers/excel'
 import { showNumber } from '#utils/numbers'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import { _arr4 } from './calculations'
 import { _diffCfg, emptyConfig } from './config'
 import { _chanGhi, _ghiLo, _ls, catalog, codeOf, idOf, load, SanluongBonPhan, stamp, year } from './programme'

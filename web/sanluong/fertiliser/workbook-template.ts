@@ -1,6 +1,6 @@
 // The workbook as a template: the year as it stands here, for the technical department to go on with.
 import type { YearConfig } from '#records/fertiliser'
-import { type Cell, type PlainSheet, saveSheets } from '#utils/excel'
+import { type Cell, type PlainSheet, saveSheets } from '#utils/papers/excel'
 import { _arr4, _donGia } from './calculations'
 import { PP_MD, TEN_NGAN } from './constants'
 import { year } from './programme'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type DiaryRow, FERTILISER_HISTORY, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
-import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/excel'
+import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/papers/excel'
 import { emptyConfig } from './config'
 import { load, year } from './programme'
 import { COLUMNS, docWorkbook, giuCfg, SHEETS, soSanhBoSung } from './workbook'

@@ -1,10 +1,10 @@
 // The charts of the forecast: yield and area by year, yield by team, land and people that the handovers take.
 import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { NAM_CUOI } from '#sanluong/tracking/constants'
-import { MauDoi } from '#utils/team-colours'
+import { MauDoi } from '#utils/map/team-colours'
 import type { Forecast, YearLoss } from './core/forecast'
 
 const drawn = (id: string, title: string, height: number, data: object, options: { scales: object }) =>

@@ -2,7 +2,7 @@
 import { doiTenTat } from '#sanluong/core/names'
 import { showAlert } from '#components/dialog'
 import { NAM_DAU } from '#sanluong/tracking/constants'
-import { saveSheets } from '#utils/excel'
+import { saveSheets } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
 import type { Loss } from './core/forecast'
 import { links, SanluongDuBao } from './forecast'

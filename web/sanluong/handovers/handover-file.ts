@@ -2,7 +2,7 @@
 import { showAlert } from '#components/dialog'
 import { LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
-import { saveSheet } from '#utils/excel'
+import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { answerCells } from './handover-answers'

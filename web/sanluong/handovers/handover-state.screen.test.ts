@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { hook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { loadDay, shownRows, tab } from './handover-state'
 
 const { currentUser, CAN_EDIT } = modules

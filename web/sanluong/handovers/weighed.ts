@@ -1,7 +1,7 @@
 // What the reception points weighed where two hand-overs may be one and its correction.
 import type { Handover } from '#records/handovers'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { newestHandovers, perhapsCorrected } from './core/newest-handovers'
 
 /** Values that one membership filter takes. */

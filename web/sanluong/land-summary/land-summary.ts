@@ -12,9 +12,9 @@ import { wholeInventories } from '#sanluong/overview/core/overview-rows'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
-import { readMany, type Where } from '#utils/whole-collection'
+import { readMany, type Where } from '#utils/lists/whole-collection'
 import { type MissingBoundary, missingBoundaries, requirement } from './core/missing-boundaries'
 
 export const lotsNow = keptLots((lots) => lots)

@@ -1,8 +1,8 @@
 // Hectares by a field of the lots; the heading leads to the lots behind it.
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
-import { narrow } from '#components/narrow'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
+import { narrow } from '#components/page/narrow'
 import { CONTRASTS } from '#sanluong/core/chart-colours'
 import { type Group, groupsOf } from '#sanluong/lot-query/core/lot-query'
 import { queryLots } from '#sanluong/lot-query/lot-query'

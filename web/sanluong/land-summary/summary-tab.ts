@@ -1,10 +1,10 @@
 // "Tổng hợp đất đai": figures of the whole company, each with a way to its details.
 import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { skeleton } from '#components/screens'
-import { type Tile, tiles } from '#components/tiles'
+import { type Tile, tiles } from '#components/tables/tiles'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { switchTab } from '#sanluong/frame'

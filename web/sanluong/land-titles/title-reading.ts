@@ -1,10 +1,10 @@
 // Reads a scan of the open form with AI: fills the fields, marks them, and tells what to look at.
 import { html, nothing } from 'lit-html'
 import { showAlert } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { settings } from '#utils/settings'
 import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
 import { areaOfLots, scansOf, type TextField, type TitleDraft, uploadNext } from './title-draft'

@@ -6,8 +6,8 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { filterSelect } from '#components/select-field'
-import { unroll } from '#components/unroll'
+import { filterSelect } from '#components/fields/select-field'
+import { unroll } from '#components/tables/unroll'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
@@ -99,7 +99,7 @@ export const SanluongSoDatTab = {
       'Danh sách lô': one.loCodes.join(', '),
       'Ghi chú': one.ghiChu,
     }))
-    const { saveSheet } = await import('#utils/excel')
+    const { saveSheet } = await import('#utils/papers/excel')
     await saveSheet(rows, 'SoDat', 'SoDat_PhapLy.xlsx')
   },
 }

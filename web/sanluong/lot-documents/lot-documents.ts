@@ -1,10 +1,10 @@
 // `SanluongLoDocs`: files that belong to a garden lot.
 import { LOT_DOCUMENTS, type LotDocument } from '#records/lot-documents'
-import { attachFile, pathPart, removeFile } from '#utils/attachments'
+import { attachFile, pathPart, removeFile } from '#utils/offline/attachments'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'

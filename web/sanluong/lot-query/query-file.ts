@@ -2,7 +2,7 @@
 import { showAlert } from '#components/dialog'
 import { excelReady } from '#sanluong/excel-ready'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
-import { type PlainSheet, saveSheets } from '#utils/excel'
+import { type PlainSheet, saveSheets } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
 import { groupingField, groupsOf } from './core/lot-query'
 import { lotsNow, tab } from './lot-query'

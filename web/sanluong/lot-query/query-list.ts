@@ -1,8 +1,8 @@
 // The lots that were found, with the area of the inventory beside that of the map.
 import { html, nothing } from 'lit-html'
-import { paper } from '#components/paper'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
+import { paper } from '#components/print/paper'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { readNumber, showNumber } from '#utils/numbers'

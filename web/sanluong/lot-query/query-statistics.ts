@@ -1,12 +1,12 @@
 // The lots that were found, counted by the values of a field.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { CONTRASTS } from '#sanluong/core/chart-colours'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import type { SchemaField } from '#sanluong/lots/lot-schema'
 import { round, showNumber } from '#utils/numbers'
-import { MauDoi } from '#utils/team-colours'
+import { MauDoi } from '#utils/map/team-colours'
 import { fieldOf, type Group, groupingField, groupsOf } from './core/lot-query'
 import { lotsNow, tab } from './lot-query'
 

@@ -3,7 +3,7 @@ import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
 import { collection, db, doc } from '#utils/db'
 import { lotId } from '#sanluong/core/lot-key'
 import { lineIsAway } from '#utils/line'
-import { readDocuments, readMany } from '#utils/whole-collection'
+import { readDocuments, readMany } from '#utils/lists/whole-collection'
 import { type Coded, formerIds, formerPlaces, placeOn } from './core/place-on'
 
 /** The same for any number of lots. Fails where it cannot be read. */

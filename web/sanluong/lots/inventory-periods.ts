@@ -8,13 +8,13 @@ import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { slAudit } from '#sanluong/audit'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { guardEdit } from '#sanluong/rights'
-import { inBatches } from '#utils/batches'
+import { inBatches } from '#utils/documents/batches'
 import { showDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { showToast } from '#components/toast'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 
 interface Period {
   asOf: string

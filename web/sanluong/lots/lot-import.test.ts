@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
+import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/papers/excel'
 import { _asOfFrom, _mapHeader, readInventory } from './core/lot-inventory'
 import { _hid } from '#sanluong/core/lot-key'
 import { removePeriod } from './inventory-periods'

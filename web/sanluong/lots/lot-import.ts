@@ -1,10 +1,10 @@
 // Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
 import { COL } from '#records/garden'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
-import { inTransactions } from '#utils/batches'
+import { inTransactions } from '#utils/documents/batches'
 import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
-import { readSheets } from '#utils/excel'
+import { readSheets } from '#utils/papers/excel'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { type InventoryFile, isSame, readInventory } from './core/lot-inventory'

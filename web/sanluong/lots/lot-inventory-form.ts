@@ -1,9 +1,9 @@
 // The screen that imports a garden inventory: what will be written, into which period, and how.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { loadLo, readNow } from '#sanluong/catalogs'
 import { SanluongCondition } from '#sanluong/conditions/conditions'

@@ -6,7 +6,7 @@ import { type LotYield, type Markup, popupParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import type { LotStyle } from './lot-colours'
 
 /** Text is taken as finished markup: who hands it over has escaped its values. */

@@ -1,7 +1,7 @@
 // An area that somebody draws to choose the lots in it.
 import type * as Leaflet from 'leaflet'
 import type { Plot } from '#records/plots'
-import { area, boundingBox, meets, type Polygon, type Position } from '#utils/geo'
+import { area, boundingBox, meets, type Polygon, type Position } from '#utils/map/geo'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import { drawnLots, marking, putAbove, takeOff, theMap } from './map-lots'

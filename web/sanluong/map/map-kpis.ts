@@ -1,10 +1,10 @@
 // The key figures above the garden map, and the list of map lots that match no lot of the catalog.
 import { html } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { openDialog } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { redraw, show } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { showToast } from '#components/toast'
 import { SLArea } from '#sanluong/lots/core/lot-area'
 import { panelsOn } from '#sanluong/catalogs'
@@ -140,7 +140,7 @@ function unmatchedTable(look: (code: string) => void) {
 async function exportUnmatched() {
   const lots = unmatchedPlots()
   if (!lots.length) return showToast('Không có lô chưa khớp.', 'info')
-  const { saveSheet } = await import('#utils/excel')
+  const { saveSheet } = await import('#utils/papers/excel')
   const head = ['Mã lô (bản đồ)', 'Tên lô', 'Đội (bản đồ)', 'Diện tích (ha)', 'Năm trồng']
   const rows = lots.map((plot) => [codeOf(plot), plot.name, teamOf(plot), plot.area || null, plot.year])
   await saveSheet([head, ...rows], 'LoChuaKhop', 'Lo_ChuaKhopDanhMuc.xlsx')

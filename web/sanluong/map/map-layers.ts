@@ -1,10 +1,10 @@
 // The lot map as other layers see it: what `SanluongMap` does for them, the map itself once it is there, and the places
 // of the map's tab that they fill.
 import type * as Leaflet from 'leaflet'
-import type { MapHolder } from '#components/map'
+import type { MapHolder } from '#components/pictures/map'
 import type { View } from '#components/screens'
 import type { Plot } from '#records/plots'
-import type { Outline, Ring } from '#utils/geo'
+import type { Outline, Ring } from '#utils/map/geo'
 
 /** A lit template, or markup as text in which every value is escaped. */
 export type Markup = unknown

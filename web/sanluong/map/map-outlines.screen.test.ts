@@ -2,7 +2,7 @@ import L from 'leaflet'
 import { expect, test, vi } from 'vitest'
 import { EudrPlots } from '#eudr/plots/plots'
 import type { Plot } from '#records/plots'
-import { loadJoiner } from '#utils/joined-outlines'
+import { loadJoiner } from './joined-outlines'
 import { changed } from '#utils/news'
 
 const shown = new Set<unknown>()

@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { redraw } from '#components/screens'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { loTaiDiem, theMap } from './map-lots'
 
 const problems: Record<number, string> = {

@@ -1,7 +1,7 @@
 // Boundaries of planning projects, taken from CAD drawings, with how well each matches the planning file.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import type { ProjectBoundaries } from './map-layers'
 import { showNumber } from '#utils/numbers'
 import { marking, putAbove, takeOff, theMap } from './map-lots'

@@ -1,6 +1,6 @@
 // The company's sites on the garden map.
 import { html } from 'lit-html'
-import { type SiteLayer, TruSo } from '#components/sites'
+import { type SiteLayer, TruSo } from '#components/pictures/sites'
 import { db } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'

@@ -1,7 +1,7 @@
 // The map of the map tab with its tool bar, and what other layers add to them.
 import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
-import { narrow } from '#components/narrow'
+import { narrow } from '#components/page/narrow'
 import { failure, redraw } from '#components/screens'
 import { me } from '#utils/me'
 import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'

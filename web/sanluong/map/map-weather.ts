@@ -1,6 +1,6 @@
 // The lots by the weather that their reception points declared for a day; today's declarations are followed live.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
@@ -18,7 +18,7 @@ import {
 import { showDay, timeNow, today } from '#utils/dates'
 import { collection, db, getDocs, limit, onSnapshot, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { NHAN_DTN } from '#utils/reception-points'
+import { NHAN_DTN } from '#utils/map/reception-points'
 import { lotsOnMap } from './map-plots'
 import { barButton } from './map-button'
 import { type Colouring, colour, colouring } from './map-colouring'

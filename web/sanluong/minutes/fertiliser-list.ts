@@ -5,9 +5,9 @@ import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
-import { tiles } from '#components/tiles'
-import { unroll } from '#components/unroll'
+import { filterSelect } from '#components/fields/select-field'
+import { tiles } from '#components/tables/tiles'
+import { unroll } from '#components/tables/unroll'
 import { VISITS } from '#records/lot-visits'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
@@ -40,7 +40,7 @@ export async function xoa(id: string): Promise<void> {
 }
 
 export async function xuatExcel(): Promise<void> {
-  const report = await import('#utils/excel-report').catch(() => undefined)
+  const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
   const { nam } = held
   await load(nam) // people sign it: with what others have corrected meanwhile

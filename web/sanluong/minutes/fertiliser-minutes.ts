@@ -1,10 +1,10 @@
 // `SanluongBpGS`: the supervision party counts the fertiliser that teams spread. On the supervision page minutes are
 // entered; the fertiliser programme shows the same list for reading.
 import { html, nothing } from 'lit-html'
-import { fromDevice } from '#components/offline-bar'
+import { fromDevice } from '#components/page/offline-bar'
 import { failure, show } from '#components/screens'
 import { publish } from '#utils/modules'
-import { keepPresent } from '#utils/present'
+import { keepPresent } from '#utils/page/present'
 import { doiChieu, doPhu } from './core/reconciliation'
 import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, takeBack, tim, xoaForm, yearOfDay } from './fertiliser-form'
 import { list, xoa, xuatExcel } from './fertiliser-list'

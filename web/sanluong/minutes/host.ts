@@ -6,11 +6,11 @@ import { visitEntry } from '#sanluong/visits/visit-entry'
 import { newCode } from '#utils/codes'
 import { type CurrentUser, userName } from '#utils/current-user'
 import { db, doc, type Firestore, runTransaction } from '#utils/db'
-import type { FirebaseStorage } from '#utils/files'
-import { tellBoth } from '#utils/both-told'
+import type { FirebaseStorage } from '#utils/server/files'
+import { tellBoth } from '#utils/together/both-told'
 import { me } from '#utils/me'
-import { merge } from '#utils/merge'
-import { tenDiemTN } from '#utils/reception-points'
+import { merge } from '#utils/together/merge'
+import { tenDiemTN } from '#utils/map/reception-points'
 
 export interface MinutesHost {
   /** Id of the element to draw into. */

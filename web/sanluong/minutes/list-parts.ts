@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { filterSearch } from '#components/search-field'
-import { filterSelect } from '#components/select-field'
+import { filterSearch } from '#components/fields/search-field'
+import { filterSelect } from '#components/fields/select-field'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
 import { byText } from '#utils/text'
-import { isWaiting } from '#utils/outbox'
+import { isWaiting } from '#utils/offline/outbox'
 import { host, mayChange, mayWrite } from './host'
 
 type Minutes = FertiliserMinutes | WorkMinutes

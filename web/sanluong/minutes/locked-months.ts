@@ -3,7 +3,7 @@ import type { WorkMinutes } from '#records/field-minutes'
 import { TEAM_MONTHS, type TeamMonth } from '#records/team-months'
 import { thisMonth } from '#utils/dates'
 import { doc } from '#utils/db'
-import { readDocuments } from '#utils/whole-collection'
+import { readDocuments } from '#utils/lists/whole-collection'
 import { host } from './host'
 
 /** What the person is told before minutes are stored, corrected or deleted. Nothing where it cannot be read now. */

@@ -1,9 +1,9 @@
 // The minutes of a month and kind: chips, table with sums, Excel and the printed minutes.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
-import { printInFrame } from '#components/print-frame'
+import { printInFrame } from '#components/print/print-frame'
 import { redraw } from '#components/screens'
 import type { WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
@@ -36,7 +36,7 @@ export async function inBB(id: string) {
 }
 
 export async function xuatExcel(): Promise<void> {
-  const report = await import('#utils/excel-report').catch(() => undefined)
+  const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
   await load() // people sign it: with what others have corrected meanwhile
   const minutes = listed()

@@ -4,9 +4,9 @@ import { drawNow } from '#components/screens'
 import { VISITS } from '#records/lot-visits'
 import { SanluongNVGS } from './work-minutes'
 import { load } from './work-state'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, today } from '#utils/dates'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 function type(id: string, text: string) {

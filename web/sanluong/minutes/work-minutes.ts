@@ -1,6 +1,6 @@
 // `SanluongNVGS`: the supervision party checks farm work on a lot and writes minutes of it, one kind at a time.
 import { html, nothing } from 'lit-html'
-import { fromDevice } from '#components/offline-bar'
+import { fromDevice } from '#components/page/offline-bar'
 import { failure, redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { kiem } from './core/work-kinds'

@@ -22,10 +22,10 @@ import {
 import { formerHolders, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { showDay, thisMonth, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import { nap, register } from './outside-state'
 
 interface MonthData {

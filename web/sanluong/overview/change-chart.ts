@@ -2,8 +2,8 @@
 // printed or shared picture has them.
 import type { Chart, ChartOptions, Plugin } from 'chart.js'
 import { html, nothing, render } from 'lit-html'
-import { chart, type ChartConfig, loadCharts } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig, loadCharts } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { empty, forget, redraw, show } from '#components/screens'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'

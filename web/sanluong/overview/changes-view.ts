@@ -1,9 +1,9 @@
 // From one inventory to another: lot by lot, or as charts by production team.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { upright } from '#components/narrow'
-import { paper } from '#components/paper'
-import { table } from '#components/plain-table'
+import { upright } from '#components/page/narrow'
+import { paper } from '#components/print/paper'
+import { table } from '#components/tables/plain-table'
 import { conditionValue } from '#sanluong/conditions/condition-values'
 import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'

@@ -1,8 +1,8 @@
 // The garden at one inventory: what was counted, and the lots that wait for it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { paper } from '#components/paper'
-import { unroll } from '#components/unroll'
+import { paper } from '#components/print/paper'
+import { unroll } from '#components/tables/unroll'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'

@@ -6,7 +6,7 @@ import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { excelReady } from '#sanluong/excel-ready'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
-import { saveSheet } from '#utils/excel'
+import { saveSheet } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
 import { pointName, shownChanges, shownConditions, shownVisits, sourceName, tab, teamName } from './overview'
 

@@ -11,12 +11,12 @@ import { frame, switchTab } from '#sanluong/frame'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { TOS } from '#sanluong/page'
 import type { Visit } from '#sanluong/visits/visits'
-import { complete } from '#utils/complete'
+import { complete } from '#utils/documents/complete'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { breathe, mapInSlices } from '#utils/slices'
-import { readMany } from '#utils/whole-collection'
+import { breathe, mapInSlices } from '#utils/page/slices'
+import { readMany } from '#utils/lists/whole-collection'
 import {
   compareInventories,
   conditionRows,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AssignmentLine } from '#records/assignments'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { SanluongAssign } from './assign'

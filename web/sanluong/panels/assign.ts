@@ -4,8 +4,8 @@ import { ASSIGNMENTS, TRANSFERS, type AssignmentLine, type TransferRecord } from
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
-import { inTransactions } from '#utils/batches'
-import { CatalogCache } from '#utils/catalog-cache'
+import { inTransactions } from '#utils/documents/batches'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, dayOf, showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
@@ -26,7 +26,7 @@ import { byText } from '#utils/text'
 import { formerLine, holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { isVacant, sessionOf } from './core/panel-code'
-import { readWhole } from '#utils/whole-collection'
+import { readWhole } from '#utils/lists/whole-collection'
 
 export interface NewAssignment {
   phanCaoId: string

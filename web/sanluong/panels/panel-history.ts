@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods } from '#sanluong/catalogs'

@@ -2,7 +2,7 @@
 import { ask, askReason, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import type { PanelImport } from '#records/audit-log'
 import { loadPc } from '#sanluong/catalogs'
 import { pastImports, planUndo, runUndo, type PastImport } from './panel-import'

@@ -1,9 +1,9 @@
 // What a row of the panel table offers: into the trash and back, reopening an ended period, deleting for good.
-import { logged } from '#components/at-work'
+import { logged } from '#components/page/at-work'
 import { ask, askReason, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { loadPc, readNow } from '#sanluong/catalogs'

@@ -3,7 +3,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { genMaPhanCao, groupNames } from '#sanluong/panels/core/panel-code'
 import { LOS, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
-import { saveSheets, type PlainSheet } from '#utils/excel'
+import { saveSheets, type PlainSheet } from '#utils/papers/excel'
 import { byText } from '#utils/text'
 
 const HEADS = [

@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, showAlert } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import { doiName, toName } from '#sanluong/core/names'
 import {
   _pcLoai,
@@ -16,7 +16,7 @@ import {
 } from '#sanluong/panels/core/panel-code'
 import { PCS, unread } from '#sanluong/page'
 import { showDay } from '#utils/dates'
-import { saveSheet } from '#utils/excel'
+import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'

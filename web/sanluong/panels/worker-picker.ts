@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { markField } from '#components/field-marks'
+import { markField } from '#components/fields/field-marks'
 import { drawNow, redraw } from '#components/screens'
 import { workerName } from '#sanluong/core/names'
 import { WORKERS, type Row } from '#sanluong/page'

@@ -1,6 +1,6 @@
 // The chosen parts of the roadmap as a workbook.
 import { showAlert } from '#components/dialog'
-import { saveSheets } from '#utils/excel'
+import { saveSheets } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
 import { _byDuAn, filtered } from './core/planning-groups'
 import { SanluongQuyHoach, shown } from './planning'

@@ -3,13 +3,13 @@ import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
-import { inTransactions } from '#utils/batches'
+import { inTransactions } from '#utils/documents/batches'
 import { collection, db, doc } from '#utils/db'
-import { readSheets, saveSheets } from '#utils/excel'
+import { readSheets, saveSheets } from '#utils/papers/excel'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { rightNow } from '#utils/server-clock'
-import { readMany } from '#utils/whole-collection'
+import { rightNow } from '#utils/server/server-clock'
+import { readMany } from '#utils/lists/whole-collection'
 import {
   byYear,
   CON_LAI,

@@ -1,8 +1,8 @@
 // The roadmap in tables below its charts: by project, handover year, team and lot.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { paper } from '#components/paper'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
+import { paper } from '#components/print/paper'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import type { PlanningLink } from '#records/planning'
 import { showNumber, sum } from '#utils/numbers'
 import { _byDoi, _byDuAn, _byNam, inOrder } from './core/planning-groups'

@@ -1,7 +1,7 @@
 // The reception points on the map.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/map'
+import { drawn } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
@@ -9,8 +9,8 @@ import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-plac
 import { mapReady } from '#sanluong/map/map-layers'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/reception-points'
-import { MauDoi } from '#utils/team-colours'
+import { tenDiemTN } from '#utils/map/reception-points'
+import { MauDoi } from '#utils/map/team-colours'
 import { type KnownPoint, napDs, points } from './place-store'
 
 /** From these zooms on a sign has its label, and the label says the team, too: further out the colour must do. */

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { refill, TOS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { SanluongDiemTN } from './reception-places'
 
 const { showToast } = modules

@@ -1,6 +1,6 @@
 // The daily DRC of every delivering unit, and what the page reads from it.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { empty, redraw } from '#components/screens'
 import { teamOrder, type DrcDays } from '#sanluong/report/core/company-report'
 import { drcSeries, judgeDrc, type DrcSeries, type UnitDrc } from '#sanluong/report/core/drc-trend'
@@ -10,7 +10,7 @@ import { DOIS } from '#sanluong/page'
 import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { MauDoi } from '#utils/team-colours'
+import { MauDoi } from '#utils/map/team-colours'
 import { compareText } from '#utils/text'
 
 /** Place of a delivering unit in the report. */

@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { makeSeason, seasonDocuments } from '#backend/sanluong/seed/season'
 import { withBackend } from '#backend/testing'
 import { DOIS, refill } from '#sanluong/page'
 import { publish } from '#utils/modules'

@@ -15,7 +15,7 @@ import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { addMonths, monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { keepPresent } from '#utils/present'
+import { keepPresent } from '#utils/page/present'
 
 /** What the report on screen is of. */
 interface Period {

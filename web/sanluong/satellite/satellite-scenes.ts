@@ -4,11 +4,11 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { clearestDay, type Scene, type SceneDay, sceneDays } from '#sanluong/satellite/core/canopy'
 import { mapParts, mapReady } from '#sanluong/map/map-layers'
-import { whenEmbedded } from '#utils/backend'
+import { whenEmbedded } from '#utils/server/backend'
 import { showDay } from '#utils/dates'
-import { fetchFunction, functionsAddress } from '#utils/functions'
+import { fetchFunction, functionsAddress } from '#utils/server/functions'
 import { reasonOf } from '#utils/reason'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 /** The public catalogue of recent satellite pictures: its item search, and the tiles of one picture. */
 const CATALOGUE = {

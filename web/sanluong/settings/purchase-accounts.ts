@@ -5,7 +5,7 @@ import { choices } from '#components/choices'
 import { openDialog, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import {
   PERMISSION_CATALOG,
   type PermissionGroup,

@@ -1,7 +1,7 @@
 // How much the catalogs hold, and for administrators the cards of the yield cycle and its plans.
 import { html, nothing } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { DOIS, isUnread, LOS, PHIENS, TOS, WORKERS, type Catalog } from '#sanluong/page'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'

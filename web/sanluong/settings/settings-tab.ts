@@ -1,9 +1,9 @@
 // The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
-import { inSight } from '#components/frame'
+import { inSight } from '#components/page/frame'
 import { html } from 'lit-html'
-import { partInAddress } from '#components/place'
+import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
-import { openTab } from '#components/tab-files'
+import { openTab } from '#components/page/tab-files'
 import { publish } from '#utils/modules'
 
 const screens = {

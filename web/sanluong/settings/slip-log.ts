@@ -1,12 +1,12 @@
 // Who changed or deleted which slip at the weighing stations and the purchase stations. Only read here.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import { capped } from '#components/unroll'
+import { capped } from '#components/tables/unroll'
 import { PURCHASE_LOG, type PurchaseLogEntry, STATION_LOG, type StationLogEntry } from '#records/stations'
 import { filterLog, type LogRow, purchaseRow, stationRow } from '#sanluong/settings/core/station-log'
 import { DOIS } from '#sanluong/page'
@@ -77,7 +77,7 @@ const _auditTime = (time: string) => showDayTime(time) || time
 export async function auditLogExport() {
   const rows = page.note ? [] : shownRows()
   if (!rows.length) return notify('Không có dữ liệu để xuất.', 'warning')
-  const { saveSheet } = await import('#utils/excel')
+  const { saveSheet } = await import('#utils/papers/excel')
   const sheet = rows.map((row) => ({
     'Thời gian': _auditTime(row.editedAt),
     'Ngày phiếu': showDay(row.ngay),

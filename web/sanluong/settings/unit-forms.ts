@@ -5,7 +5,7 @@ import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { COL } from '#records/garden'
 import { RECEPTION_PLACES } from '#records/reception-places'
 import { STATION_ACCOUNTS, type StationAccount } from '#records/stations'
@@ -33,11 +33,11 @@ import {
   setDoc,
   where,
 } from '#utils/db'
-import { updateAfterOthers } from '#utils/met-fields'
+import { updateAfterOthers } from '#utils/together/met-fields'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { byText, isDocumentId } from '#utils/text'
 
 type Kind = NonNullable<Unit['loai_donvi']>

@@ -6,7 +6,7 @@ import { _isSXDoi } from '#sanluong/core/names'
 import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 import { deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
 

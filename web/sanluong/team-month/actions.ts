@@ -1,16 +1,16 @@
 // What people do with a team's monthly sheet: choose, save, lock, look behind a row, print.
 import { html } from 'lit-html'
-import { showDate } from '#components/date-field'
+import { showDate } from '#components/fields/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { reasonOf } from '#utils/reason'
-import { printInFrame } from '#components/print-frame'
+import { printInFrame } from '#components/print/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bareTeam, host, pointName } from '#sanluong/minutes/host'
 import { lastDay, showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { settings } from '#utils/settings'
 import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
@@ -226,7 +226,7 @@ export async function inBC(): Promise<void> {
 }
 
 export async function xuatExcel(): Promise<void> {
-  const report = await import('#utils/excel-report').catch(() => undefined)
+  const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
   if (!(await isComplete())) return
   const all = rows()

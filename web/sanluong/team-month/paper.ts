@@ -3,7 +3,7 @@ import type { TeamEntries } from '#records/team-months'
 import { showDay, showMonth } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { APPENDICES, SIGNER } from './constants'
 import { amountText, type ReportRow } from './core/sheet'
 

@@ -1,7 +1,7 @@
 // The charts of yield tracking: the year so far against its standard, and month by month.
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { showShortDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { type Series, THANG, type Track } from './core/series'

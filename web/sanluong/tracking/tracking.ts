@@ -19,7 +19,7 @@ import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { keepPresent } from '#utils/present'
+import { keepPresent } from '#utils/page/present'
 import { hasModel, monthShares, type Standard } from './core/season'
 import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
 

@@ -1,10 +1,10 @@
 // "Vận chuyển mủ theo xe": what each team's vehicles carried in a month, and to which factory.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { redraw, skeleton } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import {
   addUp,
   type Carried,

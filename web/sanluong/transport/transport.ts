@@ -6,7 +6,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { addDays, addMonths, lastDay, showMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import { DOIS } from '#sanluong/page'
 import {
   acceptanceLine,

@@ -4,7 +4,7 @@ import { COL } from '#records/garden'
 import { type LotVisit, VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
-import { create, entryOf } from '#utils/outbox'
+import { create, entryOf } from '#utils/offline/outbox'
 
 type Stored = (LotVisit & { id: string }) | FertiliserMinutes | WorkMinutes
 

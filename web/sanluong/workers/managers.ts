@@ -16,7 +16,7 @@ import { _doiManagers, _toManagers } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 
 interface Grants {

@@ -1,10 +1,10 @@
 // What the tabs of expected and returned dry rubber share: names, panels, the columns of a worker and of the kilograms.
 import { html } from 'lit-html'
-import type { Column, Table } from '#components/data-table'
-import { upright } from '#components/narrow'
+import type { Column, Table } from '#components/tables/data-table'
+import { upright } from '#components/page/narrow'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { generation, PCS, PCS_ENDED, PHIEN_SET } from '#sanluong/page'

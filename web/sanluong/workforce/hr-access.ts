@@ -3,7 +3,7 @@ import { COL, type HrAccess } from '#records/garden'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
+import { getDocSoon } from '#utils/lists/read-soon'
 import { covers, grantOf, type Grants, grantsOf, isHrMaster } from './core/hr-grants'
 
 export const accessRef = () => doc(db, COL.rights, 'hr_access')

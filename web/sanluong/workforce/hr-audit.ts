@@ -1,6 +1,6 @@
 // The latest events of the audit log, for administrators.
 import { openDialog, showAlert } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'

@@ -3,8 +3,8 @@ import { COL } from '#records/garden'
 import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { WORKERS } from '#sanluong/page'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
-import { callFunction } from '#utils/functions'
-import { lostRows } from '#utils/lost-numbers'
+import { callFunction } from '#utils/server/functions'
+import { lostRows } from '#utils/documents/lost-numbers'
 import { _guessLoaiFromMa, codesAfter } from './core/worker-codes'
 
 const lost = lostRows<Worker>(COL.workers)

@@ -1,6 +1,6 @@
 // Accounts are closed on the personnel page, not with the worker: whoever notes that somebody leaves the gardens hears of his.
 import { hasAccount, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { userName } from '#utils/current-user'
 import { db } from '#utils/db'
 import { codeKey } from '#utils/text'

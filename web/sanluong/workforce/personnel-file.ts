@@ -13,7 +13,7 @@ import { doiName, toNameGoc } from '#sanluong/core/names'
 import { PCS, type Row } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { countPanels } from '#sanluong/panels/core/panel-code'
-import { uploadFile } from '#utils/attachments'
+import { uploadFile } from '#utils/offline/attachments'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
@@ -34,8 +34,8 @@ import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister, workerById } from './move-worker'
 import { openAccounts } from './open-accounts'
-import { merge } from '#utils/merge'
-import { tellOfBoth } from '#utils/merged-members'
+import { merge } from '#utils/together/merge'
+import { tellOfBoth } from '#utils/together/merged-members'
 
 export interface OpenFile {
   worker: Row<Worker>

@@ -14,8 +14,8 @@ import {
   setDoc,
   where,
 } from '#utils/db'
-import { callFunction } from '#utils/functions'
-import { readDocuments, readWhole } from '#utils/whole-collection'
+import { callFunction } from '#utils/server/functions'
+import { readDocuments, readWhole } from '#utils/lists/whole-collection'
 
 const company = {
   'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'V' },

@@ -8,9 +8,9 @@ import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, TOS, WORKERS } from '#sanluong/page'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 import { byText, compareText, fold } from '#utils/text'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import {
   _wkPrefix4,
   countWorkers,

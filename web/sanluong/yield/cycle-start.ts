@@ -1,11 +1,11 @@
 // The first day of the yield cycle: what was weighed, handed over or accepted before it is hidden and does not count.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { saveForm } from '#components/save-form'
+import { saveForm } from '#components/forms/save-form'
 import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
 import { showDay, thisMoment } from '#utils/dates'

@@ -5,7 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 

@@ -1,9 +1,9 @@
 // Under the year's table: how much each tapped tree gives, by team, and the lots to supervise.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { busyButton } from '#components/busy-button'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
 import { doiName } from '#sanluong/core/names'
 import { showNumber } from '#utils/numbers'

@@ -1,6 +1,6 @@
 // The server's functions for harvest and yield, as pages call them. Each refuses who has no right, whatever the page shows.
-import { auth } from '#utils/backend'
-import { callFunction, postFunction } from '#utils/functions'
+import { auth } from '#utils/server/backend'
+import { callFunction, postFunction } from '#utils/server/functions'
 import { settings } from '#utils/settings'
 import type { HarvestDays } from './core/harvest-days'
 import type { LotYield, PointField, Unallocated } from './core/yield-allocate'

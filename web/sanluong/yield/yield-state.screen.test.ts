@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { makeSeason, seasonDocuments } from '#backend/sanluong/seed/season'
 import { withBackend } from '#backend/testing'
 import { LOT_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { changed } from '#utils/news'

@@ -2,7 +2,7 @@
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { unitSelects } from '#components/unit-selects'
+import { unitSelects } from '#components/fields/unit-selects'
 import { _pcAllPeriods, panelsOn } from '#sanluong/catalogs'
 import { collected, judged, type Judged } from '#sanluong/yield/core/collection'
 import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot } from '#sanluong/yield/core/lot-table'
@@ -19,7 +19,7 @@ import { SanluongYield } from './yield'
 import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/reception-points'
+import { tenDiemTN } from '#utils/map/reception-points'
 
 export interface Totals {
   weighings: number

@@ -1,8 +1,8 @@
 // The departments of the chosen factory, its shifts among them.
 import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
-import { mayBeNamed } from '#components/same-name'
+import { type Form, ModalForm } from '#components/forms/modal-form'
+import { mayBeNamed } from '#components/forms/same-name'
 import { redraw } from '#components/screens'
 import { recodedShift } from '#nhansu/core/units'
 import { type Department, DEPARTMENTS } from '#records/departments'

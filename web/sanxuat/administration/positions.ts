@@ -1,10 +1,10 @@
 // The company's positions.
 import { html } from 'lit-html'
-import { type Form, ModalForm } from '#components/modal-form'
-import { mayBeNamed } from '#components/same-name'
+import { type Form, ModalForm } from '#components/forms/modal-form'
+import { mayBeNamed } from '#components/forms/same-name'
 import { redraw } from '#components/screens'
 import { type Position, POSITIONS } from '#records/departments'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import {
   _guardAdmin,

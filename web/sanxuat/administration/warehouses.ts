@@ -1,9 +1,9 @@
 // The warehouses of the chosen factory.
 import { html } from 'lit-html'
 import { showConfirm } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
-import { saveForm } from '#components/save-form'
-import { mayBeNamed } from '#components/same-name'
+import { type Form, ModalForm } from '#components/forms/modal-form'
+import { saveForm } from '#components/forms/save-form'
+import { mayBeNamed } from '#components/forms/same-name'
 import { redraw } from '#components/screens'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
@@ -11,7 +11,7 @@ import { SanxuatFactories } from '#sanxuat/page'
 import { answered, collection, db, doc, getDocs, serverTimestamp, updateDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 import { compareText } from '#utils/text'
 import {
   _guardAdmin,

@@ -1,6 +1,6 @@
 // The fields in which bales are counted, on the cards of tanks and compartments.
 import { html } from 'lit-html'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { refusals } from '#sanxuat/processing/day-entries'
 import { typedCounts } from './balance-save'
 

@@ -2,7 +2,7 @@
 import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { menuButton } from '#components/menu'
+import { menuButton } from '#components/page/menu'
 import type { ProductionBatch } from '#records/production-batches'
 import { BATCH_STAGES, type BatchStage } from '#records/production-stages'
 import { isWithin } from '#sanxuat/core/limits'

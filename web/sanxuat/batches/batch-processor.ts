@@ -27,7 +27,7 @@ import {
   where,
 } from '#utils/db'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { mean, round, sum } from '#utils/numbers'

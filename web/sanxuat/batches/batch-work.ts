@@ -1,6 +1,6 @@
 // What the form of a batch changes: only that, on top of what is stored at that moment, together with the froth that the
 // batch gives to its line group; and its way from stage to stage.
-import { put } from '#utils/field-at'
+import { put } from '#utils/documents/field-at'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams, TimelineEntry } from '#records/production-stages'
@@ -9,7 +9,7 @@ import type { Circumstances } from '#sanxuat/late-entry'
 import { inWords, say } from '#sanxuat/lines/core/late-changes'
 import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
 import { afterCorrection, sharedBeside } from './core/corrected-tank'
 import { accumulate } from './froth'

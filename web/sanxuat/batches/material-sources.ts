@@ -5,7 +5,7 @@ import { FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
 import { sourceBadge, sourceOfTank, tscFactor, type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 
 const FRESH = 300_000
 const FACTORS = 'sanxuat_tsc_drc_factors'

@@ -4,7 +4,7 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { askOnce } from '#components/dialog'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -20,7 +20,7 @@ import { outOfOrder } from '#sanxuat/drying/core/oven-run'
 import { stampExits } from '#sanxuat/drying/trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport } from '#sanxuat/processing/table-saving'
-import { whileThere } from '#utils/outbox'
+import { whileThere } from '#utils/offline/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
@@ -28,7 +28,7 @@ import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from
 import { whileLine, whenSent } from '#utils/line'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import {
   campaignLines,
   changeRows,

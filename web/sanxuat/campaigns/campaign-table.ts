@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { dataset } from '#components/dataset'
+import { dataset } from '#components/fields/dataset'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { products, type ProcessingLine } from '#records/factories'
 import type { LineRecord } from '#records/line-records'

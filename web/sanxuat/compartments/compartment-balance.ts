@@ -8,7 +8,7 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 import { type CompartmentBalance, compartmentBalances } from './core/coagulum-balance'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 

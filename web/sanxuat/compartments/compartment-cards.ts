@@ -2,7 +2,7 @@
 // trolleys that have left the oven, and their way into finished lots (`compartment-pack-view`).
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { menuButton } from '#components/menu'
+import { menuButton } from '#components/page/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { refusedCounts } from '#sanxuat/bales/bale-fields'

@@ -1,7 +1,7 @@
 // Saves what was typed in the crumbing table: all sheets of one press together, so that trolleys that go from one sheet to
 // another are never on both, nor on none; and on top of what other machines stored meanwhile.
 import { askOnce } from '#components/dialog'
-import type { Changes } from '#components/entry-sheet'
+import type { Changes } from '#components/forms/entry-sheet'
 import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { type CrumbedSheet, planCrumbing, type WantedTrolley, withCount } from '#sanxuat/crumbing/core/crumbing-plan'

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow } from '#components/screens'
-import { goTo } from '#components/entry-sheet'
+import { goTo } from '#components/forms/entry-sheet'
 import { BOXES } from '#records/factories'
 import type { WantedTrolley } from '#sanxuat/crumbing/core/crumbing-plan'
 import { besideEntries, type EntrySheet, newPlace } from '#sanxuat/processing/day-entries'

@@ -1,7 +1,7 @@
 // The workbook of delivery notes.
 import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { ExportService } from '#utils/export-service'
+import { ExportService } from '#utils/papers/export-service'
 import { allNotes, exportDeliveries, loadDeliveries, type Note } from './deliveries'
 
 it('has the notes that are older than those of the page, the newest first', async () => {

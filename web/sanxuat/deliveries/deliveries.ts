@@ -7,11 +7,11 @@ import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
 import { collection, db, doc } from '#utils/db'
 import { instantOf, showDay, thisMoment } from '#utils/dates'
-import { ExportService } from '#utils/export-service'
+import { ExportService } from '#utils/papers/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import { plotsOfBoth } from './core/plots-of-both'
 
 const MOST_NOTES = 100

@@ -1,7 +1,7 @@
 // Troughs that were rolled on another line and dry in this line's oven: "⇄".
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { crossOffers, sheetsOfTable } from '#sanxuat/drying/core/drying-days'
 import { newPlace } from '#sanxuat/processing/day-entries'

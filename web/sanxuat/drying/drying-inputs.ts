@@ -1,7 +1,7 @@
 // Fields of the trolley tables. What is typed goes into the row at each key; the table follows when the field is left.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { shapeTime } from '#components/time-cell'
+import { shapeTime } from '#components/fields/time-cell'
 import { maskEntry } from '#sanxuat/time-masks'
 import { redraw } from '#components/screens'
 import { completeTime, minutesOf } from '#utils/dates'

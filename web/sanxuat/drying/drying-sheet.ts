@@ -14,7 +14,7 @@ import { dryingSheet, type SheetRow } from '#sanxuat/shifts/shift-handover'
 import { absoluteMinutes, addDays, instantOf, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 export interface DryingRow extends SheetRow {
   key: number

@@ -14,7 +14,7 @@ import { text } from '#sanxuat/processing/form-state'
 import { minutesOf, showMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
 import { _ensureScheduleLoadedForDate, formPlans, getScheduleForOven, plansLoaded } from '#sanxuat/lines/form-plans'
 

@@ -13,8 +13,8 @@ import { addDays, instantOf, minutesOf } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
-import { isOffline } from '#utils/when-saved'
+import { getDocSoon } from '#utils/lists/read-soon'
+import { isOffline } from '#utils/documents/when-saved'
 import { ovenId } from './drying-sheet'
 
 /** What a sheet knows of the oven. */

@@ -1,7 +1,7 @@
 // The log of the burners' temperatures in the drying section.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { sheetKeys } from '#components/entry-sheet'
+import { sheetKeys } from '#components/forms/entry-sheet'
 import { later, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { changes, textCell, timeCell } from './drying-inputs'

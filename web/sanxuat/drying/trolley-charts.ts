@@ -1,7 +1,7 @@
 // The temperatures of an oven over its run, and those of a single trolley while it lay inside. From the open form, saved or
 // not, or from a stored sheet. Nothing is written here.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { sheetKeys } from '#components/entry-sheet'
+import { sheetKeys } from '#components/forms/entry-sheet'
 import { redraw } from '#components/screens'
 import { showTroughs, type TransferTrolley, type TrolleyLoad } from '#sanxuat/crumbing/core/filled-trolleys'
 import { heatOf, showDuration } from '#sanxuat/drying/core/oven-run'

@@ -1,7 +1,7 @@
 // The lots of the garden map, loaded once for the gardens tab and the delivery notes.
 import { redraw } from '#components/screens'
 import { type MapPlot, plotsOfMap } from '#sanxuat/gardens/core/garden-plots'
-import { readGardenMap } from '#utils/garden-map'
+import { readGardenMap } from '#utils/map/garden-map'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 

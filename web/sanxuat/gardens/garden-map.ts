@@ -1,9 +1,9 @@
 // The company's lots on a map, coloured by squad, with a legend that brings one squad out.
 import { html, nothing } from 'lit-html'
-import { type Base, baseButtons, type LotLayer, type MapHolder, openMap } from '#components/map'
-import { mount } from '#components/mount'
+import { type Base, baseButtons, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
+import { mount } from '#components/page/mount'
 import { failure, redraw, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { hectaresOf, type MapPlot, OTHER, squadOf, squadsOf } from '#sanxuat/gardens/core/garden-plots'
 import { teamColour } from '#sanxuat/labels'
 import { showNumber } from '#utils/numbers'

@@ -1,13 +1,13 @@
 // Gardens: those of other owners that sell latex to the factory, and the company's own lots on a map.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { partInAddress } from '#components/place'
+import { partInAddress } from '#components/page/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
-import { isKnown } from '#components/server-list'
-import { filterSearch } from '#components/search-field'
-import { tiles } from '#components/tiles'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
+import { isKnown } from '#components/tables/server-list'
+import { filterSearch } from '#components/fields/search-field'
+import { tiles } from '#components/tables/tiles'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import {
   catalog,

@@ -1,11 +1,11 @@
 // The form of a supplier's garden.
-import { type Form, ModalForm } from '#components/modal-form'
+import { type Form, ModalForm } from '#components/forms/modal-form'
 import { isPhone } from '#records/personnel'
 import { GARDEN_HELD } from '#records/delivery-held'
 import type { SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { codeKey } from '#utils/text'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 

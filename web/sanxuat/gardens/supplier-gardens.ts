@@ -2,7 +2,7 @@
 import { SUPPLIER_GARDENS, type SupplierGarden } from '#records/supplier-gardens'
 import { deleteOwn, ownList, saveOwn } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
-import { ExportService } from '#utils/export-service'
+import { ExportService } from '#utils/papers/export-service'
 import { publish } from '#utils/modules'
 
 export type Garden = SupplierGarden & { id: string }

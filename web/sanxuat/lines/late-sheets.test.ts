@@ -5,7 +5,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { flagsOf } from '#sanxuat/core/rights'
-import { put } from '#utils/field-at'
+import { put } from '#utils/documents/field-at'
 import { changesTo } from './core/late-changes'
 import { type LateSheet, type LateSheets, lateSheets } from './late-sheets'
 

@@ -1,9 +1,9 @@
 // Sheets that a table of the factory saved without a line: only their changes are sent, on top of what others stored
 // meanwhile. Where two entered the same, the stored value stays, and the later one goes back to the table that it was typed
 // in. No screens in it: other pages send it, too.
-import { theirsStays } from '#utils/both-told'
-import { put } from '#utils/field-at'
-import type { TypedCells } from '#components/entry-sheet'
+import { theirsStays } from '#utils/together/both-told'
+import { put } from '#utils/documents/field-at'
+import type { TypedCells } from '#components/forms/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
@@ -23,7 +23,7 @@ import {
   where,
 } from '#utils/db'
 import { notify } from '#utils/notify'
-import { entryOf, type TypedForm } from '#utils/outbox'
+import { entryOf, type TypedForm } from '#utils/offline/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver } from './core/late-changes'
 import { besideOthers } from './core/late-campaigns'
 import { DRIED, FILLED, trolleyFault, withFreeNumbers, withoutStrangers } from './core/late-trolleys'

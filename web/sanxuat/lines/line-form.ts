@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askOnce, type Dialog } from '#components/dialog'
-import { openFieldForm } from '#components/field-form'
+import { openFieldForm } from '#components/forms/field-form'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'

@@ -1,7 +1,7 @@
 // When each trough of the sheet was rolled: `canBD_0` holds the start of the first row, and the end is the next start.
 import { html, nothing } from 'lit-html'
-import { dataset } from '#components/dataset'
-import { goTo } from '#components/entry-sheet'
+import { dataset } from '#components/fields/dataset'
+import { goTo } from '#components/forms/entry-sheet'
 import { redraw } from '#components/screens'
 import type { LineRecord, RolledTrough } from '#records/line-records'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
@@ -14,7 +14,7 @@ import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/
 import { form, put, putList, text } from '#sanxuat/processing/form-state'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import { shiftOf, windowsFor } from './line-shifts'
 import { _availableMuongData, onTroughs } from './line-troughs'
 import { isCoagulumLine } from '#sanxuat/stages'

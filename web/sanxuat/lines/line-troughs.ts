@@ -19,10 +19,10 @@ import { sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
 import { lineIsAway, whileLine } from '#utils/line'
-import { withWaiting } from '#utils/live-list'
+import { withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 
 /** Those of the coagulation day in the form, ascending, also when other records hold them. */
 export const _availableMuongData: AvailableTrough[] = []

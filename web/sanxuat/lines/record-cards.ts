@@ -1,7 +1,7 @@
 // The line records of the processing date at one of their stages, a card each.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { menuButton } from '#components/menu'
+import { menuButton } from '#components/page/menu'
 import type { DryingTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { LINE_STAGES, type LineStage, type StageEntry, type StageParams } from '#records/production-stages'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'

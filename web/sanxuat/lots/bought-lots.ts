@@ -1,7 +1,7 @@
 // Lots that were bought in finished: one, or a run of consecutive numbers, as one record of the book.
 import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
+import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
@@ -19,7 +19,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 import { sampledEarlier } from './earlier-samples'
 import { getLots, loadFinishedLots, offeredGrades } from './factory-lots'
 import {

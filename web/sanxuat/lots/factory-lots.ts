@@ -12,7 +12,7 @@ import { baleTypeOf, bookRead, loadKeptLots, loadLots, loadPackaging, lots, sour
 import { answered, collection, db, getDocs } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 import { getFactoryProducts } from '#sanxuat/page'
 import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 

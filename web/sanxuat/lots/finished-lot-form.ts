@@ -1,7 +1,7 @@
 // The form of a finished lot: made by hand or out of the packing stage of a line record, and changed later.
 import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
+import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { lotSettled } from '#eudr/settled'
@@ -27,7 +27,7 @@ import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, lo
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { checkTanks, neverGiven } from './lots'
 import { balesOfRecords, missingOrigin } from './rubber-source'
-import { mineStays } from '#utils/both-told'
+import { mineStays } from '#utils/together/both-told'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
@@ -35,8 +35,8 @@ import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { type Settled, unsettled } from '#utils/settled'
-import { settledNow } from '#utils/settled-now'
+import { type Settled, unsettled } from '#utils/documents/settled'
+import { settledNow } from '#utils/documents/settled-now'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import {
   baleTypeChoices,

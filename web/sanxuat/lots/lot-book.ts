@@ -1,6 +1,6 @@
 // The finished lots that the page holds, their catalogs, and the numbers of new ones.
 import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '#records/finished-lots'
-import { list } from '#components/list'
+import { list } from '#components/tables/list'
 import type { MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
@@ -21,12 +21,12 @@ import {
 import { today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 import { byText } from '#utils/text'
-import { readMany, readWhole } from '#utils/whole-collection'
+import { readMany, readWhole } from '#utils/lists/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import {
   beside,
   counterId,

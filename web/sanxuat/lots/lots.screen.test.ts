@@ -21,7 +21,7 @@ import { addExtra, campaignsOfCompartment, saveCount, setExtra } from '#sanxuat/
 import { changePack, pack as packCompartment, trolleysOf } from '#sanxuat/compartments/compartment-pack'
 import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 import { takenBy } from './core/top-up'
 import { isSought } from './finished-lot-tab'
 import { TabFinishedLots as book } from './lot-book-module'

@@ -16,7 +16,7 @@ import {
   where,
 } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'

@@ -1,5 +1,5 @@
 // Ways from the sheets of production into the book of finished lots.
-import { readTyped } from '#components/number-field'
+import { readTyped } from '#components/fields/number-field'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 

@@ -1,7 +1,7 @@
 // The frame of the centrifuge workbook: the day, the chain of books and the book in front.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
-import { dayInAddress, partInAddress } from '#components/place'
+import { dateField } from '#components/fields/date-field'
+import { dayInAddress, partInAddress } from '#components/page/place'
 import { failure, redraw, show } from '#components/screens'
 import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'

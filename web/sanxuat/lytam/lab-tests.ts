@@ -1,7 +1,7 @@
 // The tests of the factory's own laboratory: what is read at each, what follows from it, and where the averages go.
 import type { Amount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import { mean, round, showNumber } from '#utils/numbers'
 import { so } from './calculations'
 import { PTN as normalities } from './specification'

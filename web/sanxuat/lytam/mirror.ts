@@ -1,7 +1,7 @@
 // Where a storage lot's latex came from, and its copy for traceability made by hand: otherwise the server makes it after each
-// change (`backend/jobs/latex-copies`).
+// change (`backend/sanxuat/jobs/latex-copies`).
 import type { StorageLot } from '#records/latex-workbook'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { reasonOf } from '#utils/reason'
 import { toast } from './cells'
 import { daysOfOrigin, type Origin, originOf } from './origin'

@@ -1,8 +1,8 @@
 // What cannot be in a row of the centrifuge's books: asked before a page writes it, and by the server.
 import type { Declaration } from '#records/declaration'
 import { PARTS_HELD } from '#records/latex-workbook-held'
-import { changes } from '#utils/merged-members'
-import { faultsOf } from '#utils/declared'
+import { changes } from '#utils/together/merged-members'
+import { faultsOf } from '#utils/documents/declared'
 
 type Fields = Record<string, unknown>
 

@@ -1,7 +1,7 @@
 // The books' tables on the screen, by columns like those of the printed forms: `screenTable(columns, rows, { last: 'Cộng' })`.
 // On a phone each row is a card.
 import { html, nothing } from 'lit-html'
-import { type OnPhone, onPhone, tight } from '#components/plain-table'
+import { type OnPhone, onPhone, tight } from '#components/tables/plain-table'
 import { type Column, heading } from './print/columns'
 
 export interface ScreenColumn<Row> extends Column<Row> {

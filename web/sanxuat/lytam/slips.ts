@@ -2,7 +2,7 @@
 import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import { collection, db, deleteField, doc, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import { say } from '#sanxuat/lines/core/late-changes'
 import { Refused } from './cells'
 import { checkRows } from './exports'

@@ -31,11 +31,11 @@ import {
   where,
 } from '#utils/db'
 import { lineIsAway } from '#utils/line'
-import { withWaiting } from '#utils/live-list'
+import { withWaiting } from '#utils/lists/live-list'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileLine } from '#utils/line'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
 import { knowsAlso } from '#sanxuat/late-work'
 import { applySettings } from './specification'

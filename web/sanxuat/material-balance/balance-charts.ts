@@ -1,8 +1,8 @@
 // Two charts of the material balance: sources side by side, and the loss of each tank. A press shows one over the screen.
 import type { Chart, Plugin, TooltipItem } from 'chart.js'
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import { openChartZoom } from '#components/chart-zoom'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import { openChartZoom } from '#components/pictures/chart-zoom'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { _cdSrcName, type Report } from './balance'

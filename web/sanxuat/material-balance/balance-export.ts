@@ -3,7 +3,7 @@ import { statusLabel } from '#eudr/blending/core/tanks'
 import type { TankStatus } from '#records/blending'
 import { sourceOf } from '#sanxuat/lots/lot-book'
 import { showDay } from '#utils/dates'
-import type { ReportColumn } from '#utils/excel-report'
+import type { ReportColumn } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, sum } from '#utils/numbers'
@@ -41,8 +41,8 @@ const DRY = 'QUY KHÔ (kg)'
 const fileName = (kind: string, { factory, date, dateTo }: Report) =>
   `CanDoi_NL-TP_${kind}${factory}_${date}${dateTo && dateTo !== date ? `_den_${dateTo}` : ''}.xlsx`
 
-async function write(make: (excel: typeof import('#utils/excel-report')) => Promise<unknown>) {
-  const excel = await import('#utils/excel-report').catch(() => undefined)
+async function write(make: (excel: typeof import('#utils/papers/excel-report')) => Promise<unknown>) {
+  const excel = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!excel) return notify('Thư viện Excel chưa sẵn sàng', 'error')
   await make(excel)
 }

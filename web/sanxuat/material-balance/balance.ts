@@ -13,11 +13,11 @@ import { highestLoss } from '#sanxuat/loss'
 import { catalogs, loadLots, loadTypes, sourceOf } from '#sanxuat/lots/lot-book'
 import { answered, collection, db, documentId, getDocs, query, where } from '#utils/db'
 import { daysBetween, daysFrom, instantOf, isDay, today } from '#utils/dates'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
-import { readMany } from '#utils/whole-collection'
+import { readMany } from '#utils/lists/whole-collection'
 import { type CompartmentRow, compartmentRows } from './core/compartment-rows'
 import {
   balanceOfDays,

@@ -8,7 +8,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/page'
 import '#sanxuat/stages'
 import { modules, publish } from '#utils/modules'
-import { QCache } from '#utils/qcache'
+import { QCache } from '#sanxuat/qcache'
 
 const day = '2026-03-06'
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }

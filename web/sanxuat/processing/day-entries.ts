@@ -4,8 +4,8 @@
 //   const typed = dayEntries('rolling', 'Cán kéo')
 //   const draft = besideEntries(typed, () => ({ removed: new Set<string>() }))
 //   await holdSheets(typed, sheets)     // without a line; `typed().saved(…)` then, as after any save
-import { entrySheet, type SheetOptions } from '#components/entry-sheet'
-import { keptForm } from '#components/field-form'
+import { entrySheet, type SheetOptions } from '#components/forms/entry-sheet'
+import { keptForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { LATE_SHEETS, type LateSheet, type LateSheets, lateSheets, withLate } from '#sanxuat/lines/late-sheets'
@@ -13,12 +13,12 @@ import { maskEntry } from '#sanxuat/time-masks'
 import { newCode } from '#utils/codes'
 import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
-import { showWaiting } from '#utils/live-list'
+import { showWaiting } from '#utils/lists/live-list'
 import { lineIsAway } from '#utils/line'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/outbox'
+import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/offline/outbox'
 import { mes } from './processing-state'
 import { formOpen, takeWaiting } from './stage-in-view'
 

@@ -21,10 +21,10 @@ import { collection, db, doc, query, where } from '#utils/db'
 import { addDays, instantOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { doubtLine, lineIsAway } from '#utils/line'
-import { liveList, withWaiting } from '#utils/live-list'
+import { liveList, withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
-import { readWhole, type Where } from '#utils/whole-collection'
+import { getDocSoon } from '#utils/lists/read-soon'
+import { readWhole, type Where } from '#utils/lists/whole-collection'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */

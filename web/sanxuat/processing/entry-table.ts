@@ -14,7 +14,7 @@
 // `typed().saved(sent)` with the cells that are stored (`changes()` gives all typed ones): others stay typed. Hidden rows
 // (`<tr hidden>`) and read-only cells are passed over by the keys. A cell that is typed is marked until it is saved.
 import { html, nothing } from 'lit-html'
-import { sheetKeys } from '#components/entry-sheet'
+import { sheetKeys } from '#components/forms/entry-sheet'
 import { redraw } from '#components/screens'
 import { shiftInfo } from './shift-windows'
 

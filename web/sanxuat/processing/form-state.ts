@@ -1,9 +1,9 @@
 // What the open form of a batch or line record holds: texts as they stand in its fields, by the ids of the fields. Rules
 // read and write them here, and the fields are drawn from here. One form is open at a time.
 import { redraw } from '#components/screens'
-import { readTyped } from '#components/number-field'
+import { readTyped } from '#components/fields/number-field'
 import { mostOf, parameterField } from '#sanxuat/core/parameter-fields'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import { readNumber, round, showNumber } from '#utils/numbers'
 
 interface Held {

@@ -1,5 +1,5 @@
 // The forms and dialogs that cards and tables of the processing tab open; the file of each comes with its first call.
-import { formsOpenBy } from '#components/field-form'
+import { formsOpenBy } from '#components/forms/field-form'
 import { fieldFile, later } from '#utils/modules'
 
 // The shifts go on without a line.

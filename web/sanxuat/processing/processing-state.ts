@@ -6,7 +6,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import type { Stage } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { workspaces } from '#sanxuat/core/stages'
-import type { LiveList } from '#utils/live-list'
+import type { LiveList } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 
 /** The factory's batches, newest first; deleted ones are left out. */

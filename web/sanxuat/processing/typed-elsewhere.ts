@@ -1,10 +1,10 @@
 // Cells of other days that were typed and never stored: the page was closed before the save, or on a dead line right after it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { dayTables, typedDays } from '#utils/typed-days'
+import { dayTables, typedDays } from '#utils/offline/typed-days'
 import { mes } from './processing-state'
 
 let days: { day: string; titles: string[] }[] = []

@@ -1,5 +1,5 @@
 // The form of a quality test: the chosen batch decides which readings it asks for.
-import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { QUALITY_TEST_HELD, sampleTypes } from '#records/quality-tests'
 import { latexReadings, type Reading, readingFault, svrReadings } from '#sanxuat/quality/core/quality-readings'

@@ -17,12 +17,12 @@ import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { answered, collection, db, doc, getDocFromServer, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay } from '#utils/dates'
-import { type ExportColumn, ExportService } from '#utils/export-service'
+import { type ExportColumn, ExportService } from '#utils/papers/export-service'
 import { me } from '#utils/me'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { refuseUnread } from '#utils/unread'
+import { refuseUnread } from '#utils/together/unread'
 
 const MOST_TESTS = 100
 const MOST_BATCHES = 50

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { askOnce, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { type Form, ModalForm } from '#components/modal-form'
+import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'

@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
-import * as excel from '#utils/excel'
+import * as excel from '#utils/papers/excel'
 import { exportReceipts, loadReceipts, placeOf, readOlder, receipts, receiptsOfDay } from './material-receipts'
 
 it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {

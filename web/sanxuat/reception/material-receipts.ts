@@ -24,12 +24,12 @@ import {
   where,
 } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
-import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { lineIsAway, whileLine } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { readRows } from '#utils/whole-collection'
+import { readRows } from '#utils/lists/whole-collection'
 import { correctReceipt } from './receipt-correction'
 
 const MOST = 100
@@ -184,7 +184,7 @@ export async function exportReceipts() {
     one.dryWeight,
   ])
   try {
-    const { saveSheet } = await import('#utils/excel')
+    const { saveSheet } = await import('#utils/papers/excel')
     await saveSheet([[...heads, 'DRC (%)', 'TL Khô (kg)'], ...rows], 'Phiếu Nhập', `PhieuNhap_${today()}.xlsx`)
   } catch (error) {
     console.error('[material receipts]', error)

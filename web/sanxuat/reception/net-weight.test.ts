@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Form } from '#components/modal-form'
+import type { Form } from '#components/forms/modal-form'
 import { netWeight } from './net-weight'
 
 test('the net weight follows two weighings that are typed with a dot, until somebody types another one', () => {

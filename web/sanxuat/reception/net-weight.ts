@@ -1,6 +1,6 @@
 // In the forms of weighed trucks: the net weight is what a truck lost between its weighings, until somebody types another
 // one, less water or bins.
-import type { Form, FormField } from '#components/modal-form'
+import type { Form, FormField } from '#components/forms/modal-form'
 import { round, showNumber } from '#utils/numbers'
 import { mostNet } from './core/receipts'
 

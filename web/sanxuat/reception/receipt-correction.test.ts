@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { instantOf } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { type LateRecord, lateRecords, textOf } from '#utils/late-records'
+import { type LateRecord, lateRecords, textOf } from '#utils/offline/late-records'
 import { publish } from '#utils/modules'
 import { correctReceipt } from './receipt-correction'
 

@@ -1,9 +1,9 @@
 // Corrects a stored receipt: only what this person changed is written, and the dry weight follows from all that is stored then.
-import { holdRecord } from '#components/held-records'
+import { holdRecord } from '#components/forms/held-records'
 import type { DocumentReference } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
-import { tellOfBoth } from '#utils/merged-members'
-import { whileThere } from '#utils/outbox'
+import { tellOfBoth } from '#utils/together/merged-members'
+import { whileThere } from '#utils/offline/outbox'
 
 interface Weighed {
   grossWeight: number

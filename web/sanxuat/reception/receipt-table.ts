@@ -1,9 +1,9 @@
 // The list of trucks of the day with its columns, their totals, and whether the field latex is rich enough.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { failure, redraw } from '#components/screens'
-import { type Tile, tiles } from '#components/tiles'
+import { type Tile, tiles } from '#components/tables/tiles'
 import { EudrBlending } from '#eudr/blending/blending'
 import { isCompartment, ofFactory, tankLabel } from '#eudr/blending/core/tanks'
 import { OLD_TANKS, type OldTank } from '#records/blending'

@@ -7,7 +7,7 @@ import { SanxuatFactories } from '#sanxuat/page'
 import { collection, db, query, where } from '#utils/db'
 import { today } from '#utils/dates'
 import { doubtLine, lineIsAway } from '#utils/line'
-import { type LiveList, liveList } from '#utils/live-list'
+import { type LiveList, liveList } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 

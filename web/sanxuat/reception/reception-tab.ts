@@ -1,7 +1,7 @@
 // Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
-import { inSight } from '#components/frame'
+import { inSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
-import { dayInAddress, partInAddress } from '#components/place'
+import { dayInAddress, partInAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { followDay, loadFactoryReceipts, reception, showReceiptsOf, stopReceipts } from './reception-day'
 import { discrepancyPanel, initDiscrepancyMonths, loadDiscrepancyData } from './drc-discrepancy'

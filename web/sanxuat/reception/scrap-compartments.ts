@@ -1,10 +1,10 @@
 // The storage compartments for scrap latex: how full each is, and the entries of a day.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { dateField } from '#components/date-field'
-import { type PlainColumn, table } from '#components/plain-table'
+import { dateField } from '#components/fields/date-field'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import type { ScrapCompartment } from '#records/scrap-storage'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'

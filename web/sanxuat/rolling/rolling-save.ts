@@ -3,7 +3,7 @@
 import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
-import type { Changes } from '#components/entry-sheet'
+import type { Changes } from '#components/forms/entry-sheet'
 import { AHEAD, DAY_MINUTES } from '#sanxuat/core/clock'
 import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'

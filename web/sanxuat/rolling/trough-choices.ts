@@ -1,6 +1,6 @@
 // Troughs on the factory's screens: choices, the hint of how a tank is poured, and marks in the rolling sheet.
 import { choices } from '#components/choices'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import type { LineRecord } from '#records/line-records'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'

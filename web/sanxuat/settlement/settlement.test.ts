@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import '#sanxuat/perm'
 import { doc, db, setDoc } from '#utils/db'
-import { readSheets } from '#utils/excel'
+import { readSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { fmt, so } from './core/numbers'
 import {

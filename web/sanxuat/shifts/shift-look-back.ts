@@ -1,7 +1,7 @@
 // Below the shift plan: the stored plan of one day, with the real end of shifts that ran until the latex was used up, and
 // a month of plans.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import {

@@ -26,11 +26,11 @@ import {
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
-import { mergedRows } from '#utils/merged-members'
+import { mergedRows } from '#utils/together/merged-members'
 import { modules, publish } from '#utils/modules'
-import { QCache } from '#utils/qcache'
-import { getDocSoon } from '#utils/read-soon'
-import { isOffline } from '#utils/when-saved'
+import { QCache } from '#sanxuat/qcache'
+import { getDocSoon } from '#utils/lists/read-soon'
+import { isOffline } from '#utils/documents/when-saved'
 import {
   byProduction,
   endsNextDay,

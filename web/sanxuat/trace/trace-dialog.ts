@@ -2,7 +2,7 @@
 import { batchParams } from '#sanxuat/batches/core/batch-params'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { plateOfRef } from '#eudr/blending/core/fill-trucks'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'

@@ -1,12 +1,12 @@
 // The form of a warehouse voucher.
 import { askOnce } from '#components/dialog'
-import { type Form, ModalForm } from '#components/modal-form'
+import { type Form, ModalForm } from '#components/forms/modal-form'
 import { VOUCHER_HELD, voucherTypes } from '#records/warehouse-vouchers'
 import { SxPerm } from '#sanxuat/perm'
 import { productLabel } from '#sanxuat/lots/factory-lots'
 import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { dayOf, showDay, today } from '#utils/dates'
-import { codeIn } from '#utils/declared'
+import { codeIn } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
 import { lotsHere, productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
 

@@ -1,9 +1,9 @@
 // The warehouse: what is in stock of each product, and the vouchers of goods that came or went outside the lot book.
 import { html, nothing } from 'lit-html'
-import { dataTable } from '#components/data-table'
+import { dataTable } from '#components/tables/data-table'
 import { busyButton } from '#components/busy-button'
 import { failure, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import type { ProductStock, Stock } from '#sanxuat/warehouse/core/stock'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SxPerm } from '#sanxuat/perm'

@@ -1,5 +1,5 @@
 // The frame of the laboratory page: its tabs, by their numbers too, and the links that open one of them.
-import { currentTab, goTo, startFrame as start } from '#components/frame'
+import { currentTab, goTo, startFrame as start } from '#components/page/frame'
 import { accountChip } from '#profile/account'
 import { modules, publish } from '#utils/modules'
 import { SCREENS, tabs } from './tabs'

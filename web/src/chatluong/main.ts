@@ -1,8 +1,8 @@
 // The laboratory page: who is here, what was saved without a network, and the first tab.
-import '#utils/console-gate'
-import { traceIfAsked } from '#utils/trace-switch'
-import '#utils/read-only-guard'
-import '#utils/change-stamps'
+import '#utils/page/console-gate'
+import { traceIfAsked } from '#utils/page/trace-switch'
+import '#utils/account/read-only-guard'
+import '#utils/documents/change-stamps'
 import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
@@ -10,7 +10,7 @@ import { watchOnly } from '#chatluong/frame/watch-only'
 import { askEarly, dayFirst } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
-import { whenOthersRest } from '#utils/idle'
+import { whenOthersRest } from '#utils/page/idle'
 import { lineIsAway } from '#utils/line'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
@@ -101,5 +101,5 @@ publish(later(() => import('#chatluong/samples/sample-labels'), 'printNhanMauLuu
 publish(later(() => import('#chatluong/first-tab'), 'loadTab0'))
 publish(later(() => import('#chatluong/catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
-await traceIfAsked(() => import('#utils/perf-trace'))
+await traceIfAsked(() => import('#utils/page/perf-trace'))
 startPage({ meanwhile, open, field: true })

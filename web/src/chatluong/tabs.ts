@@ -1,5 +1,5 @@
 // The tabs of the laboratory page, in the order of the numbers by which links name them; a new one goes to the end.
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 import { modules } from '#utils/modules'
 
 export interface LabTab {

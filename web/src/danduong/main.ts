@@ -1,4 +1,4 @@
-import '#utils/console-gate'
+import '#utils/page/console-gate'
 import { initApp } from '#danduong/start'
 
 // Each file there brings a subject that the page does not need to show its map.

@@ -1,8 +1,8 @@
 // Top bar, the six tabs at the thumb, and their cards.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { topBar } from '#components/frame'
-import { tabsInAddress } from '#components/place'
+import { topBar } from '#components/page/frame'
+import { tabsInAddress } from '#components/page/place'
 import { drawNow, redraw, show } from '#components/screens'
 import * as page from '#diemdanh/page'
 import { showMyPermissions } from '#diemdanh/my-permissions'

@@ -1,11 +1,11 @@
 // How far the teams have come today, from what the reception points have weighed. Also shown inside the garden page.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
-import { topBar } from '#components/frame'
-import { table } from '#components/plain-table'
+import { topBar } from '#components/page/frame'
+import { table } from '#components/tables/plain-table'
 import { failure, redraw, show, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { loadMaster } from '#sanluong/catalogs'
 import { progress, type TeamProgress } from '#sanluong/core/team-progress'
 import { DOIS, TOS, unread } from '#sanluong/page'
@@ -14,8 +14,8 @@ import type { Weighing } from '#records/weighings'
 import { showDay, timeNow, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { whenSignedIn } from '#utils/signed-in'
-import { readWhole } from '#utils/whole-collection'
+import { whenSignedIn } from '#utils/account/signed-in'
+import { readWhole } from '#utils/lists/whole-collection'
 
 const EVERY = 60_000
 

@@ -1,12 +1,12 @@
 // The traceability page: who is here, whose gardens the page shows, for which factory and sales channel.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
-import { filterSelect } from '#components/select-field'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
+import { filterSelect } from '#components/fields/select-field'
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { currentTab, goTo, openLinked, startFrame } from '#components/frame'
-import { inAddress } from '#components/place'
+import { currentTab, goTo, openLinked, startFrame } from '#components/page/frame'
+import { inAddress } from '#components/page/place'
 import { empty, redraw, show } from '#components/screens'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
@@ -21,10 +21,10 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { MAP_COPY } from '#records/garden-map'
 import type { CurrentUser } from '#utils/current-user'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import { groups, SCREENS, type EudrTab } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
@@ -173,7 +173,7 @@ async function goWhereGoodsAre() {
 /** People of the company may have used this device before, and not signed out. */
 async function forgetCompany(uid: string) {
   for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
-  await (await import('#utils/catalog-store')).claimCopies(uid)
+  await (await import('#utils/lists/catalog-store')).claimCopies(uid)
 }
 
 async function open({ uid }: CurrentUser, account: User) {

@@ -1,6 +1,6 @@
 // The tabs of the traceability page; one that `SCREENS` below does not have is not offered.
 // The numbers are those by which access rules and other modules name them.
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 
 export interface EudrTab {
   key: string

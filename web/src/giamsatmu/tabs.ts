@@ -1,5 +1,5 @@
 // The tabs of the supervision page. Each is the file `tabs/KEY.ts`, drawn into `pane-KEY`; one without a file is not offered.
-import type { TabGroup } from '#components/frame'
+import type { TabGroup } from '#components/page/frame'
 
 const named = (tabs: Record<string, string>) =>
   Object.entries(tabs).map(([key, label]) => ({ key, label, box: `pane-${key}` }))

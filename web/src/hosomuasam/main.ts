@@ -1,11 +1,11 @@
 // The procurement page: the person's packages beside the open one.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { topBar } from '#components/frame'
-import { narrow } from '#components/narrow'
-import { inAddress } from '#components/place'
+import { topBar } from '#components/page/frame'
+import { narrow } from '#components/page/narrow'
+import { inAddress } from '#components/page/place'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
 import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua } from '#hosomuasam/packages/lists'
@@ -21,7 +21,7 @@ import type { DepartmentAccess } from '#records/rights'
 import type { CurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { saveBeforeLeaving } from '#utils/versioned-draft'
+import { saveBeforeLeaving } from '#hosomuasam/versioned-draft'
 
 /** Administrators, auditors, and the departments that the administration has named. */
 async function coQuyen({ role, department }: Personnel) {

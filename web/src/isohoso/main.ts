@@ -1,8 +1,8 @@
 // The management system's page: controlled documents and their records.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { html } from 'lit-html'
-import { goTo, openLinked, startFrame } from '#components/frame'
+import { goTo, openLinked, startFrame } from '#components/page/frame'
 import { showToast } from '#components/toast'
 import {
   loadPersonnel,

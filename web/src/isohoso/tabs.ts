@@ -1,5 +1,5 @@
 // The tabs of the management system's page; one that `SCREENS` does not have is not offered.
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 
 export interface IsoTab {
   key: string

@@ -1,7 +1,7 @@
 // What can be done with all computers together. Each part is loaded when it is first asked for.
 import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { openMenu } from '#components/menu'
+import { openMenu } from '#components/page/menu'
 import { showToast } from '#components/toast'
 import { exportExcel } from '#itam/devices/list'
 import { isListed, page } from '#itam/page'

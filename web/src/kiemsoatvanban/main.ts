@@ -1,9 +1,9 @@
 // The document-control page: documents are checked against the law and the company's own rules.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { openLinked, startFrame, topBar } from '#components/frame'
+import { openLinked, startFrame, topBar } from '#components/page/frame'
 import { empty, show } from '#components/screens'
 import '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'

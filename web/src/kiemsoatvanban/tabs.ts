@@ -1,6 +1,6 @@
 // The tabs of the document-control page. One is offered as soon as its file lies in `tabs/`; `external` and `internal`
 // there are the two halves of the register.
-import type { TabFiles } from '#components/tab-files'
+import type { TabFiles } from '#components/page/tab-files'
 
 export const tabs = [
   { key: 'document', label: '📄 Văn bản' },

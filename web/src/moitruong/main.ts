@@ -1,9 +1,9 @@
 // The waste-water page: who is here, what the stations are judged by, then the dashboard, the alerts, and every five
 // minutes both again.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
-import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/frame'
+import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/page/frame'
 import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'

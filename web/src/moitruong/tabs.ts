@@ -1,7 +1,7 @@
 // The tabs of the waste-water page; what has no file is not offered. The key is also the id of the pane.
 import { html, nothing } from 'lit-html'
-import type { Tab } from '#components/frame'
-import { tabFiles, type TabFiles } from '#components/tab-files'
+import type { Tab } from '#components/page/frame'
+import { tabFiles, type TabFiles } from '#components/page/tab-files'
 import { page } from '#moitruong/page'
 
 export const SCREENS = tabFiles({

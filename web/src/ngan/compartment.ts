@@ -1,7 +1,7 @@
 // What the page of a compartment shows of it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { binLabel, categories } from '#eudr/blending/core/compartments'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, statusLabel } from '#eudr/blending/core/tanks'

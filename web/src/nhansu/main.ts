@@ -1,10 +1,10 @@
 // The personnel page: who is here, what he may see, and the people of the company.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { reasonOf } from '#utils/reason'
-import { goTo, startFrame } from '#components/frame'
+import { goTo, startFrame } from '#components/page/frame'
 import { redraw } from '#components/screens'
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 import { APP } from '#nhansu/core/rights'
 import { loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -15,7 +15,7 @@ import { startPage } from '#profile/start'
 import type { Personnel } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db } from '#utils/db'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 
 /** The first load is done: from now on a change of rights reads everything again. */
 let booted = false

@@ -2,7 +2,7 @@
 // piece `tabs/KEY.ts`, with `view` and `open`; what has no file is not offered.
 import { html } from 'lit-html'
 import { drawNow } from '#components/screens'
-import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
+import { openTab, type TabFile, type TabFiles } from '#components/page/tab-files'
 import { fmtL } from '#nhienlieu/core/format'
 import { tongHopVi } from '#nhienlieu/core/wallets'
 import { page } from '#nhienlieu/page'

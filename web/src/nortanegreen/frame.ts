@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { topBar } from '#components/frame'
+import { topBar } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import { NHAN_VAI_TRO } from '#nortanegreen/rights'

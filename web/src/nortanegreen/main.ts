@@ -1,12 +1,12 @@
 // The carbon footprint's page: signs the person in, opens the data, and starts the shell.
-import '#utils/console-gate'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import '#utils/account/read-only-guard'
 import { show } from '#components/screens'
 import { startPage } from '#profile/start'
 import { type CurrentUser } from '#utils/current-user'
 import { db } from '#utils/db'
 import { me } from '#utils/me'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 
 /** The engine comes while the person's record is read. */
 const behind = () => Promise.all([import('#nortanegreen/api/api'), import('./frame'), import('./shell')])

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { reasonOf } from '#utils/reason'
-import { inAddress, linkedTab, tabsInAddress } from '#components/place'
+import { inAddress, linkedTab, tabsInAddress } from '#components/page/place'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { forgetMessages } from '#components/toast'

@@ -1,11 +1,11 @@
 // Above the menu: what this person has entered on the device and only its own page can send or store. One tap opens it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
-import { typedDays } from '#utils/typed-days'
-import { countInLaboratory, waitingIn } from '#utils/unsent'
+import { typedDays } from '#utils/offline/typed-days'
+import { countInLaboratory, waitingIn } from '#utils/offline/unsent'
 
 interface LeftWork {
   address: string

@@ -2,18 +2,18 @@
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
-import { deviceUser, MY_RIGHTS } from '#utils/identity'
-import { whenIdle } from '#utils/idle'
+import { deviceUser, MY_RIGHTS } from '#utils/account/identity'
+import { whenIdle } from '#utils/page/idle'
 import { doubtLine, lineIsAway, whenSent } from '#utils/line'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
-import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
-import { pageBehind } from '#utils/signed-in'
-import { startAppUpdater } from '#components/app-updater'
-import { applications } from '#utils/applications'
+import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/account/sign-out'
+import { pageBehind } from '#utils/account/signed-in'
+import { startAppUpdater } from '#components/page/app-updater'
+import { applications } from '#utils/account/applications'
 import type { Menu } from './rights'
 import { signIn } from './sign-in'
 import { workStrip } from './work-strip'
@@ -207,7 +207,9 @@ function menuBody() {
 }
 
 async function leave() {
-  const words = await import('#utils/unsent').then(({ wordsBeforeSignOut }) => wordsBeforeSignOut()).catch(stillHere)
+  const words = await import('#utils/offline/unsent')
+    .then(({ wordsBeforeSignOut }) => wordsBeforeSignOut())
+    .catch(stillHere)
   if (!confirm(`${words && `${words}\n\n`}Đăng xuất khỏi máy này?`)) return
   leaving = true
   try {
@@ -338,12 +340,12 @@ onAuthStateChanged(auth, (account) => {
     problem = `Phiên đăng nhập trên máy này đã kết thúc: mật khẩu đã đổi, tài khoản bị khóa hoặc đã quá lâu. Hãy đăng nhập lại. ${stillHere()}`
   redraw()
   if (!account && deviceText(LEFT_DOCUMENTS))
-    import('#utils/left-documents')
+    import('#utils/offline/left-documents')
       .then(({ forgetLeftDocuments }) => forgetLeftDocuments())
       .catch((error: unknown) => console.warn('[portal]', error))
   if (!account || goOn()) return
   if (deviceText('fieldEntries'))
-    Promise.all([import('#profile/outgoing'), import('#components/waiting-bar')])
+    Promise.all([import('#profile/outgoing'), import('#components/page/waiting-bar')])
       .then(([{ startOutbox }, bar]) => {
         refusedBar = bar.refusedBar
         startOutbox()

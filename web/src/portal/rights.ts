@@ -4,9 +4,9 @@ import type { ItReach } from '#records/it-assets'
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
-import { postFunction } from '#utils/functions'
-import { Permissions } from '#utils/permissions'
-import { applications, mayOpen, type Person } from '#utils/applications'
+import { postFunction } from '#utils/server/functions'
+import { Permissions } from '#utils/account/permissions'
+import { applications, mayOpen, type Person } from '#utils/account/applications'
 
 const ENDING = '_department_access'
 

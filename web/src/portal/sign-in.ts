@@ -1,10 +1,10 @@
 // Signing in on the portal, and what people are told when it fails.
 import { signInWithEmailAndPassword, type User } from 'firebase/auth'
-import { auth } from '#utils/backend'
+import { auth } from '#utils/server/backend'
 import { keepOnDevice } from '#utils/device-store'
-import { accountEmail, takeAccountOver } from '#utils/identity'
+import { accountEmail, takeAccountOver } from '#utils/account/identity'
 import { settings } from '#utils/settings'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 
 const WRONG = 'Sai tên đăng nhập hoặc mật khẩu.'
 const messages: Record<string, string> = {
@@ -33,7 +33,7 @@ function countMessage({ locked, permanent, message, remainingMinutes, remaining 
 }
 
 async function countFailure(username: string, password: string) {
-  const { fetchFunction } = await import('#utils/functions')
+  const { fetchFunction } = await import('#utils/server/functions')
   const body = JSON.stringify({ username, password })
   const response = await fetchFunction('trackFailedLoginHttp', { method: 'POST', body })
   return countMessage((await response.json()) as Count)

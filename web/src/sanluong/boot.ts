@@ -1,10 +1,10 @@
 // What the page reads at its start: first what the tab in front rests on, then all the rest, which other tabs wait for.
-import { linkedTab } from '#components/place'
+import { linkedTab } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { _seedEudrAux, loadCatalog, loadLo, loadMaster, loadPc, panelPlaces } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import { needsOf, type Reading } from './tabs'
 
 // Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.

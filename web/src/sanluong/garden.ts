@@ -1,5 +1,5 @@
 // Garden mode behind its frame: what many tabs rest on, and what the map asks of the page.
-import { loadMaps } from '#components/map'
+import { loadMaps } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrPlots } from '#eudr/plots/plots'

@@ -1,10 +1,10 @@
 // Start of the garden-and-yield page.
-import '#utils/console-gate'
-import { traceIfAsked } from '#utils/trace-switch'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import { traceIfAsked } from '#utils/page/trace-switch'
+import '#utils/account/read-only-guard'
 import { bringFieldFiles } from '#utils/modules'
-import { breathe } from '#utils/slices'
-import type { TabFile } from '#components/tab-files'
+import { breathe } from '#utils/page/slices'
+import type { TabFile } from '#components/page/tab-files'
 import '#components/toast'
 import { frame } from '#sanluong/frame'
 import { startFrame } from './frame'
@@ -14,7 +14,7 @@ import { SCREENS } from './tabs'
 const tabs = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
 await breathe() // a weak phone has just taken the page's code in
 startFrame(tabs)
-await traceIfAsked(() => import('#utils/perf-trace'))
+await traceIfAsked(() => import('#utils/page/perf-trace'))
 startSession()
 
 // The page is used in gardens without a network: the worker keeps the files of the tabs that nobody has opened yet, too.

@@ -2,7 +2,7 @@
 import { showToast } from '#components/toast'
 import { userName } from '#utils/current-user'
 import { me } from '#utils/me'
-import { openPush, saveLastToken, takePushToken } from '#utils/push'
+import { openPush, saveLastToken, takePushToken } from '#utils/account/push'
 
 /** Every failure is only logged: the page works without messages. */
 export async function setupMessaging() {

@@ -1,5 +1,5 @@
 // The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 import type { Catalog } from '#sanluong/page'
 
 /**

@@ -1,14 +1,14 @@
 // The factory page: who is here, what they may do, and for which factory.
-import '#utils/console-gate'
-import { breathe } from '#utils/slices'
-import { traceIfAsked } from '#utils/trace-switch'
-import '#utils/read-only-guard'
+import '#utils/page/console-gate'
+import { breathe } from '#utils/page/slices'
+import { traceIfAsked } from '#utils/page/trace-switch'
+import '#utils/account/read-only-guard'
 import '#components/toast'
 import { startPage } from '#profile/start'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import type { CurrentUser } from '#utils/current-user'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import { later, modules, publish } from '#utils/modules'
 import { applyTabPermissions, followRights, initFactorySelector, startFrame } from './frame'
 import { SCREENS, tabs } from './tabs'
@@ -60,5 +60,5 @@ publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceabil
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 await breathe() // a weak phone has just taken the page's code in
 startFrame(tabFiles)
-await traceIfAsked(() => import('#utils/perf-trace'))
+await traceIfAsked(() => import('#utils/page/perf-trace'))
 startPage({ meanwhile, open, field: true })

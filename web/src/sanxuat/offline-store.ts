@@ -1,6 +1,6 @@
 // What is entered without a network waits in a store that the pages of one browser share. Where another tab keeps it for
 // itself, people must know that this one loses what it cannot send.
-import { offerReload, whenLogged } from '#components/reload-banner'
+import { offerReload, whenLogged } from '#components/page/reload-banner'
 import { publish } from '#utils/modules'
 
 const WARNING =

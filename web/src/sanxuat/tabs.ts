@@ -1,6 +1,6 @@
 // The tabs of the factory page. The screen of each is the file that `SCREENS` below names, or `tabs/KEY.ts`; a tab without
 // one is not offered. Links and other modules name a tab by its position, so a new one goes to the end.
-import { tabFiles } from '#components/tab-files'
+import { tabFiles } from '#components/page/tab-files'
 import type { TabKey } from '#sanxuat/core/rights'
 import { makesConcentrate, settlesMaterials } from '#sanxuat/page'
 

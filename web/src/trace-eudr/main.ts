@@ -1,11 +1,11 @@
 // What a buyer or inspector sees who scans a label: no sign-in, and only what the scanned code leads to.
-import '#utils/console-gate'
-import '#utils/sign-in-first'
+import '#utils/page/console-gate'
+import '#utils/page/sign-in-first'
 import { html } from 'lit-html'
-import { topBar } from '#components/frame'
+import { topBar } from '#components/page/frame'
 import { empty, show } from '#components/screens'
 import { settings } from '#utils/settings'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace/trace'
 
 await breathe() // a weak phone has just taken the page's code in

@@ -1,10 +1,10 @@
 // Tabs with several screens, each a file of its own that is loaded at its first opening.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
-import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
+import { openTab, type TabFile, type TabFiles } from '#components/page/tab-files'
 import { userPermissions } from '#vpp/page'
 import type { SupplyTab } from './tabs'
 

@@ -1,7 +1,7 @@
 // The waiting orders as an Excel workbook: by product, by order, line by line.
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { fold } from '#utils/text'
 import { lineKey, sumProducts } from '#vpp/core/lines'
 import { codeOf, pieces } from '#vpp/orders/steps'

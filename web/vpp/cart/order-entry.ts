@@ -1,7 +1,7 @@
 // How a sent order is stored: at once, or when the line is back, also from the portal.
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { entryOf, type TypedForm } from '#utils/outbox'
+import { entryOf, type TypedForm } from '#utils/offline/outbox'
 import { freeCode } from '#vpp/orders/free-code'
 
 export interface SentOrder {

@@ -1,9 +1,9 @@
 // A line's quantity with its buttons, in the cart and in the editor of an order.
 import { html } from 'lit-html'
-import { refusalOf } from '#components/field-marks'
-import { settleNumber } from '#components/number-field'
-import { bounds } from '#components/stands'
-import { unlessTyped } from '#components/unless-typed'
+import { refusalOf } from '#components/fields/field-marks'
+import { settleNumber } from '#components/fields/number-field'
+import { bounds } from '#components/forms/stands'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { ORDER_LINES } from '#records/supplies'
 
 /** For a field with a quantity: "1.500" is over a thousand. */

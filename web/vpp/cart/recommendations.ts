@@ -1,7 +1,7 @@
 // What the person orders most often, above the products: one press puts the usual quantity into the cart.
 import { html, nothing } from 'lit-html'
-import { goTo, refusalOf } from '#components/field-marks'
-import { numberField } from '#components/number-field'
+import { goTo, refusalOf } from '#components/fields/field-marks'
+import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import type { OrderLine, SupplyOrder, SupplyProduct } from '#records/supplies'
 import { publish } from '#utils/modules'

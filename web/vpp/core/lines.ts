@@ -1,5 +1,5 @@
 // Order lines: what makes two of them the same product, sums, and what an edit changed.
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
 import { showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'

@@ -1,5 +1,5 @@
 // What a person may do with office supplies; the page and the server ask the same.
-import { ALL, type May } from '#utils/rights'
+import { ALL, type May } from '#utils/account/rights'
 
 export interface SupplyRights {
   /** All rights on this page. */

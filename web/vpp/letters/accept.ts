@@ -1,5 +1,5 @@
 // A checked letter is accepted: the waiting order takes its lines, or it becomes an order of its own.
-import { whenBack } from '#utils/coming-back'
+import { whenBack } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import '#backend/functions/supply-letters'
+import '#backend/vpp/functions/supply-letters'
 import { scriptAnswers } from '#backend/outside/ai'
 import { type Person, withBackend } from '#backend/testing'
 import '#components/screens'

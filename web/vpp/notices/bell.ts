@@ -1,8 +1,8 @@
 // The bell: the person's own notices and those for everybody, with a mark for what is new.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { goTo } from '#components/frame'
-import { openMenu } from '#components/menu'
+import { goTo } from '#components/page/frame'
+import { openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
 import { type Broadcast, BROADCASTS, USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { instantOf, showDayTime, type StoredDate } from '#utils/dates'

@@ -1,13 +1,20 @@
 // Push messages of office supplies on this browser: permission, tokens, and what an arriving message sets off.
 import { html } from 'lit-html'
 import { forget, show } from '#components/screens'
-import { whenStill } from '#components/when-still'
+import { whenStill } from '#components/page/when-still'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { FCMHandler, openPush, type PushClient, type PushMessage, saveLastToken, takePushToken } from '#utils/push'
+import {
+  FCMHandler,
+  openPush,
+  type PushClient,
+  type PushMessage,
+  saveLastToken,
+  takePushToken,
+} from '#utils/account/push'
 import { myRecord, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { loadNotifications } from './bell'

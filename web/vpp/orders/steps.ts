@@ -10,7 +10,7 @@ import {
   serverTimestamp,
   type Transaction,
 } from '#utils/db'
-import { readInPieces, readMany, type Where } from '#utils/whole-collection'
+import { readInPieces, readMany, type Where } from '#utils/lists/whole-collection'
 import { codeOf } from '#vpp/core/order-code'
 
 export { codeOf }

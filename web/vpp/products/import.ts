@@ -8,7 +8,16 @@ import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
-import { belowHeading, isFailed, isHeadAgain, maybeDay, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
+import {
+  belowHeading,
+  isFailed,
+  isHeadAgain,
+  maybeDay,
+  isTotal,
+  readSheets,
+  readTable,
+  saveSheets,
+} from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'

@@ -2,12 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import '#components/screens'
 import { setCurrentUser } from '#utils/current-user'
-import { saveSheets } from '#utils/excel'
+import { saveSheets } from '#utils/papers/excel'
 import { confirmImportProducts, handleExcelFile } from './import'
 import { openProductModal } from './product-form'
 import { adminProducts } from './products'
 
-vi.mock('#utils/excel', async (original) => ({
+vi.mock('#utils/papers/excel', async (original) => ({
   ...(await original<{ saveSheets: typeof saveSheets }>()),
   readSheets: async () => [
     {

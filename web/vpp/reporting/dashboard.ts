@@ -1,9 +1,9 @@
 // The executives' dashboard: a session's orders by department and product, and how punctually orders are decided.
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { choices } from '#components/choices'
 import { empty } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import type { SupplySession } from '#records/supplies'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
@@ -22,8 +22,8 @@ import {
 import { allOrders, readOrders } from '#vpp/orders/steps'
 
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
-import { reading } from '#components/reading'
-import { filterSelect } from '#components/select-field'
+import { reading } from '#components/tables/reading'
+import { filterSelect } from '#components/fields/select-field'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 let chosen = ''

@@ -1,14 +1,14 @@
 // What to buy for the next session, by the last three.
 import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
-import { BaoCaoExcel } from '#utils/excel-report'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
+import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { type Forecast, forecastOf } from '#vpp/core/forecast'
 import { allOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
-import { reading } from '#components/reading'
+import { reading } from '#components/tables/reading'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { recentSessions } from '#vpp/sessions/sessions'
 

@@ -1,7 +1,7 @@
 // The person's own orders as figures.
 import { html } from 'lit-html'
 import { empty } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { dayOf, showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -10,7 +10,7 @@ import { executiveFigures, type ProductCount } from '#vpp/core/executive-figures
 import { statusBadge } from '#vpp/orders/my-orders'
 import { newestFirst, readOrders } from '#vpp/orders/steps'
 
-import { reading } from '#components/reading'
+import { reading } from '#components/tables/reading'
 
 const stats = reading('Lỗi tải thống kê', async () => {
   const orders = await readOrders([['requesterId', '==', me.id]])

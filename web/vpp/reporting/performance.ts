@@ -1,10 +1,10 @@
 // How long orders stay at each stage on average.
 import { html, nothing } from 'lit-html'
-import { chart } from '#components/chart'
+import { chart } from '#components/pictures/chart'
 import { empty } from '#components/screens'
 import { publish } from '#utils/modules'
 import { handlingTimes, type HandlingTimes } from '#vpp/core/forecast'
-import { reading } from '#components/reading'
+import { reading } from '#components/tables/reading'
 import { allOrders } from '#vpp/orders/steps'
 
 const times = reading('Lỗi tải hiệu suất', async () => handlingTimes(await allOrders()))

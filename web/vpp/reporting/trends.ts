@@ -1,9 +1,9 @@
 // How much was asked for in each of the last six sessions, and which products rose and fell.
 import { html } from 'lit-html'
-import { chart } from '#components/chart'
+import { chart } from '#components/pictures/chart'
 import { publish } from '#utils/modules'
 import { type Change, trendsOf } from '#vpp/core/forecast'
-import { reading } from '#components/reading'
+import { reading } from '#components/tables/reading'
 import { allOrders } from '#vpp/orders/steps'
 import { recentSessions } from '#vpp/sessions/sessions'
 

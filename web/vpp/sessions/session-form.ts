@@ -1,7 +1,7 @@
 // The dialog of one ordering session.
-import { ModalForm } from '#components/modal-form'
-import { mayBeNamed } from '#components/same-name'
-import { saveForm } from '#components/save-form'
+import { ModalForm } from '#components/forms/modal-form'
+import { mayBeNamed } from '#components/forms/same-name'
+import { saveForm } from '#components/forms/save-form'
 import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'

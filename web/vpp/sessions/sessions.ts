@@ -3,7 +3,7 @@ import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
-import { whenBack } from '#utils/coming-back'
+import { whenBack } from '#utils/lists/coming-back'
 import { instantOf } from '#utils/dates'
 import {
   answered,

@@ -1,8 +1,8 @@
 // The tab of the ordering sessions.
 import { html, nothing } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { failure, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { allSessions } from '#vpp/page'

@@ -1,5 +1,5 @@
 // The warehouse's two lists: orders that wait for their goods, and those that have been handed out.
-import { whenBack } from '#utils/coming-back'
+import { whenBack } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'

@@ -1,6 +1,6 @@
 // A validation experiment as it is pasted from a workbook: its analysts, and the figures of each grade.
 import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-assurance'
-import { isTotal } from '#utils/excel'
+import { isTotal } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
 import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
 

@@ -1,9 +1,9 @@
 // The evaluations of analysts.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import type { Evaluation } from '#records/laboratory-assurance'
 import { evaluations } from '#chatluong/assurance/assurance-books'
 import { mayWork, openEval } from '#chatluong/assurance/evaluation-form'

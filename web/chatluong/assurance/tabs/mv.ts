@@ -1,6 +1,6 @@
 // What the test methods can do: the table in force, and all versions of it.
 import { html, nothing } from 'lit-html'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import { empty, redraw } from '#components/screens'
 import { validationFigures } from '#records/laboratory-assurance'
 import { validations } from '#chatluong/assurance/assurance-books'

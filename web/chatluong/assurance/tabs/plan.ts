@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/laboratory-assurance'
 import { plans } from '#chatluong/assurance/assurance-books'
@@ -18,7 +18,7 @@ import { printRegister, printTable } from '#chatluong/register-frame/register-pr
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { mergedMembers } from '#utils/merged-members'
+import { mergedMembers } from '#utils/together/merged-members'
 
 /** Checks in a year where the plan says nothing else. */
 const USUAL = 4

@@ -5,13 +5,13 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 
 const indicators = [
   'CB',

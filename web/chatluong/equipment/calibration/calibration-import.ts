@@ -7,8 +7,8 @@ import { devicesIn } from '#chatluong/equipment/core/device-list'
 import { deviceNumber } from '#chatluong/equipment/core/devices'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
 import { asStoredNow } from '#chatluong/frame/lists'
-import { chooseFiles } from '#utils/attachments'
-import { hiddenRows, readSheets } from '#utils/excel'
+import { chooseFiles } from '#utils/offline/attachments'
+import { hiddenRows, readSheets } from '#utils/papers/excel'
 
 /** The tests that a device serves, and its parts: no workbook has them, but the last list in which it stands. */
 function fromLastList(soHieu: string) {

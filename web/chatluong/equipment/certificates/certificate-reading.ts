@@ -4,11 +4,11 @@ import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { codeForm, joinCertificates, type ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
-import { fileToBase64 } from '#utils/base64'
+import { fileToBase64 } from '#utils/server/base64'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { showNumber } from '#utils/numbers'
-import { editPdf, takePages } from '#utils/pdf'
+import { editPdf, takePages } from '#utils/papers/pdf'
 
 const PAGES = 6
 const AT_ONCE = 3

@@ -1,9 +1,9 @@
 // The certificates of a bundle with their devices, and above them what somebody has to look at.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { nearDevices, type ReadCertificate, textForm } from '#chatluong/equipment/core/scanned-certificates'
 import { _tbTim, inOrder, nameOfDevice } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'

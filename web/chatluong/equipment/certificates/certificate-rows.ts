@@ -12,7 +12,7 @@ import {
   textForm,
   uncertaintyIn,
 } from '#chatluong/equipment/core/scanned-certificates'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import type { Recorded } from './certificate-reading'
 
 export interface ImportRow {

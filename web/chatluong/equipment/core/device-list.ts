@@ -1,6 +1,6 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
 import { dayOf } from '#utils/dates'
-import { belowHeading, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/papers/excel'
 import { fold } from '#utils/text'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */

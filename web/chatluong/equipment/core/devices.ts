@@ -1,7 +1,7 @@
 // The laboratory's measuring devices: fit or not, due or not, and the order in which they are listed.
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { Conformity, DeviceRecord, DeviceRecordKind, DeviceStatus, LabDevice } from '#records/laboratory-devices'
-import { groupsBy } from '#utils/groups'
+import { groupsBy } from '#utils/lists/groups'
 import { codeKey, compareText } from '#utils/text'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 

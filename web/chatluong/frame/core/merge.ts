@@ -1,5 +1,5 @@
 // What one person made of a record's parts, put together with what others have stored meanwhile.
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import type { Attachment } from '#records/attachments'
 
 type Entries<Value> = Readonly<Record<string, Value>>

@@ -2,7 +2,7 @@
 import type { LabProfile } from '#records/laboratory-people'
 import type { Personnel } from '#records/personnel'
 import { addDays, isDay } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 type Person = Personnel & { id: string; departmentName?: string }
 

@@ -1,7 +1,7 @@
 // What both tables of assignments show in their cells.
 import { html, nothing } from 'lit-html'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
-import { narrow } from '#components/narrow'
+import { narrow } from '#components/page/narrow'
 import { showDay } from '#utils/dates'
 import { levelOf, levels } from '#chatluong/frame/core/levels'
 import { deleteStaff, mayAssign } from '#chatluong/people/staff'

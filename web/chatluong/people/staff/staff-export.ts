@@ -2,7 +2,7 @@
 import { showToast } from '#components/toast'
 import type { LabLevel } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
-import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import {
   latexTests,
   levelOf,

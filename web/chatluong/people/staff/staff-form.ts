@@ -1,18 +1,18 @@
 // The form of an assignment: the person, what he does at which level, his rights in the software, and for how long.
 import { me } from '#utils/me'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { redraw, valueOf } from '#components/screens'
-import { selectField } from '#components/select-field'
-import { bounds } from '#components/stands'
+import { selectField } from '#components/fields/select-field'
+import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import {
   latexTests,
   type Level,

@@ -5,7 +5,7 @@ import { showDay } from '#utils/dates'
 import { latexTests, levels, otherJobs, supportJobs, svrTests, type Task } from '#chatluong/frame/core/levels'
 import { formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
-import { markupOf } from '#components/markup'
+import { markupOf } from '#components/print/markup'
 import { asText } from './staff-cells'
 
 const signOf = (level = '') =>

@@ -1,7 +1,7 @@
 // The table of jobs around the assignments: what it lacks, its view by support jobs, and its issued versions.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
@@ -26,10 +26,10 @@ import {
   setDoc,
   where,
 } from '#utils/db'
-import { faultOf } from '#utils/declared'
+import { faultOf } from '#utils/documents/declared'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 import {
   byDay,
   jobRows,

@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Assessment, type Judgement, ASSESSMENTS_HELD } from '#records/laboratory-people'
@@ -31,7 +31,7 @@ import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/regist
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0

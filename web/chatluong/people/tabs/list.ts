@@ -1,7 +1,7 @@
 // Who works in the laboratory, and how far each has come in the personnel procedure.
 import { html } from 'lit-html'
 import { failure } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import type { FollowedRecord } from '#records/next-steps'
 import { laboratoryPeople, supervisionAlerts } from '#chatluong/people/core/people'
 import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'

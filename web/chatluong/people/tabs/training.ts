@@ -6,10 +6,10 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty } from '#components/screens'
-import { filterSelect } from '#components/select-field'
-import { stands } from '#components/stands'
+import { filterSelect } from '#components/fields/select-field'
+import { stands } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { type Training, TRAININGS_HELD } from '#records/laboratory-people'
 import {
   _findPerson,
@@ -25,7 +25,7 @@ import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, labelOf, oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
-import { changes } from '#utils/merged-members'
+import { changes } from '#utils/together/merged-members'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 
 const more = unroll()

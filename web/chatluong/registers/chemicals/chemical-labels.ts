@@ -1,12 +1,12 @@
 // Labels for bottles, 50 × 30 mm, as many as are wanted on one sheet.
 import { html } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { openPrintSheet } from '#components/print-sheet'
+import { openPrintSheet } from '#components/print/print-sheet'
 import { drawNow, forget, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Chemical } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
-import { _hanThat } from '#utils/laboratory-expiry'
+import { _hanThat } from '#chatluong/laboratory-expiry'
 import { _bmHaiDong } from '#chatluong/frame/form-templates'
 
 /** What stands on the label below the name; rows without a value are left out. */

@@ -1,6 +1,6 @@
 // Solutions that the laboratory prepares itself.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
-import { _hanThat } from '#utils/laboratory-expiry'
+import { _hanThat } from '#chatluong/laboratory-expiry'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { dotted } from '#chatluong/next-steps/next-steps-shared'

@@ -1,6 +1,6 @@
 // Reference standards: what is known of them, and whether they may still be used.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
-import { _hanThat } from '#utils/laboratory-expiry'
+import { _hanThat } from '#chatluong/laboratory-expiry'
 import { ARL05 } from '#chatluong/equipment/core/control-intervals'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'

@@ -1,8 +1,8 @@
 // Commitments to confidentiality: of the staff, of contractors and of others who work for the laboratory.
 import { html, nothing } from 'lit-html'
-import { isKnown } from '#components/server-list'
+import { isKnown } from '#components/tables/server-list'
 import { choices } from '#components/choices'
-import { selectField } from '#components/select-field'
+import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { type Commitment, COMMITMENTS, COMMITMENTS_HELD } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'

@@ -1,9 +1,9 @@
 // Complaints, and nonconforming work: two registers on one pane.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { paper } from '#components/paper'
+import { paper } from '#components/print/paper'
 import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { filterSelect } from '#components/fields/select-field'
 import {
   type Complaint,
   COMPLAINTS,
@@ -29,7 +29,7 @@ import {
   sharedWork,
   workLacks,
 } from './core/complaints-rules'
-import { lostRows } from '#utils/lost-numbers'
+import { lostRows } from '#utils/documents/lost-numbers'
 import { recordBook, type Stored } from '#chatluong/register-frame/register-book'
 import { labRegister, type Register, type RegisterOptions } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'

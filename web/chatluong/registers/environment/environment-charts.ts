@@ -1,6 +1,6 @@
 // A sheet as a trend: one chart for each quantity, with the limits and the readings outside them, and a summary.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import type { EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,

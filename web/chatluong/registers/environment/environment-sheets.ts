@@ -1,7 +1,7 @@
 // The monitoring sheets, each with what was read in one room while its instrument was calibrated, and a new one for an area.
 import { html, nothing } from 'lit-html'
 import { askOnce, openDialog } from '#components/dialog'
-import { isKnown } from '#components/server-list'
+import { isKnown } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
 import {

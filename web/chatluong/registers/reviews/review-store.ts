@@ -1,6 +1,6 @@
 // The reviews by the management.
 import { type ManagementReview, REVIEWS } from '#records/laboratory-registers'
-import { mergedRows } from '#utils/merged-members'
+import { mergedRows } from '#utils/together/merged-members'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { mergedInputs } from './core/reviews-rules'
 

@@ -1,5 +1,5 @@
 // A control sheet as a chart: the readings between the lines of the sample.
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, judgedControls, showValue } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'

@@ -1,6 +1,6 @@
 // The entry of a control reading, and what it says about the device.
 import { html, nothing } from 'lit-html'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import type { ControlReading, ControlSheet } from '#records/laboratory-registers'
 import { inOrder } from '#chatluong/frame/core/readings'
 import {

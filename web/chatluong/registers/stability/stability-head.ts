@@ -1,5 +1,5 @@
 // What the head of a control sheet tells, on the screen and on paper.
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, controlUntil, showValue } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'

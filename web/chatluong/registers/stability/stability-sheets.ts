@@ -1,7 +1,7 @@
 // The control sheets, each of a device with a control sample, and a new one.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import { showToast } from '#components/toast'
 import type { ControlReading, ControlSample, ControlSheet } from '#records/laboratory-registers'
 import {

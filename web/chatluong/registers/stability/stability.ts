@@ -1,6 +1,6 @@
 // Stability of the measuring equipment: control samples, and the sheets on which devices are checked with them.
 import { html, nothing } from 'lit-html'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import { type ControlSample, CONTROL_SAMPLES_HELD } from '#records/laboratory-registers'
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'

@@ -16,7 +16,7 @@ import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-regi
 import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { samples, sheets as book, standardOutOfUse } from './stability-store'
-import { typedNumber } from '#components/number-field'
+import { typedNumber } from '#components/fields/number-field'
 import { fold } from '#utils/text'
 
 const THU_TUC = 'HD-QLCL-14/07'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { SUPPLIERS, type Supplier, SUPPLIERS_HELD } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
-import { reviewDue } from '#utils/laboratory-expiry'
+import { reviewDue } from '#chatluong/laboratory-expiry'
 import { publish } from '#utils/modules'
 import { compareText, fold } from '#utils/text'
 import { peopleNames } from '#chatluong/frame/organisation'

@@ -8,7 +8,7 @@ import type { LotKey } from '#chatluong/terms/core/lot-identity'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
 import { daysBetween } from '#utils/dates'
-import { groupsBy } from '#utils/groups'
+import { groupsBy } from '#utils/lists/groups'
 import { isOfReport, reportedKey, reportedLot } from './report-lots-rules'
 
 type Block = NonNullable<QualityReport['khoi']>

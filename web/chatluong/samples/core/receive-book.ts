@@ -1,7 +1,7 @@
 // The receive book of block rubber: made of the sample book, a line for each day and factory.
 import type { SampleDelivery, SvrSample } from '#records/laboratory-samples'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
-import { runsOf } from '#utils/groups'
+import { runsOf } from '#utils/lists/groups'
 
 export interface LotRange {
   grade: string

@@ -3,8 +3,8 @@ import type { LatexSample, SampleStatus, SvrSample } from '#records/laboratory-s
 import { addDays, addMonths, monthRange, weekStart } from '#utils/dates'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
-import { groupsBy } from '#utils/groups'
-import { inTurns } from '#utils/slices'
+import { groupsBy } from '#utils/lists/groups'
+import { inTurns } from '#utils/page/slices'
 
 /** Numbers begin again each production year; those of hidden samples stay taken. */
 export const nextNumber = (samples: Iterable<SvrSample>, year: number | string) => {

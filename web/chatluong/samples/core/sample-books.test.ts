@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import { _effectiveChecksForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
 import { bookLines, countBooks, liquidationDates, nextNumber, searchedBook } from './sample-book'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { settledNow } from '#utils/settled-now'
+import { settledNow } from '#utils/documents/settled-now'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { sampleSettled } from './settled'

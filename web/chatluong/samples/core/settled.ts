@@ -13,7 +13,7 @@ import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
 import { daysBetween } from '#utils/dates'
-import type { Find, Settled } from '#utils/settled'
+import type { Find, Settled } from '#utils/documents/settled'
 
 const named = ['batchPKN', 'sampleDate'] as const
 /** What a published result or a certificate says of the lot, and what it had to be tested for. */

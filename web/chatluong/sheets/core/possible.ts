@@ -2,7 +2,7 @@
 // the server stores none of it. What each column takes stands with it (`terms/core/indicators`).
 import type { NumberHeld } from '#records/declaration'
 import type { TestRow } from '#records/laboratory-sheets'
-import { type Fault, faultOf } from '#utils/declared'
+import { type Fault, faultOf } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
 import {
   formulaResult,

@@ -3,7 +3,7 @@
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
-import { merge, type Versions } from '#utils/merge'
+import { merge, type Versions } from '#utils/together/merge'
 
 export interface RowName {
   lot: string

@@ -1,6 +1,6 @@
 // The capability charts: each indicator's Cpk, and of a chosen one its values, its lots and its months.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
+import { chart, type ChartConfig } from '#components/pictures/chart'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import {

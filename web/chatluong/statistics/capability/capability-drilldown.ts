@@ -1,8 +1,8 @@
 // Why an indicator is not capable: every value with its sample, the groups that pull it down, and where the limits lie.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig, chartOn } from '#components/chart'
+import { chart, type ChartConfig, chartOn } from '#components/pictures/chart'
 import { openDialog } from '#components/dialog'
-import { capped } from '#components/unroll'
+import { capped } from '#components/tables/unroll'
 import {
   type CapabilityResult,
   CAPABLE,

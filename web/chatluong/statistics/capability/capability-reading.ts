@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { forReading } from '#chatluong/statistics/core/capability'
 import { _cpkRenderMarkdown } from '#chatluong/frame/core/markdown'
-import { callFunction } from '#utils/functions'
+import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { _cpkRawValues, _cpkResults, run } from './capability-analysis'
 

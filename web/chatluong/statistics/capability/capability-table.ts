@@ -1,6 +1,6 @@
 // The indices of each indicator, the worst at a glance.
 import { html, nothing } from 'lit-html'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { type CapabilityResult, CAPABLE, _cpkRating, ENOUGH, figure } from '#chatluong/statistics/core/capability'
 import { showNumber } from '#utils/numbers'
 import { _cpkRawValues, _cpkResults } from './capability-analysis'

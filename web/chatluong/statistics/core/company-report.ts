@@ -1,6 +1,6 @@
 // Reports for the company and its group: how they name grades, and the sheets of the yearly quality report.
 import type { Judged } from '#records/laboratory-standards'
-import type { ColumnKind, ReportColumn, ReportSheet } from '#utils/excel-report'
+import type { ColumnKind, ReportColumn, ReportSheet } from '#utils/papers/excel-report'
 import { decimals, type Statistics, statistics, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 
 // ---- grades

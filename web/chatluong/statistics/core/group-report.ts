@@ -1,6 +1,6 @@
 // The monthly report to the parent group: results pooled by factory, grade and kind of lot, and the rows of its tables.
-import type { Cell } from '#utils/excel'
-import type { ReportColumn } from '#utils/excel-report'
+import type { Cell } from '#utils/papers/excel'
+import type { ReportColumn } from '#utils/papers/excel-report'
 import type { Judged } from '#records/laboratory-standards'
 import { mean, round } from '#utils/numbers'
 import { figure, kindOf } from './company-report'

@@ -1,6 +1,6 @@
 // How long ago something was, in words, and whether a position is too old to count.
 import { instantOf, showDay, type StoredDate } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 const MINUTE = 60_000
 /** An application in the background reports more often or not at all. */

@@ -1,6 +1,6 @@
 // Which lot a position belongs to, and whether a farm of the garden map and a department are the same unit.
 import type { GardenFeature } from '#records/garden-map'
-import { contains, distance, partsOf, type Point, type Ring } from '#utils/geo'
+import { contains, distance, partsOf, type Point, type Ring } from '#utils/map/geo'
 import { fold } from '#utils/text'
 import { FARM_NAMES, UNIT_WORDS } from '#diemdanh/place/constants'
 

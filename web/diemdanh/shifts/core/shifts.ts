@@ -3,7 +3,7 @@
 import type { ShiftReport, ShiftRow } from '#records/guards'
 import { dayOf, timeOf } from '#utils/dates'
 import { pacer } from '#diemdanh/watch/core/route'
-import type { Point } from '#utils/geo'
+import type { Point } from '#utils/map/geo'
 
 const HOUR = 3_600_000
 /** After so long without any sign another shift has begun, in ms: who rests sends nothing for a while. */

@@ -1,7 +1,7 @@
 // What the last sign of life of a guard's telephone says: on duty, off duty, lost, and why.
 import type { LiveGuard } from '#records/guards'
 import { timeOf } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 /** So long may a telephone be silent, in ms. */
 const GUARD_LOST_MS = 300_000

@@ -1,5 +1,5 @@
 // The way of one person on one day: stretches, stops, times along it, its length, and how it is played back.
-import { distance, type Point } from '#utils/geo'
+import { distance, type Point } from '#utils/map/geo'
 import { JUMP, LOSS, STOP } from '#diemdanh/watch/constants'
 
 export interface RoutePoint extends Point {

@@ -1,6 +1,6 @@
 // Work zones: where the people on the GPS tab are expected to be. Each lot of the viewer's farm is one.
 import { matchNongTruong, type SearchedLot } from '#diemdanh/place/core/lots'
-import { distance, type Point } from '#utils/geo'
+import { distance, type Point } from '#utils/map/geo'
 import { MOST_ZONES, ZONE_RADIUS } from '#diemdanh/watch/constants'
 
 export interface WorkZone {

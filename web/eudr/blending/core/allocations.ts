@@ -4,7 +4,7 @@ import { addDays } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
-import type { Versions } from '#utils/merge'
+import type { Versions } from '#utils/together/merge'
 
 /** Kilograms below this are the difference of two roundings. */
 export const TOLERANCE = 0.01

@@ -8,7 +8,7 @@ import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { drcOf } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
-import type { Versions } from '#utils/merge'
+import type { Versions } from '#utils/together/merge'
 
 /** What an intake holds, as people call it. */
 export const SUBTYPE: Record<string, string> = { ...kinds, dongchen: 'Đông+Chén' }

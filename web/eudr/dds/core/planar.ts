@@ -11,7 +11,7 @@ import {
   type PolyPath64,
   PolyTree64,
 } from 'clipper2-ts'
-import type { Position, Ring } from '#utils/geo'
+import type { Position, Ring } from '#utils/map/geo'
 
 /** A border and its holes, all closed. */
 export type Piece = Ring[]

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hectares, type Outline, partsOf, type Position, type Ring } from '#utils/geo'
+import { hectares, type Outline, partsOf, type Position, type Ring } from '#utils/map/geo'
 import * as planar from './planar'
 import { cleanOutline, cross, crossesItself, fileErrors, sixDecimals } from './statement-outlines'
 

@@ -1,6 +1,6 @@
 // Outlines as the EU's information system takes them: closed rings without holes and crossings, six decimals, no corner
 // twice, and pieces of a plot that stay apart. Whatever changes the declared land is said in a warning.
-import { meets, nearestEdge, type Outline, partsOf, type Position, type Ring, ringArea } from '#utils/geo'
+import { meets, nearestEdge, type Outline, partsOf, type Position, type Ring, ringArea } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import type { Piece } from './planar'
 

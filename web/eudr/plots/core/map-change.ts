@@ -1,7 +1,7 @@
 // What another garden map would change, in numbers, before it replaces the one that all pages read.
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { EudrCompliance } from '#eudr/compliance'
-import { boundingBox, distance, hectares, type Outline } from '#utils/geo'
+import { boundingBox, distance, hectares, type Outline } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 

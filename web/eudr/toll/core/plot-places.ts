@@ -1,6 +1,6 @@
 // Where the plots of a partner's map lie: slips in their coordinates, and land that belongs to the company.
 import type { GardenFeature } from '#records/garden-map'
-import { area, boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/geo'
+import { area, boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/map/geo'
 import { codeOf, type PartnerFeature } from './partner-plots'
 
 interface Place {

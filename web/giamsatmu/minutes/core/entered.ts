@@ -1,7 +1,7 @@
 // What somebody entered in a block, on top of what others have stored there meanwhile: a garden may be without a line for a
 // whole morning, and nobody's findings are lost.
 import type { MinutesBlock } from '#records/supervision-minutes'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import { BLOCK_FIELDS, type Field } from './blocks'
 
 /** One person's work on a block since he last saved it. */

@@ -1,6 +1,6 @@
 // Who may do what with the minutes of a supervision. The page asks before it offers anything, the server before it writes.
 import type { MinutesBlock, MinutesMember, MinutesRole, SupervisionMinutes } from '#records/supervision-minutes'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { BB_KHOI, COMMENT } from './blocks'
 import { stampMs } from './values'
 

@@ -1,6 +1,6 @@
 // Where a signature goes: within the box that the sheet keeps for it.
 import type { SignatureBox } from '#records/supervision-minutes'
-import type { PdfBox } from '#utils/pdf'
+import type { PdfBox } from '#utils/papers/pdf'
 
 const points = (mm: number) => Math.round(((mm * 72) / 25.4) * 100) / 100
 const A4_HEIGHT = 841.89

@@ -1,5 +1,5 @@
 // Values of the form as they are stored.
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 /** "7" → 07:00, "730" → 07:30, "12:5" → 01:25. '' for nothing typed, undefined for what is no time. */
 export function bbGio(typed: string) {

@@ -6,7 +6,7 @@ import type { AuditPlan, Nonconformity, Result } from '#records/iso-audits'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf, type StoredDate } from '#utils/dates'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 
 export interface ReviewSources {
   docs: readonly IsoDocument[]

@@ -1,7 +1,7 @@
 // The annexes of a document while they are edited.
 import { isCycle, RECORD_CYCLES } from '#iso/records/core/cycles'
 import type { Annex } from '#records/iso-documents'
-import { mergedRows } from '#utils/merged-members'
+import { mergedRows } from '#utils/together/merged-members'
 
 /** `file`: chosen and not yet stored. */
 export type WorkingAnnex = Annex & { file?: File }

@@ -1,7 +1,7 @@
 // Codes of controlled documents, as TT-QL-04: kind, department, running number.
 import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { DOC_TYPE_PREFIX } from '#iso/constants'
-import { codeIn, faultOf } from '#utils/declared'
+import { codeIn, faultOf } from '#utils/documents/declared'
 
 type Coded = Pick<IsoDocument, 'docCode' | 'department'>
 

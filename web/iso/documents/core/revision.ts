@@ -1,7 +1,7 @@
 // Revision numbers, and what a revision takes over from the document that it revises.
 import type { IsoDocument } from '#records/iso-documents'
-import { merge } from '#utils/merge'
-import { changes } from '#utils/merged-members'
+import { merge } from '#utils/together/merge'
+import { changes } from '#utils/together/merged-members'
 
 /** Two digits: "00" → "01", "09" → "10"; the older "1.0" goes on with "02". */
 export const _suggestNextVersion = (current: string | undefined) =>

@@ -6,7 +6,7 @@ import type { LabDevice } from '#records/laboratory-devices'
 import type { Chemical, Complaint, ManagementReview, RiskRound, Supplier } from '#records/laboratory-registers'
 import type { Moved } from '#records/shared-register'
 import { addDays, showDay } from '#utils/dates'
-import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
+import { _hanThat, reviewDue } from '#chatluong/laboratory-expiry'
 
 type Rows<Row> = (Row & { id: string; deleted?: boolean })[]
 /** A register that could not be read is missing: nothing is told of it. */

@@ -14,7 +14,7 @@ import { arrayUnion, db, serverTimestamp, writeBatch } from '#utils/db'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 
 export function _rpMyName(): string {
   const person = allPersonnel.find(({ id }) => id === me.id)

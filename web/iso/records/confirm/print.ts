@@ -1,6 +1,6 @@
 // A record that was filled in online goes to the printer as it is stored now.
 import { reasonOf } from '#utils/reason'
-import { printInFrame } from '#components/print-frame'
+import { printInFrame } from '#components/print/print-frame'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { docOf } from '#iso/page'

@@ -3,7 +3,7 @@ import type { FormSchemaField } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { showDayTime, type StoredDate } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { type FormValues, isTable, labelOf, rowsOf, shownValue } from './form-data'
 
 type Fields = readonly FormSchemaField[]

@@ -2,7 +2,7 @@
 import type { IsoRecord } from '#records/iso-records'
 import { isDay, today } from '#utils/dates'
 import { readAmount } from '#utils/numbers'
-import { rightNow } from '#utils/server-clock'
+import { rightNow } from '#utils/server/server-clock'
 import { fold } from '#utils/text'
 
 /** No letter before the number: "1O5 năm" is not five years. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusalOf } from '#components/field-marks'
+import { refusalOf } from '#components/fields/field-marks'
 import { drawNow } from '#components/screens'
 import { allDocs, allRecords, loaded } from '#iso/page'
 import { today } from '#utils/dates'

@@ -13,7 +13,7 @@ import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { dayOf, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { whenSaved } from '#utils/when-saved'
+import { whenSaved } from '#utils/documents/when-saved'
 
 export const RETENTION = `${RETENTION_YEARS} năm`
 export const newRecordId = () => doc(collection(db, ISO_RECORDS)).id

@@ -2,7 +2,7 @@
 import { changeRecord, recordPlace } from '#iso/records/trail/entries'
 import type { IsoRecord } from '#records/iso-records'
 import { serverTimestamp, updateDoc } from '#utils/db'
-import { deleteObject, fileAt } from '#utils/files'
+import { deleteObject, fileAt } from '#utils/server/files'
 import { me } from '#utils/me'
 
 /** `added`: what its trail says behind the reason. */

@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
-import { readTyped, settleNumber, typedNumber } from '#components/number-field'
+import { dateField } from '#components/fields/date-field'
+import { readTyped, settleNumber, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { timeField } from '#components/time-cell'
-import { unlessTyped } from '#components/unless-typed'
+import { timeField } from '#components/fields/time-cell'
+import { unlessTyped } from '#components/fields/unless-typed'
 import {
   fmRecalcAll,
   type FormValues,
@@ -18,7 +18,7 @@ import {
   shownValue,
 } from '#iso/records/core/form-data'
 import type { FormSchemaField } from '#records/iso-documents'
-import { faultOf } from '#utils/declared'
+import { faultOf } from '#utils/documents/declared'
 
 type Fields = readonly FormSchemaField[]
 

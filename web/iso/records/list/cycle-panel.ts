@@ -1,16 +1,16 @@
 // Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
 import { allDocs, allRecords, isKnown, seesAllRecords } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/reckoned'
+import { reckoned } from '#utils/lists/reckoned'
 
 const more = unroll()
 

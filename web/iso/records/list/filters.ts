@@ -1,10 +1,10 @@
 // The filters of the records tab: their values are read at every drawing.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
-import { dateField, showDate } from '#components/date-field'
+import { dateField, showDate } from '#components/fields/date-field'
 import { redraw, typed } from '#components/screens'
-import { filterSearch } from '#components/search-field'
-import { filterSelect } from '#components/select-field'
+import { filterSearch } from '#components/fields/search-field'
+import { filterSelect } from '#components/fields/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
 import { allDocs, allPersonnel, allRecords, isIsoAdmin } from '#iso/page'
@@ -12,7 +12,7 @@ import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/fi
 import type { IsoRecord } from '#records/iso-records'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckonedInTurns } from '#utils/reckoned'
+import { reckonedInTurns } from '#utils/lists/reckoned'
 import { byText } from '#utils/text'
 
 const SELECTS = ['recordsFilterDoc', 'recordsFilterAttachment', 'recordsFilterCreator', 'recordsFilterStd']

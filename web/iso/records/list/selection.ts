@@ -2,7 +2,7 @@
 import { ask, askReason } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { withProgress } from '#components/progress'
+import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { allRecords, isIsoAdmin } from '#iso/page'

@@ -1,8 +1,8 @@
 // Records as a table: one can be opened, several selected.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { narrow } from '#components/narrow'
-import { unroll } from '#components/unroll'
+import { narrow } from '#components/page/narrow'
+import { unroll } from '#components/tables/unroll'
 import { getPersonName } from '#iso/names'
 import { openDocDetail, openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'

@@ -2,10 +2,10 @@
 import { allRecords, whenAllListed } from '#iso/page'
 import type { FormSchemaField } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecordTemplate } from '#records/iso-records'
-import { inTransactions } from '#utils/batches'
+import { inTransactions } from '#utils/documents/batches'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
-import { changes, mergedRows } from '#utils/merged-members'
+import { changes, mergedRows } from '#utils/together/merged-members'
 
 export interface TemplateForm {
   id: string

@@ -4,8 +4,8 @@ import { codeOf } from '#iso/documents/core/codes'
 import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { dayOf, showDay } from '#utils/dates'
-import { faultOf } from '#utils/declared'
-import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/excel'
+import { faultOf } from '#utils/documents/declared'
+import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
 import { fold, foldWords, oneLine } from '#utils/text'
 
 export type Row = Record<string, unknown>

@@ -1,7 +1,7 @@
 // Where the texts of a PDF page lie over its picture, and which of them hold a citation.
 import { findNumber } from '#kiemsoatvanban/core/document-number'
 import { plainText } from '#kiemsoatvanban/core/plain-text'
-import type { TextPiece } from '#utils/pdf-text'
+import type { TextPiece } from '#utils/papers/pdf-text'
 
 export interface PdfPage {
   /** From 1. */

@@ -1,7 +1,7 @@
 // Rules of the form of a law: what its number tells, and how two persons' related documents come together.
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalDocument, RelatedDocument } from '#records/legal-documents'
-import { merge, type Versions } from '#utils/merge'
+import { merge, type Versions } from '#utils/together/merge'
 import { numbersIn } from './law'
 
 /** The kind of document that a number stands for. */

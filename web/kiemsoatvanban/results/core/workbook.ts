@@ -1,7 +1,7 @@
 // The analysis as sheets of a workbook.
 import { convertDatesInText } from '#kiemsoatvanban/core/format'
 import type { Analysis } from '#records/assessments'
-import type { Cell, PlainSheet } from '#utils/excel'
+import type { Cell, PlainSheet } from '#utils/papers/excel'
 import { severityWord, statusWord } from './words'
 
 export function sheetsOf(analysis: Analysis): PlainSheet[] {

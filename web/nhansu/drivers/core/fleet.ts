@@ -1,6 +1,6 @@
 // Drivers and their vehicles from the fleet sheet, and the addresses of new accounts.
 import type { Driver } from '#records/drivers'
-import { belowHeading, isFailed, type ReadSheet } from '#utils/excel'
+import { belowHeading, isFailed, type ReadSheet } from '#utils/papers/excel'
 import { fold, plainCode } from '#utils/text'
 
 const GROUP = 'Vận chuyển'

@@ -1,6 +1,6 @@
 // Rows of a workbook that belong to people: which columns, which person, which values.
 import { type Employee, isOut } from '#nhansu/core/people'
-import { belowHeading } from '#utils/excel'
+import { belowHeading } from '#utils/papers/excel'
 
 /** By the texts of the heading row; empty cells are ''. */
 export type SheetRow = Record<string, unknown>

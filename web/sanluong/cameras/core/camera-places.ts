@@ -1,6 +1,6 @@
 // Cameras: their short names on the map, and pasted lines that say where they stand.
 import type { Camera, CameraDevice } from '#records/cameras'
-import type { Point } from '#utils/geo'
+import type { Point } from '#utils/map/geo'
 import { fold } from '#utils/text'
 import { docToaDo } from '#sanluong/reception-places/core/place-rules'
 

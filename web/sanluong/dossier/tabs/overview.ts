@@ -1,6 +1,6 @@
 // The lot at a glance.
 import { html, nothing } from 'lit-html'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { openTab } from '#sanluong/dossier/drawer'
 import { SchemaRender, SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { showNumber } from '#utils/numbers'

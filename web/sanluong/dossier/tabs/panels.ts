@@ -1,6 +1,6 @@
 // The lot's tapping panels and who taps them.
 import { html, nothing } from 'lit-html'
-import { table } from '#components/plain-table'
+import { table } from '#components/tables/plain-table'
 import { empty } from '#components/screens'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'

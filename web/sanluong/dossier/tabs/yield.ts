@@ -1,7 +1,7 @@
 // What the lot has given this year, of which latex, and its rank.
 import { html, nothing } from 'lit-html'
 import { empty, skeleton } from '#components/screens'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import { latexColours, latexNames, LOAI } from '#records/weighings'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { readNumber, showNumber } from '#utils/numbers'

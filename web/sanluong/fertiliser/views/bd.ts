@@ -1,7 +1,7 @@
 // "Biểu đồ": the year's applications over time.
 import { html } from 'lit-html'
-import { chart, type ChartConfig } from '#components/chart'
-import '#components/chart-fullscreen'
+import { chart, type ChartConfig } from '#components/pictures/chart'
+import '#components/pictures/chart-fullscreen'
 import { empty } from '#components/screens'
 import type { WorkItem } from '#records/fertiliser'
 import { _arr4, times } from '#sanluong/fertiliser/calculations'

@@ -6,10 +6,10 @@ import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { refusalOf } from '#components/field-marks'
-import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
+import { refusalOf } from '#components/fields/field-marks'
+import { type NumberForm, settleNumber, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import {
   type AreaTransfer,
   type DoseRow,

@@ -4,7 +4,7 @@ import { year } from '#sanluong/fertiliser/programme'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
 import { DOIS, TOS } from '#sanluong/page'
 import { db } from '#utils/db'
-import { storage } from '#utils/files'
+import { storage } from '#utils/server/files'
 import { me } from '#utils/me'
 
 export const shared = { doi: false, to: false, search: false }

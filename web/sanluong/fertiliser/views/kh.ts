@@ -1,10 +1,10 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { behind } from '#components/behind'
+import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { empty, unsearched } from '#components/screens'
-import { unroll } from '#components/unroll'
+import { unroll } from '#components/tables/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
 import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'

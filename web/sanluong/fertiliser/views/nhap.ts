@@ -1,8 +1,8 @@
 // "Nhận phân & tồn kho": each team's balance, and the vouchers behind it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { type PlainColumn, table } from '#components/plain-table'
-import { unroll } from '#components/unroll'
+import { type PlainColumn, table } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import type { FertiliserReceipt } from '#records/fertiliser'
 import { _arr4 } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
@@ -10,7 +10,7 @@ import { ownTeam, search, shown, teamCodes, teamName, year } from '#sanluong/fer
 import { kho, mayEnter, moNhap, type TeamStock, xoaNhap } from '#sanluong/fertiliser/receipts'
 import { kilos } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
-import { isWaiting } from '#utils/outbox'
+import { isWaiting } from '#utils/offline/outbox'
 
 export const shared = { to: false }
 

@@ -1,6 +1,6 @@
 // "Tiến độ": what was planned against what the diary has, up to a day.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { TEN } from '#sanluong/fertiliser/constants'

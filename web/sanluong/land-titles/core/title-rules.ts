@@ -2,7 +2,7 @@
 import type { LandTitle, LegalBoundary, TitleFile, TitleKind } from '#records/land-titles'
 import type { Plot } from '#records/plots'
 import { addDays } from '#utils/dates'
-import { type Ring, meets, partsOf } from '#utils/geo'
+import { type Ring, meets, partsOf } from '#utils/map/geo'
 import { readNumber } from '#utils/numbers'
 
 /** In the order of every list and menu. */

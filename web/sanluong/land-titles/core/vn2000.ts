@@ -1,7 +1,7 @@
 // Corners of land parcels in VN-2000, the national plane coordinates, as points on the map; and the tables that people
 // paste from survey extracts.
 import type { PlanePoint } from '#records/land-titles'
-import type { Point, Ring } from '#utils/geo'
+import type { Point, Ring } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 
 // One ellipsoid serves both datums.

@@ -1,7 +1,7 @@
 // Area and centre of a lot from its pieces on the garden map. The map writes the whole lot's area on every piece, so
 // adding them up would count a lot several times.
 import type { Plot } from '#records/plots'
-import { centroid, hectares } from '#utils/geo'
+import { centroid, hectares } from '#utils/map/geo'
 import { readNumber, round } from '#utils/numbers'
 import { publish } from '#utils/modules'
 import { _loKeyOf } from '#sanluong/core/lot-key'

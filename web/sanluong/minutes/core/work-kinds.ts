@@ -2,7 +2,7 @@
 // names, suggestions and rates. The keys stand in stored minutes; calendar and monthly sheet read them.
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
-import type { ColumnKind } from '#utils/excel-report'
+import type { ColumnKind } from '#utils/papers/excel-report'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
 

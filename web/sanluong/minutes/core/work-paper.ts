@@ -4,7 +4,7 @@ import { resultOf } from '#sanluong/visits/core/results'
 import { showDay, timeOf } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { _loai, hienThi, tinh } from './work-kinds'
 
 export interface PaperNames {

@@ -1,7 +1,7 @@
 // The roadmap workbook of land-use planning: a row for each part of a lot that a project takes, or that stays rubber.
 import type { PlanningLink, PlanningProject } from '#records/planning'
 import { dayOf } from '#utils/dates'
-import { isFailed, maybeDay, readTable, type ReadSheet } from '#utils/excel'
+import { isFailed, maybeDay, readTable, type ReadSheet } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
 import { fold } from '#utils/text'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copiedCells } from '#utils/clipboard'
+import { copiedCells } from '#utils/page/clipboard'
 import type { Plot } from '#records/plots'
 import { checkPlace, docToaDo, fullLabelOfPoint, isPoint, isTeam, pastedPlaces, placesOf } from './place-rules'
 

@@ -1,9 +1,9 @@
 // Places of the reception points: read, named, and checked against the garden's lots.
 import type { OldReceptionPlace, Place, ReceptionPlace } from '#records/reception-places'
 import type { Plot } from '#records/plots'
-import { distance, partsOf, type Point, readCoordinates } from '#utils/geo'
+import { distance, partsOf, type Point, readCoordinates } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
-import { copiedCells } from '#utils/clipboard'
+import { copiedCells } from '#utils/page/clipboard'
 import { fold } from '#utils/text'
 
 /** The usable places of a document, also of an older one with a single place. */

@@ -1,5 +1,5 @@
 // The rows of the monthly sheet, as screen, paper and Excel show them; what is wrong with entries; suggested remarks.
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 import type { ExtraRow, Score, TeamEntries, TeamFigures } from '#records/team-months'
 import { showNumber } from '#utils/numbers'
 import { APPENDICES, GRADES, ITEMS } from '#sanluong/team-month/constants'

@@ -2,7 +2,7 @@
 // (plans, estimates, the months' shares of several years), "SL lô" (months of each lot), "Model" (the season by days).
 import type { AgeYield, DayRow, DayWeight, Kilograms, LotRow, YieldTracking } from '#records/yield-tracking'
 import { dayOf } from '#utils/dates'
-import { isFailed, readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
+import { isFailed, readTable, type PlainSheet, type ReadSheet } from '#utils/papers/excel'
 import { readAmount, readNumber, round, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { TOO_EARLY } from '#sanluong/tracking/constants'

@@ -1,6 +1,6 @@
 // A vehicle's route played again on a fast clock.
 import type { RoutePoint } from '#records/vehicle-routes'
-import { distance } from '#utils/geo'
+import { distance } from '#utils/map/geo'
 
 export const kilometres = (points: readonly RoutePoint[]) =>
   points.reduce((sum, point, at) => sum + (at ? distance(points[at - 1]!, point) : 0), 0) / 1000

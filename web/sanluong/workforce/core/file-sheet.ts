@@ -1,7 +1,7 @@
 // The personnel office's workbooks: people, departments, sections. Only what has a column is known.
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
-import { headingTexts, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/excel'
+import { headingTexts, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/papers/excel'
 import { codeKey, fold } from '#utils/text'
 import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
 import { _xlSerialToDate, doubtfulDays, nameReader, sexReader } from './worker-sheet'

@@ -1,6 +1,6 @@
 // People of a workbook beside those of the register: who works here already, and whose days cannot be.
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
-import { faultsOf } from '#utils/declared'
+import { faultsOf } from '#utils/documents/declared'
 import { plainCode } from '#utils/text'
 import type { ImportRow } from './worker-sheet'
 

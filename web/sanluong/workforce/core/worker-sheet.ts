@@ -1,6 +1,6 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
 import { dayOf } from '#utils/dates'
-import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/excel'
+import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/papers/excel'
 import { fold } from '#utils/text'
 
 export interface ImportRow {

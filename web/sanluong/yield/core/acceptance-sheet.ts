@@ -3,7 +3,7 @@
 import type { HarvestRecord } from '#records/harvest'
 import { dayOf, instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
-import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/excel'
+import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
 import { fold, normCode } from '#utils/text'
 import { type Team, teamFinder } from './yield-allocate'
 

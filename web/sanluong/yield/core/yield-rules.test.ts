@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { makeSeason } from '#backend/seed/season'
+import { makeSeason } from '#backend/sanluong/seed/season'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Panel } from '#records/panels'

@@ -1,6 +1,6 @@
 // Two people tick plots of one delivery note: each keeps what the other one ticked.
 import type { DeliveryNote } from '#records/delivery-notes'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 
 type Plots = Partial<Pick<DeliveryNote, 'plotIds' | 'plotNames'>>
 /** Names stand beside their ids, in the same order. */

@@ -1,6 +1,6 @@
 // The company's lots as the factory sees them on the garden map: grouped by squad, the team that a lot belongs to.
 import type { GardenMap } from '#records/garden-map'
-import type { MultiPolygon, Polygon } from '#utils/geo'
+import type { MultiPolygon, Polygon } from '#utils/map/geo'
 
 export interface MapPlot {
   /** Lot code, else "plot_" and the position among the outlines. */

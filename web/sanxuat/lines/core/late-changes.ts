@@ -6,8 +6,8 @@
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
-import { fieldAt, put } from '#utils/field-at'
-import { keyedRows } from '#utils/merge'
+import { fieldAt, put } from '#utils/documents/field-at'
+import { keyedRows } from '#utils/together/merge'
 import { showNumber } from '#utils/numbers'
 
 type Members = Record<string, unknown>

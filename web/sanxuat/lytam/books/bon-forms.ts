@@ -1,8 +1,8 @@
 // What is done with a storage lot: its status, its code, its test results, treatments and changes of its stock.
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { saveForm } from '#components/save-form'
-import { bounds } from '#components/stands'
+import { saveForm } from '#components/forms/save-form'
+import { bounds } from '#components/forms/stands'
 import {
   type Adjustment,
   FAC,
@@ -25,7 +25,7 @@ import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lyta
 import { addToWorkbook, chan, idMoi, loById, lotRef, lotsOfTank, nguoi, TabLyTam } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
 import { collection, db, deleteField, FieldPath, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
-import { codeIn } from '#utils/declared'
+import { codeIn } from '#utils/documents/declared'
 import { codeKey } from '#utils/text'
 
 const failed = 'Lỗi: '

@@ -1,7 +1,7 @@
 // All about one storage lot: what came in and left, its tests, the samples at the laboratory, and what can be done.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { tiles } from '#components/tiles'
+import { tiles } from '#components/tables/tiles'
 import type { LotStatus, StorageLot } from '#records/latex-workbook'
 import {
   datCT,

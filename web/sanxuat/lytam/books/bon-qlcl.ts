@@ -13,8 +13,8 @@ import { told } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
-import { whenBack } from '#utils/coming-back'
-import '#utils/change-stamps' // the laboratory's devices read what is stamped
+import { whenBack } from '#utils/lists/coming-back'
+import '#utils/documents/change-stamps' // the laboratory's devices read what is stamped
 import {
   answered,
   collection,

@@ -1,5 +1,5 @@
 // The storage tanks: one lot in each, from the first filling until it has left.
-import { guidance } from '#components/narrow'
+import { guidance } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import type { LatexKind, StorageLot } from '#records/latex-workbook'
 import { exportCheck, firstDayOf, fmtKg, tonLo } from '#sanxuat/lytam/calculations'

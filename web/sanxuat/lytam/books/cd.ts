@@ -1,6 +1,6 @@
 // The balance of the centrifuges: dry rubber of the feed tanks against that of the products, day by day.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import type { Amount, FeedBatch } from '#records/latex-workbook'

@@ -1,7 +1,7 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
-import { guidance } from '#components/narrow'
+import { guidance } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
 import { RESULT_HELD } from '#records/latex-workbook-held'
 import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, transferTotals } from '#sanxuat/lytam/calculations'

@@ -1,7 +1,7 @@
 // The feed tanks of the day: latex gathered, sample before treatment (2A), what was added, sample of the feed (2B).
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
 import {

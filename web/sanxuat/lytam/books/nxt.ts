@@ -1,6 +1,6 @@
 // The stock movement of a centrifuge day: made, shipped and in stock, with the latex that it was made of.
 import { html } from 'lit-html'
-import { dateField } from '#components/date-field'
+import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
 import type { Amount, WorkbookDay } from '#records/latex-workbook'

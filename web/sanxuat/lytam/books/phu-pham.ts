@@ -1,5 +1,5 @@
 // Skim latex and coagulum of a day: made, shipped and in stock.
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
 import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'

@@ -1,10 +1,10 @@
 // The deployment sheet: written once a day by the technician, cell by cell, also by two people at the same time.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { dateField } from '#components/date-field'
-import { keptForm } from '#components/field-form'
-import { narrow } from '#components/narrow'
-import { behind } from '#components/behind'
+import { dateField } from '#components/fields/date-field'
+import { keptForm } from '#components/forms/field-form'
+import { narrow } from '#components/page/narrow'
+import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -17,7 +17,7 @@ import { _in } from '#sanxuat/lytam/print/paper'
 import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
 import { addDays, timeOf } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { onChanged } from '#utils/news'
 
 /** What was typed and is not stored yet, by day and cell. It stays while other days and books are looked at. */

@@ -1,11 +1,11 @@
 // The book of the factory's laboratory: readings of each run, the results, and the averages of each sample.
-import { guidance } from '#components/narrow'
-import { inSight } from '#components/frame'
+import { guidance } from '#components/page/narrow'
+import { inSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
 import { fmt } from '#sanxuat/lytam/calculations'
 import {

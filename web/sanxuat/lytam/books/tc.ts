@@ -1,8 +1,8 @@
 // The transfer tanks: each filling with its checks and chemicals, and the storage tank that it was pumped into.
-import { guidance } from '#components/narrow'
+import { guidance } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { takenBeside } from '#eudr/containers/core/beside'
 import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_HELD } from '#records/latex-workbook-held'

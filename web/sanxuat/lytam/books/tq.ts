@@ -1,7 +1,7 @@
 // The overview: feed tanks that wait for the centrifuges, those that run today, and what the books still lack.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { type PlainColumn, table } from '#components/plain-table'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import { failure, redraw } from '#components/screens'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { fmt, fmtKg } from '#sanxuat/lytam/calculations'

@@ -1,7 +1,7 @@
 // Takes trucks over from the weighbridge's records: what of each is still free, its feed tank, the gardens it comes from.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { numberField } from '#components/fields/number-field'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
 import { feedsOf, heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
@@ -18,7 +18,7 @@ import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, hang, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
-import { CatalogCache } from '#utils/catalog-cache'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays } from '#utils/dates'
 import {
   collection,
@@ -33,7 +33,7 @@ import {
 } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { normCode } from '#utils/text'
-import { isOffline } from '#utils/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 
 /** Weighings and typed kilograms may differ by their rounding. */
 const TOLERANCE = 0.5

@@ -1,8 +1,8 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
-import { guidance } from '#components/narrow'
+import { guidance } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { bounds } from '#components/stands'
+import { bounds } from '#components/forms/stands'
 import { vehicleKey } from '#eudr/blending/core/tanks'
 import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_HELD } from '#records/latex-workbook-held'

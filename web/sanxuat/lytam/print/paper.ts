@@ -1,13 +1,13 @@
 // Prints a form of the workbook on the paper that it replaces, or makes a spreadsheet of the very same form.
 import { html, nothing, render } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { printInWindow } from '#components/print-window'
+import { printInWindow } from '#components/print/print-window'
 import { toast } from '#sanxuat/lytam/cells'
 import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'
 import { addToWorkbook } from '#sanxuat/lytam/workbook'
-import { newWorkbook, saveWorkbook } from '#utils/excel'
+import { newWorkbook, saveWorkbook } from '#utils/papers/excel'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/printed-sheets'
+import { PRINTED } from '#utils/papers/printed-sheets'
 import { addForm, formFileName, linesOf } from './spreadsheet'
 
 let mode: 'in' | 'excel' = 'in'

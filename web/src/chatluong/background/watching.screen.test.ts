@@ -9,7 +9,7 @@ import { svr } from '#chatluong/sheets/svr'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, showDay, today } from '#utils/dates'
 import { changed } from '#utils/news'
-import { Permissions } from '#utils/permissions'
+import { Permissions } from '#utils/account/permissions'
 import './watching'
 
 test('whose assignment ends over night reads until when it held, and works on as soon as it is renewed', async () => {

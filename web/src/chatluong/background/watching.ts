@@ -5,8 +5,8 @@ import { staffAssignments } from '#chatluong/frame/page'
 import { watchOnly } from '#chatluong/frame/watch-only'
 import { endedText, loadStaff } from '#chatluong/people/staff'
 import { onChanged } from '#utils/news'
-import { Permissions } from '#utils/permissions'
-import { onNewDay } from '#utils/present'
+import { Permissions } from '#utils/account/permissions'
+import { onNewDay } from '#utils/page/present'
 
 let isSaid = false
 

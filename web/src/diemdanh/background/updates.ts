@@ -1,3 +1,3 @@
-import { watchBuild } from '#components/build-check'
+import { watchBuild } from '#components/page/build-check'
 
 watchBuild()

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
 import { addCard, whenOpened } from '#diemdanh/page'
-import { breathe } from '#utils/slices'
+import { breathe } from '#utils/page/slices'
 
 let tab: typeof import('#diemdanh/watch/tab') | undefined
 let failed = false

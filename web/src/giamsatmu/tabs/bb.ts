@@ -1,5 +1,5 @@
 // The tab of minutes: their list, or the one that is open.
-import { inAddress } from '#components/place'
+import { inAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { minutesForm } from '#giamsatmu/minutes/form'
 import { bbList, bbSub, minutesList, subBar } from '#giamsatmu/minutes/list'
@@ -17,7 +17,7 @@ import {
 } from '#giamsatmu/minutes/minutes'
 import { bbNapNhanSu } from '#giamsatmu/minutes/people'
 import { readLots } from '#giamsatmu/minutes/production'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 
 export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minutesForm()]
 /** With the id of minutes it opens them. */

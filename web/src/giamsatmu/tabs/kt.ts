@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { inspections, ktLoadList } from '#giamsatmu/technique/list'
 import { inspection, isSheetTyped, takeBack } from '#giamsatmu/technique/sheet'
-import { askBeforeLeaving } from '#utils/leaving'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 
 export const view = () => html`${me.writes ? inspection() : nothing} ${inspections()}`

@@ -7,7 +7,7 @@ import { openNcrs } from '#iso/nonconformities/core/register'
 import { loadOnce } from '#iso/laboratory/status'
 import { allDocs, allNCRs, isOwner, loaded } from '#iso/page'
 import { me } from '#utils/me'
-import { reckoned } from '#utils/reckoned'
+import { reckoned } from '#utils/lists/reckoned'
 
 export { bell } from '#iso/notifications'
 export { openDocDetail } from '#iso/operations'

@@ -1,5 +1,5 @@
 // Page-wide names: tabs, messages, progress and formats.
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { callAI, loadAIConfig } from '#kiemsoatvanban/ai'
 import {

@@ -1,5 +1,5 @@
 // Page-wide names: the company's own documents.
-import { goTo } from '#components/frame'
+import { goTo } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { loadInternalDocs } from '#kiemsoatvanban/internal/documents'
 import { later, publish } from '#utils/modules'

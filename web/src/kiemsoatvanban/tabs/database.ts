@@ -1,9 +1,9 @@
 // The register: laws here, the company's own documents there, and the types of both.
 import { html, nothing } from 'lit-html'
-import { tabBar } from '#components/frame'
-import { partInAddress } from '#components/place'
+import { tabBar } from '#components/page/frame'
+import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
-import { openTab } from '#components/tab-files'
+import { openTab } from '#components/page/tab-files'
 import { openDocTypeManager } from '#kiemsoatvanban/document-types/manager'
 import { page } from '#kiemsoatvanban/page'
 import { isBuilt, SCREENS } from '#src/kiemsoatvanban/tabs'

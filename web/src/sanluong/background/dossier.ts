@@ -1,6 +1,6 @@
 // The lot dossier, and the tabs with which other subjects join it.
 import '#sanluong/dossier'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 
 import.meta.glob('/sanluong/tabs/dossier-*.ts', { eager: true })
 

@@ -1,8 +1,8 @@
 // Tables, forms, choices, figure cards and small rules of the entry tables, which every tab and the console call by name.
-import '#components/data-table'
-import '#components/modal-form'
-import '#components/select'
-import '#components/stats-cards'
+import '#components/tables/data-table'
+import '#components/forms/modal-form'
+import '#components/fields/select'
+import '#components/tables/stats-cards'
 import '#sanxuat/crud-service'
 import '#sanxuat/entry-rows'
 import '#sanxuat/lots/lot-plan'

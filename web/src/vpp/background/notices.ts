@@ -1,6 +1,6 @@
 // The bell, push messages, and the notices that other parts of the page send.
 import { redraw } from '#components/screens'
-import { whenIdle } from '#utils/idle'
+import { whenIdle } from '#utils/page/idle'
 import { bell, loadNotifications } from '#vpp/notices/bell'
 import { initializeFCMForVPP } from '#vpp/notices/push'
 import '#vpp/notices/queue'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { printedRequest } from '#backend/functions/supply-letters'
+import { printedRequest } from '#backend/vpp/functions/supply-letters'
 import { letterMarkup } from '#vpp/cart/request-letter'
 import { canhBaoVanBan, type CheckedLetter } from './checks'
 import { doGiong, khoaTen, khopDonVi, khopSanPham, soVoiDon } from './matching'

@@ -1,6 +1,6 @@
 // What a review by the management goes through, and what it takes over from the one before.
 import type { ManagementReview, ReviewDecision } from '#records/laboratory-registers'
-import { merge } from '#utils/merge'
+import { merge } from '#utils/together/merge'
 
 export const REVIEW_INPUTS: readonly (readonly [letter: string, label: string])[] = [
   ['a', 'Thay đổi các vấn đề nội bộ và bên ngoài liên quan đến phòng thử nghiệm'],

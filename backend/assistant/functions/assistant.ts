@@ -1,0 +1,135 @@
+// The AI assistant: questions, alone or as a stream, and what its panel asks for; the log for administrators.
+import { asking, askingOrRefused, type Asking } from '#backend/assistant/access'
+import { answer, type Asked } from '#backend/assistant/answers'
+import { changeTerms } from '#backend/assistant/dictionary'
+import { eraseOf, exportUnanswered, markHandled, rate, readLog, readRights, saveRights } from '#backend/assistant/log'
+import { bulletin, newItems } from '#backend/assistant/news'
+import { exportList, exportReport } from '#backend/assistant/report-files'
+import { changeTemplates, exportByTemplate } from '#backend/assistant/templates'
+import { reportFixed, workFor } from '#backend/assistant/work'
+import type { Data } from '#backend/services'
+import { Pace } from '#backend/pace'
+import { speechOf } from '#backend/outside/speech'
+import { type Access, type SentFile, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
+import {
+  adminsOnly,
+  type Call,
+  callable,
+  FunctionError,
+  sendEvents,
+  staffOnly,
+  text,
+} from '#backend/functions/registry'
+
+/** Bytes of all files of one question, in base64. */
+const FILES = 12 << 20
+const MANY = 10
+
+function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
+  const question = text(cauHoi, 4000)
+  if (!question) throw new FunctionError('INVALID_ARGUMENT', 'Chưa có câu hỏi.')
+  const files = (Array.isArray(tep) ? (tep as Partial<SentFile>[]) : []).map((file) => ({
+    ten: text(file?.ten, 200),
+    b64: typeof file?.b64 === 'string' ? file.b64 : '',
+    co: Number(file?.co) || 0,
+  }))
+  if (files.length > MANY || files.reduce((size, { b64 }) => size + b64.length, 0) > FILES)
+    throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi kèm quá nhiều hoặc quá lớn.')
+  return { question, app: text(app, 100), files, place: text(viTri, 1000) }
+}
+
+function suggestions({ groups }: Asking) {
+  return [
+    ...(groups.includes('vuon') ? ['Sản lượng hôm qua theo đội?', 'Sản lượng 7 ngày qua?'] : []),
+    ...(groups.includes('nhamay') ? ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?'] : []),
+    'Có việc gì cần xử lý không?',
+  ]
+}
+
+/** One request each, by the member that names it. */
+const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown> = {
+  cauHoi: (who, _, { data, signal }) => answer(who, askedIn(data), undefined, signal),
+  xoaLichSu: ({ backend, uid }) => ({ daXoa: eraseOf(backend, uid) }),
+  danhGia: ({ backend, uid }, { id, tot, ghiChu }) =>
+    rate(backend, uid, { id: text(id, 100), good: tot === true, note: text(ghiChu, 1000) }),
+  banTinNhom: (who) => bulletin(who),
+  tinMoi: (who) => newItems(who),
+  viec(who, { lenh, id }) {
+    if (lenh === 'xong') reportFixed(who, text(id, 200))
+    return workFor(who)
+  },
+  tuDien: (who, value) => changeTerms(who, value),
+  mauBaoCao: (who, value) => changeTemplates(who, value),
+  xuatBaoCao: (who, value) => (value.mauId ? exportByTemplate(who, value) : exportReport(who, value)),
+  xuatDanhSach: (who, value) => exportList(who, value),
+}
+
+callable('hoiAI', staffOnly, (call) => {
+  const { data } = call
+  if (data.kiem) {
+    const who = asking(call)
+    if (!who) return { duoc: false }
+    const { ten, groups, admin } = who
+    const access: Access = {
+      duoc: true,
+      ten,
+      goiY: suggestions(who),
+      coBanTin: true,
+      nhomDuLieu: groups,
+      quanTri: admin,
+    }
+    return access
+  }
+  const who = askingOrRefused(call)
+  const name = Object.keys(requests).find((one) => data[one])
+  if (!name) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
+  const value = data[name]
+  return requests[name]!(who, typeof value === 'object' ? (value as Data) : {}, call)
+})
+
+/** People read along: a pause of some ms between two pieces. */
+const PAUSE = 25
+
+callable('hoiAILuong', staffOnly, async (call) => {
+  const who = askingOrRefused(call)
+  const asked = askedIn(call.data)
+  const send = sendEvents(call)
+  try {
+    const kq = await answer(
+      who,
+      asked,
+      async (record) => {
+        send(record)
+        if (!call.signal.aborted) await new Promise((done) => setTimeout(done, PAUSE))
+      },
+      call.signal,
+    )
+    send({ loai: 'xong', kq })
+  } catch (error) {
+    const known = error instanceof FunctionError
+    if (!known) console.error('[functions] hoiAILuong:', error)
+    send({ loai: 'loi', ...(known && { thongBao: error.message, ma: error.status }) })
+  }
+})
+
+callable('hoiAINhatKy', adminsOnly, (call) => {
+  const { data, backend, caller } = call
+  const by = asking(call)?.ten ?? caller.uid
+  if (data.cauHinh === 'luu') return saveRights(backend, by, data)
+  if (data.cauHinh) return readRights(backend)
+  if (data.xuat) return exportUnanswered(backend, data.caDaXuLy === true)
+  if (data.danhDau)
+    return markHandled(backend, by, text(data.danhDau, 100), data.daXuLy === true, text(data.ghiChu, 1000))
+  return readLog(backend)
+})
+
+/** Speaking takes seconds of the machine: some pieces of an answer at once, then one every few seconds. */
+const spoken = new Pace(10, 4000)
+
+callable('hoiAIDoc', staffOnly, async (call) => {
+  askingOrRefused(call)
+  const said = text(call.data.text, SPOKEN_AT_ONCE)
+  if (!spoken.take(call.caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+  return { mp3: said && (await speechOf(said, call.signal)) }
+})

@@ -1,0 +1,34 @@
+// When the laboratory gives a sample another number, the log of corrected readings goes on naming the right lot. One that failed
+// under its grade may get another: that it was tested under the first one stays known, and no other sample takes its place there.
+import { isTested } from '#backend/chatluong/rules/lot-verdicts'
+import { type Reader, reader } from '#backend/rules/reader'
+import type { Backend } from '#backend/services'
+import { SAMPLES } from '#records/laboratory'
+import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import { LotBook } from '#chatluong/terms/core/lot-identity'
+import { correct } from '#backend/jobs/correct'
+import { onChange } from '#backend/jobs/index'
+
+onChange(SAMPLES, ['batchPKN'], ({ backend: { documents }, id, before: was, after: now }) => {
+  if (!was.batchPKN) return
+  const book = new LotBook([was]) // a lot of another year may have had the number, too
+  // What an earlier change of the same renumbering brought here has its sample already.
+  const isOwn = ({ sampleId, testDate }: TestChange) =>
+    sampleId ? sampleId === id : !!book.ofRow(testDate, was.batchPKN)
+  const named = { lot: now.batchPKN, sampleId: id }
+  correct(documents, TEST_CHANGES, { lot: was.batchPKN }, (one) => (isOwn(one) ? named : undefined))
+})
+
+/** One for all samples of a commit: it reads each sheet once. */
+const readers = new WeakMap<Backend, Reader>()
+function readerOf(backend: Backend) {
+  const from = readers.get(backend) ?? reader(backend.documents)
+  if (!readers.has(backend)) queueMicrotask(() => readers.delete(backend))
+  readers.set(backend, from)
+  return from
+}
+
+onChange(SAMPLES, ['grade'], ({ backend, path, before: was, after: now }) => {
+  if (was.grade && isTested(readerOf(backend), was))
+    backend.documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
+})

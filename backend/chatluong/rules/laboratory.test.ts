@@ -1,0 +1,592 @@
+import { expect, test, vi } from 'vitest'
+import { signFor, withBackend } from '#backend/testing'
+import {
+  LAB_ASSIGNMENTS,
+  LAB_EQUIPMENT,
+  LATEX_SAMPLES,
+  type LabPermission,
+  SAMPLES,
+  SAMPLING_TRACKING,
+  TESTS_LATEX,
+  TESTS_SVR,
+} from '#records/laboratory'
+import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
+import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
+import { CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { QTY_RULES } from '#records/laboratory-plan'
+import { STORAGE_LOTS } from '#records/latex-workbook'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EVALUATIONS } from '#records/laboratory-assurance'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
+import { COMPLAINTS } from '#records/laboratory-registers'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
+import { SHIPPING_ORDERS } from '#records/quality-shipping'
+import { signingPurpose } from '#records/signing'
+import { ASSESSED } from '#chatluong/people/core/competence'
+import { deleteObject, ref, storage } from '#utils/server/files'
+import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { today } from '#utils/dates'
+
+const refused = expect.objectContaining({ code: 'permission-denied' })
+
+/** "lan" works in the laboratory, with these rights. */
+async function start(documents: Record<string, object>, ...rights: LabPermission[]) {
+  vi.spyOn(console, 'info').mockReturnValue()
+  return withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: Object.fromEntries(rights.map((one) => [one, true])) },
+      ...documents,
+    },
+    { as: { uid: 'lan', hoTen: 'Lan', role: 'user', department: 'lab' } },
+  )
+}
+
+const tested = Object.fromEntries(
+  ['CB', 'TRO', 'BH', 'NITO', 'PRI'].flatMap((one) => [
+    [`chk${one}`, true],
+    [`qty${one}`, 13],
+  ]),
+)
+const sample = (batchPKN: string, batchNM: string, more = {}) => ({
+  ...tested,
+  batchPKN,
+  batchNM,
+  grade: 'SVR 5',
+  factory: 'A3',
+  materialSource: 'congty',
+  materialSuffix: '',
+  sampleDate: '2026-05-10',
+  prepDate: '2026-05-12',
+  ...more,
+})
+
+test('a lot has one sample, with the next number and as many tests as a plan asks for', async () => {
+  const backend = await start({
+    [`${SAMPLES}/a`]: sample('715', '107'),
+    [`${SAMPLES}/b`]: sample('714', '106', { deletedAt: 'now' }),
+  })
+  const add = (...fields: Parameters<typeof sample>) => setDoc(doc(db, SAMPLES, `x${fields[0]}`), sample(...fields))
+  await expect(add('716', '107')).rejects.toThrow('Lô NM 107 hạng SVR 5 đã có mẫu số P.KN 715')
+  await expect(add('716', '107', { materialSuffix: 'K' })).rejects.toThrow('P.KN 715')
+  for (const other of ['0107', '107 ']) await expect(add('716', other)).rejects.toThrow('chỉ nhận số')
+  await expect(add('716', '107', { factory: 'a3' })).rejects.toThrow('Không có nhà máy')
+  await add('716', '106') // the other one was hidden
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '713', sampleNo: 1, result: 0.5 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/c`, data: sample('713', '105', { deletedAt: 'now' }) },
+    { set: `${TESTS_SVR}/svr_CB_20260512`, data: sheet },
+  ])
+  await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
+  await add('719', '105', { grade: 'SVR 20' })
+  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('ở mẫu số P.KN 713')
+  backend.documents.update(`${SAMPLES}/c`, { deletedAt: null })
+  const tested = doc(db, SAMPLES, 'c')
+  for (const other of [
+    { batchNM: '205' },
+    { materialSuffix: 'HT' },
+    { sampleDate: '2026-01-05', prepDate: '2026-01-05' },
+    { materialSource: 'muangoai' },
+    { sampleDate: '2026-05-20', prepDate: '2026-05-21' }, // after its sheet, which would count no more
+  ])
+    await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
+  await expect(updateDoc(tested, { lotWeightTon: 900 })).rejects.toEqual(refused)
+  await expect(updateDoc(tested, { qtyAdjustLog: [{ uid: 'an', by: 'An' }] })).rejects.toEqual(refused)
+  await updateDoc(tested, { qtyAdjustLog: [{ uid: 'lan', by: 'Lan' }] })
+  await expect(updateDoc(tested, { qtyAdjustLog: [] })).rejects.toEqual(refused)
+  const unlimited = { grade: 'SVR CV40', chkML: true, qtyML: 13 } // there no result fails
+  await expect(updateDoc(tested, unlimited)).rejects.toThrow('chưa có giới hạn')
+  await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
+  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
+  await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })
+  // Of an older book without sources.
+  const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: '', year: 2026 }
+  const lower = { grade: 'SVR 20', chkML: false, qtyML: 0 }
+  backend.documents.set(`${FINISHED_LOTS}/sold`, { ...sold, leftBeside: [{ units: 5 }] }) // by a voucher
+  await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
+  backend.documents.set(`${FINISHED_LOTS}/sold`, sold)
+  backend.documents.set(`${CONTAINERS}/c`, { containerCode: 'C', lotIds: ['sold'], status: 'shipped' })
+  await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
+  const packed = { ...sold, productionDate: '2026-05-10' }
+  backend.documents.commit([{ set: `${FINISHED_LOTS}/sold`, data: packed }, { delete: `${CONTAINERS}/c` }])
+  const unpacked = { sampleDate: '2026-05-08', prepDate: '2026-05-09' } // the lot would have no result
+  await expect(updateDoc(tested, unpacked)).rejects.toThrow('Lô đã có kết quả')
+  backend.documents.update(`${FINISHED_LOTS}/sold`, { product: 'SVR10', sampledAs: ['SVR5'] })
+  const second = { grade: 'SVR 10', chkML: true, qtyML: 2 }
+  await expect(add('720', '105', second)).rejects.toThrow('ở mẫu số P.KN 713')
+  // It waits for its results; one of that number and another grade is another lot, in the factory's book or not.
+  const [waiting, regraded] = [sample('712', '104'), { ...sold, batchNM: '104', code: '104' }]
+  backend.documents.commit([
+    { set: `${SAMPLES}/d`, data: waiting },
+    { set: `${FINISHED_LOTS}/regraded`, data: { ...regraded, product: 'SVR10', sampledAs: ['SVR5'] } },
+  ])
+  await expect(add('711', '104', second)).rejects.toThrow('P.KN 712 hạng SVR 5: sửa hạng của mẫu đó')
+  backend.documents.update(`${FINISHED_LOTS}/regraded`, { sampledAs: [] })
+  await add('711', '104', second)
+  backend.documents.delete(`${FINISHED_LOTS}/sold`)
+  for (const unseen of [{ deletedAt: 'now' }, { qtyCB: 20 }, { chkMAU: true, qtyMAU: 13 }])
+    await expect(updateDoc(tested, unseen)).rejects.toThrow('không đạt: nhờ người có quyền')
+  backend.documents.update(`${SAMPLES}/c`, { deletedAt: 'now' })
+  await expect(updateDoc(tested, { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
+  await updateDoc(tested, { deletedAt: null })
+  await add('717', '107', { factory: 'A1' })
+  await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
+  await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
+  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (719)')
+  await add('1500', '108')
+
+  // What lay in store for months before it was sampled is tested all the same.
+  const stored = sample('640', '640', { sampleDate: '2025-10-10' })
+  const its = { indicator: 'TRO', testDate: '2026-05-12', rows: [{ lot: '640', sampleNo: 1, result: 3 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/stored`, data: stored },
+    { set: `${TESTS_SVR}/svr_TRO_20260512`, data: its },
+  ])
+  await expect(updateDoc(doc(db, SAMPLES, 'stored'), { batchNM: '641' })).rejects.toThrow('Lô đã có kết quả')
+
+  const rows = Array.from({ length: 13 }, (_, at) => ({ lot: '713', sampleNo: at + 1, result: at < 12 ? 0.01 : 0.5 }))
+  backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
+  await updateDoc(tested, { qtyCB: null })
+  for (const canEditSampleQty of [true, false]) {
+    backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canEditSampleQty } })
+    await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
+  }
+  const table = { factory: 'A3', grade: 'SVR 5', materialSource: 'muangoai', fromDate: '2026-01-01', fromBatchNM: 0 }
+  backend.documents.set(`${QTY_RULES}/few`, { ...table, indicator: 'chkCB', qty: 6 })
+  await expect(updateDoc(tested, { materialSource: 'muangoai' })).rejects.toThrow('không đạt sẽ không được tính')
+
+  // Over New Year a sheet belongs to the nearer lot of its number.
+  const newYear = { indicator: 'CB', testDate: '2026-01-02', rows: [{ lot: '300', sampleNo: 1, result: 0.5 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/last`, data: sample('300', '801', { sampleDate: '2025-12-30', prepDate: '2026-01-02' }) },
+    { set: `${TESTS_SVR}/svr_CB_20260102`, data: newYear },
+  ])
+  const near = { sampleDate: '2026-01-02', prepDate: '2026-01-02' }
+  await expect(add('300', '5', near)).rejects.toThrow('của năm 2025 có kết quả')
+
+  const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
+  await expect(change({ materialSource: '' })).rejects.toThrow('chọn nguồn của lô')
+  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
+  await change({ qtyCB: null })
+  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
+  await change({ qtyCB: 6 }) // reduced inspection
+  await expect(change({ baleWeight: 35, balesPerPackage: 36, packagesPerLot: 400 })).rejects.toThrow('một lô 504 tấn')
+  await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
+  // No page would show the sample any more, nor what changes after it.
+  backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })
+  await expect(change({ createdAt: null })).rejects.toThrow('createdAt: không được xóa')
+  // Where an earlier file's page has put its hook, writes to the samples get the server's time.
+  const ahead = { batchPKN: 'LTX260512-1', sampleDate: '2026-05-12', _syncAt: new Date('2099-01-01') }
+  await expect(setDoc(doc(db, LATEX_SAMPLES, 'x'), ahead)).rejects.toEqual(refused)
+})
+
+test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
+  const backend = await start({}, 'canInput')
+  const add = (name: string, fields: object) => setDoc(doc(db, name, 'x'), fields)
+  await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
+  await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách')
+  const far = '99999999999999999999'
+  for (const so of [`KHN-2026-${far}`, `KHN-2026-${far}-2026-1`])
+    // as pages read it, both are that far
+    await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
+  await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
+  const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12', chkDRC: true, chkVFA: true, chkPH: true }
+  for (const batchNM of ['6,1', '6-1', 'Bồn 6.1', '6.1, 7.1'])
+    await expect(add(LATEX_SAMPLES, { ...latex, batchNM }), batchNM).rejects.toThrow('ghi số của một bồn')
+  await add(LATEX_SAMPLES, { ...latex, batchNM: '61' })
+  await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false, batchNM: '6.1' }) // slips, before anything is measured
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { lyTamLoId: 'A2_2026_B01_1' })).rejects.toEqual(refused)
+  backend.documents.commit([
+    { set: `${STORAGE_LOTS}/A2_2026_B02_1`, data: { code: '2.1', nam: 2026 } },
+    { set: `${LATEX_SAMPLES}/sent`, data: { batchPKN: 'L2', batchNM: '2.1', lyTamLoId: 'A2_2026_B02_1' } },
+  ])
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'sent'), { batchNM: '3.1' })).rejects.toThrow('lấy mẫu này từ lô 2.1')
+  const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
+  backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { batchNM: '7.1' })).rejects.toThrow('sửa số lô NM')
+  const farBack = { sampleDate: '2025-05-12', prepDate: latex.sampleDate } // its tank would be last year's
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), farBack)).rejects.toEqual(refused)
+  backend.documents.update(`${TESTS_LATEX}/s`, { rows: [{ ...rows[0], result: 50 }] })
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { deletedAt: 'now' })).rejects.toThrow('kết quả không đạt')
+  await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
+  for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
+    await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
+  await expect(setDoc(doc(db, EQUIPMENT_PLANS, '2026 '), { thietBi: [] }), 'a copy').rejects.toThrow('gõ lại')
+  await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
+})
+
+test('a failed sample stays with its tank, also when a tester dates it to the old year', async () => {
+  const [number, day, tank] = ['LTX260105-001', '2026-01-05', `${STORAGE_LOTS}/A2_2026_B06_1`]
+  const failed = { ngay: day, pkn: number, nguon: 'QLCL', drc: 50 }
+  const latex = { batchPKN: number, batchNM: '6.1', sampleDate: day, prepDate: day }
+  const documents = {
+    [`${LATEX_SAMPLES}/a`]: latex,
+    [`${TESTS_LATEX}/s`]: { indicator: 'DRC', testDate: day, rows: [{ lot: number, sampleNo: 1, result: 50 }] },
+    [tank]: { code: '6.1', nam: 2026, bon: 6, nhap: { '2026-01-03': { kg: 9 } }, kn: { [`kQLCL${number}`]: failed } },
+  }
+  const backend = await start(documents, 'canInput')
+  const date = (sampleDate: string) => updateDoc(doc(db, LATEX_SAMPLES, 'a'), { sampleDate })
+  await expect(date('2025-12-31')).rejects.toThrow('ngày lấy mẫu')
+  await date('2026-01-04')
+  expect(Object.values(backend.documents.get(tank)!.kn as object)).toMatchObject([{ drc: 50 }])
+})
+
+test('results are typed for samples of latex that are in the book, not for hidden or deleted ones', async () => {
+  const latex = { batchNM: '6.1', sampleDate: '2026-05-12', prepDate: '2026-05-12' }
+  const binned = { originalCollection: LATEX_SAMPLES, originalId: 'c', originalData: { ...latex, batchPKN: 'L3' } }
+  const backend = await start({
+    [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', latexIndicators: { TSC: 'chinh' }, permissions: { canInput: true } },
+    [`${LATEX_SAMPLES}/a`]: { ...latex, batchPKN: 'L1' },
+    [`${LATEX_SAMPLES}/b`]: { ...latex, batchPKN: 'L2', deletedAt: 'now' },
+    '_trash/c': binned,
+  })
+  const result = (lot: string) => ({
+    lot,
+    sampleNo: 1,
+    m1: 10,
+    k1: 6,
+    m2: 10,
+    k2: 6,
+    result: 60,
+    testers: { lan: 'Lan' },
+  })
+  const path = `${TESTS_LATEX}/latex_TSC_20260512`
+  const sheet = { indicator: 'TSC', testDate: latex.prepDate }
+  const type = (...rows: object[]) => setDoc(doc(db, path), { ...sheet, rows }, { merge: true })
+  await expect(type(result('L2'))).rejects.toThrow('hiện lại mẫu')
+  await expect(type(result('L3'))).rejects.toThrow('khôi phục mẫu')
+  await type(result('L1'))
+  backend.documents.update(`${LATEX_SAMPLES}/a`, { deletedAt: 'now' })
+  backend.documents.update(`${LATEX_SAMPLES}/b`, { deletedAt: '' })
+  await type(result('L1'), result('L2')) // what was typed before it was hidden stays
+})
+
+test('who approves signs the assessments of others, in his own name; nobody judges his own course or ends his supervision', async () => {
+  const supervised = { supervisedFrom: '2026-01-05', supervisedUntil: '' }
+  const profiles = { [`${LAB_PROFILES}/lan`]: supervised, [`${LAB_PROFILES}/an`]: supervised }
+  const backend = await start(profiles, 'canApprove', 'canInput')
+  const end = (uid: string) => updateDoc(doc(db, LAB_PROFILES, uid), { supervisedUntil: '2026-02-05' })
+  await expect(end('lan')).rejects.toThrow('của chính mình')
+  await end('an')
+  const failed = { chiTieu: 'TRO', maMau: '7/1', dat: false }
+  const tested = [failed, { ...failed, evalId: 'e' }]
+  backend.documents.update(`${LAB_PROFILES}/lan`, { accuracyTestRecords: tested })
+  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'an' })
+  const forget = (left: object[]) => updateDoc(doc(db, LAB_PROFILES, 'lan'), { accuracyTestRecords: left })
+  await expect(forget([])).rejects.toThrow('của chính mình')
+  await forget([failed]) // the other one was entered for her by mistake
+  const course = (userId: string, ketLuan: string) =>
+    setDoc(doc(db, LAB_TRAININGS, userId), { userId, type: 'completed', danhGiaHieuQua: { ketLuan } })
+  await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
+  await course('lan', '')
+  await course('an', 'Đạt')
+  backend.documents.set(`${LAB_TRAININGS}/lan`, {
+    userId: 'lan',
+    noiDung: 'Độ tro',
+    danhGiaHieuQua: { ketLuan: 'Đạt' },
+  })
+  const learns = (noiDung: string) => updateDoc(doc(db, LAB_TRAININGS, 'lan'), { noiDung })
+  await expect(learns('Mọi phép thử')).rejects.toThrow('đã được đánh giá')
+  const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
+  await expect(becomes('lan')).rejects.toThrow('của chính mình')
+  await setDoc(doc(db, LAB_TRAININGS, 'an'), { type: 'completed', danhGiaHieuQua: { ketLuan: 'Đạt' } })
+  await expect(becomes('lan'), 'judged while it was nobody’s').rejects.toThrow('của chính mình')
+  const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
+  const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`, ngayKy = today()) =>
+    setDoc(doc(db, LAB_ASSESSMENTS, id), {
+      userId,
+      nam: 2026,
+      noiDung,
+      ketLuan: 'Đạt',
+      status: 'signed',
+      kyTPQLCL: { userId: 'lan', ten, ngayKy },
+    })
+  backend.documents.update('categoryPersonnel/lan', { email: 'lan@dorvan.example' })
+  for (const own of ['lan', 'lan@dorvan.example', 'Lan@Dorvan.example'])
+    await expect(sign(own), own).rejects.toThrow('của chính mình')
+  await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
+  const nobodys = {
+    noiDung,
+    ketLuan: 'Đạt',
+    status: 'signed',
+    kyTPQLCL: { userId: 'lan', ten: 'Lan', ngayKy: today() },
+  }
+  await expect(setDoc(doc(db, LAB_ASSESSMENTS, 'lan_2026'), nobodys), 'without a person').rejects.toEqual(refused)
+  await expect(sign('an', 'Lan', 'an_2026', '2025-12-18'), 'dated back').rejects.toThrow('Ngày giờ')
+  await sign('an')
+  // Who only sees the page reads nothing of its people.
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
+  await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
+  backend.documents.set(`${AUDIT_LOG_COLLECTION}/gone`, { action: 'delete', metadata: { before: { noiDung } } })
+  const shown = await getDocFromServer(doc(db, AUDIT_LOG_COLLECTION, 'gone'))
+  expect(shown.data()).toEqual({ action: 'delete' })
+})
+
+test('out of the bin comes no sample whose number or lot another one has got since, for administrators either', async () => {
+  const entry = `${TRASH_COLLECTION}/t`
+  const { documents } = await withBackend(
+    {
+      [`${SAMPLES}/now`]: sample('9', '107'),
+      [entry]: { originalCollection: SAMPLES, originalId: 'old', originalData: sample('9', '105') },
+    },
+    { as: { uid: 'chi', role: 'admin' } },
+  )
+  const restore = () =>
+    writeBatch(db)
+      .set(doc(db, SAMPLES, 'old'), sample('9', '105'))
+      .delete(doc(db, entry))
+      .commit()
+  await expect(restore()).rejects.toThrow('đổi số P.KN của mẫu mới')
+  documents.update(`${SAMPLES}/now`, { batchPKN: '10', batchNM: '105' })
+  await expect(restore()).rejects.toThrow('đã có mẫu số P.KN 10')
+  documents.update(`${SAMPLES}/now`, { batchNM: '107' })
+  await restore()
+})
+
+test('the sampling plan hears of a lot what its results say', async () => {
+  const quantities = Object.fromEntries(
+    Object.keys(tested).map((one) => [one, one.startsWith('qty') ? 1 : one === 'chkCB']),
+  )
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '9', sampleNo: 1, result: 0.9 }] }
+  const backend = await start({
+    [`${SAMPLES}/s`]: sample('9', '107', quantities),
+    [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
+  })
+  const tell = (result: string, grade = 'SVR 5', createdBy = '_auto') =>
+    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result, createdBy })
+  await expect(tell('A')).rejects.toEqual(refused)
+  await expect(tell('NA', 'SVR 5', 'lan')).rejects.toEqual(refused) // no page would correct it
+  const nobodys = { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result: 'NA' }
+  await expect(setDoc(doc(db, SAMPLING_TRACKING, 't'), nobodys)).rejects.toEqual(refused) // nor this one
+  await tell('NA')
+  const originalData = { createdBy: '_auto', result: 'NA' }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, {
+    originalCollection: SAMPLING_TRACKING,
+    originalId: 't',
+    originalData,
+  })
+  await expect(tell('NA', 'SVR 5', 'lan'), 'with an older copy in the bin').rejects.toEqual(refused)
+  await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
+  backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })
+  await expect(tell('A')).rejects.toEqual(refused)
+})
+
+test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {
+  const sources = [{ id: 'cty' }, { id: 'hp', partnerId: 'p' }]
+  const backend = await start({ [`${MATERIAL_SOURCES}/default`]: { sources } })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, {
+    permissions: { canEditSampleQty: true },
+    svrIndicators: { CB: 'R' },
+  })
+  const combination = { factory: 'A1', grade: 'SVR 5', materialSource: '' }
+  const issue = (more: object, id = 'r') =>
+    setDoc(doc(db, QTY_RULES, id), {
+      ...combination,
+      indicator: 'chkCB',
+      qty: 4,
+      fromDate: '2026-01-01',
+      createdAt: new Date().toISOString(),
+      createdBy: 'lan',
+      ...more,
+    })
+  await expect(issue({ createdBy: 'an' })).rejects.toEqual(refused)
+  await expect(issue({ createdAt: '9999-12-31T00:00:00.000Z' })).rejects.toThrow('đồng hồ')
+  await issue({})
+  // A lot that failed by its third sample does not pass because two are enough by now.
+  const quantities = Object.fromEntries(
+    Object.keys(tested).map((one) => [one, one === 'qtyCB' ? 3 : one.startsWith('qty') ? 0 : one === 'chkCB']),
+  )
+  const rows = [0.01, 0.01, 0.9].map((result, at) => ({ lot: '9', sampleNo: at + 1, result }))
+  backend.documents.commit([
+    { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination, status: 'completed' } },
+    { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
+  ])
+  const second = { qty: 2, fromDate: '2026-05-01' }
+  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.update(`${SAMPLES}/s`, { chkCB: false, qtyCB: 0 })
+  await issue({ qty: 0, fromDate: '2026-05-01' }, 'all')
+  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.delete(`${QTY_RULES}/all`)
+  await issue({ ...second, fromDate: '2026-05-20' }, 'next')
+  // Nor because the version that asked for more is withdrawn, unless it was a slip of today.
+  const mine = { createdBy: 'lan', reason: '' }
+  const more = { ...combination, ...mine, indicator: 'chkCB', qty: 3, fromBatchNM: 0, fromDate: '2026-05-02' }
+  const [slip, older] = [new Date().toISOString(), '2026-04-30T00:00:00.000Z']
+  backend.documents.set(`${QTY_RULES}/first`, { ...more, qty: 2, fromDate: '2026-01-02', createdAt: older })
+  const withdraw = (createdAt: string) => {
+    backend.documents.set(`${QTY_RULES}/more`, { ...more, createdAt })
+    return updateDoc(doc(db, QTY_RULES, 'more'), { archivedAt: slip, archivedBy: 'lan' })
+  }
+  await expect(withdraw(older)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  // Nor because two that asked for it go together, or one goes while the slip stands in for it.
+  const archived = { archivedAt: slip, archivedBy: 'lan' }
+  const [one, other] = [doc(db, QTY_RULES, 'more'), doc(db, QTY_RULES, 'again')]
+  backend.documents.set(other.path, { ...more, createdAt: older })
+  const both = writeBatch(db).update(one, archived).update(other, archived)
+  await expect(both.commit()).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.set(other.path, { ...more, createdAt: slip })
+  await updateDoc(one, archived)
+  await expect(updateDoc(other, archived)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.commit([{ delete: one.path }, { delete: other.path }])
+  await withdraw(slip)
+  // Nor in the place of another source, for which the same commit asks for fewer.
+  const elsewhere = { ...more, materialSource: 'hp', qty: 2, createdAt: slip }
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { 'permissions.canDelete': true })
+  const moved = writeBatch(db).set(doc(db, QTY_RULES, 'elsewhere'), elsewhere)
+  moved.update(doc(db, SAMPLES, 's'), { materialSource: 'hp', updatedBy: 'lan' })
+  await expect(moved.commit()).rejects.toThrow('không được tính với số mẫu này')
+  const place = doc(db, MATERIAL_SOURCES, 'default')
+  for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
+    await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)
+  await setDoc(place, { sources: [...sources, { id: 'tm' }] })
+})
+
+test('a device is calibrated until the day that its certificate says', async () => {
+  const plan = (moc: string) => ({ plan: { hieuchuan: { chuKy: 12, moc } }, calibDate: moc })
+  const backend = await start(
+    { [`${LAB_EQUIPMENT}/can`]: { code: 'CAN-01', ...plan('2025-05-01'), nextCalibDate: '2026-05-01' } },
+    'canInput',
+  )
+  const device = doc(db, LAB_EQUIPMENT, 'can')
+  const next = { ...plan('2026-04-20'), nextCalibDate: '2027-04-20', updatedBy: 'lan' }
+  await expect(updateDoc(device, next)).rejects.toThrow('theo giấy chứng nhận')
+  await expect(updateDoc(device, { plan: {}, nextCalibDate: '', updatedBy: 'lan' })).rejects.toThrow(
+    'theo giấy chứng nhận',
+  )
+  await updateDoc(device, { location: 'Phòng cân', updatedBy: 'lan' })
+  await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01', ...next })).rejects.toThrow(
+    'đã có thiết bị khác',
+  )
+  const paperOf = 'equipmentRecords/can/1.pdf'
+  await backend.files.put(paperOf, '%PDF', 'application/pdf')
+  backend.documents.update(`${LAB_EQUIPMENT}/can`, { tepNghiemThu: [{ duong: paperOf }], note: null })
+  const old = backend.documents.get(`${LAB_EQUIPMENT}/can`)!
+  const gone = { originalCollection: LAB_EQUIPMENT, originalId: 'can', originalData: old }
+  backend.documents.commit([{ set: `${TRASH_COLLECTION}/t`, data: gone }, { delete: `${LAB_EQUIPMENT}/can` }])
+  for (const id of ['can', 'other']) {
+    const anew = setDoc(doc(db, LAB_EQUIPMENT, id), { code: 'CAN-01', ...next })
+    await expect(anew, id).rejects.toThrow('theo giấy chứng nhận')
+  }
+  await expect(deleteObject(ref(storage, paperOf))).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  // Nor does a copy from before it failed make it fit again.
+  const failure = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', ketQua: 'Không đạt' }
+  const [later, said] = [`${TRASH_COLLECTION}/a`, `${EQUIPMENT_RECORDS}/failure`]
+  backend.documents.commit([
+    { set: later, data: { ...gone, originalData: { ...old, khongDat: true, conclusion: 'KPH' } } },
+    { set: said, data: failure },
+  ])
+  await expect(setDoc(device, old)).rejects.toThrow('không đạt ở lần hiệu chuẩn')
+  backend.documents.commit([
+    { set: `${LAB_EQUIPMENT}/older`, data: { code: 'CAN-02', conclusion: 'KPH' } },
+    { set: `${EQUIPMENT_RECORDS}/older`, data: { ...failure, equipId: 'older' } },
+  ])
+  const fit = updateDoc(doc(db, LAB_EQUIPMENT, 'older'), { conclusion: 'PH', updatedBy: 'lan' })
+  await expect(fit).rejects.toThrow('không đạt ở lần hiệu chuẩn')
+  backend.documents.set(`${LAB_EQUIPMENT}/unfit`, { code: 'CAN-03', uValue: 0.6, reqValue: 0.5, unit: 'mg' })
+  const unfit = (change: object) => updateDoc(doc(db, LAB_EQUIPMENT, 'unfit'), { ...change, updatedBy: 'lan' })
+  await expect(unfit({ conclusion: 'PH' })).rejects.toThrow('nhờ người có quyền phê duyệt đổi kết luận')
+  // Without its code it would leave that to a new one, which has no past.
+  for (const code of ['CAN-03 cũ', '']) await expect(unfit({ code })).rejects.toThrow('giữ mã của nó')
+  await unfit({ uValue: 0.06 }) // a slip
+  await unfit({ code: 'CAN-04' })
+  backend.documents.commit([{ delete: later }, { delete: said }])
+  // Nor does it come back with a time for its day, or lie there so: no question by the day would find it.
+  const odd = { ...old, calibDate: new Date('2025-05-01') }
+  for (const anew of [setDoc(device, odd), setDoc(doc(db, later), { ...gone, originalData: odd })])
+    await expect(anew).rejects.toThrow('calibDate: không phải là chữ')
+  await setDoc(device, old)
+  const batch = writeBatch(db)
+  const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
+  batch.set(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
+  batch.update(device, next)
+  await batch.commit()
+  // What a certificate said is kept with the name of who changed it.
+  const failed = { ketQua: 'Không đạt' }
+  await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'an' })).rejects.toEqual(refused)
+  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'lan' })
+  const told = backend.documents.list(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'hc']] })
+  expect(told.map(({ data }) => data)).toMatchObject([
+    { action: 'update', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
+  ])
+  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Đạt', updatedBy: 'lan' })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
+  await updateDoc(device, { nextCalibDate: '2027-06-01', updatedBy: 'lan' })
+  const listed = (ketLuan: string) =>
+    setDoc(doc(db, CALIBRATION_LIST, 'can'), { year: 2026, kdbdd: '±0,06 g', yeuCauSuDung: '0,05 g', ketLuan })
+  await expect(listed('PH')).rejects.toThrow('kết luận là KPH')
+  await listed('KPH')
+})
+
+test('a daily report is approved for its own day, and goes back or out', async () => {
+  const report = { auto: true, status: 'PENDING_APPROVAL', sampleDate: '2026-05-10', standard: 'TCCS 112:2022' }
+  const backend = await start({
+    [APPROVAL_SETTINGS]: { tpknUids: ['lan'] },
+    [`${QUALITY_REPORTS}/r`]: { ...report, lotsSnapshot: [], history: [] },
+    [`${REPORT_NUMBERS}/2026`]: { last: 1 },
+    [`${QUALITY_REPORTS}/old`]: { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] },
+  })
+  const say = (fields: object) => updateDoc(doc(db, QUALITY_REPORTS, 'r'), fields)
+  for (const more of [{ sampleDate: '2025-05-10' }, { standard: 'TCVN 3769:2016' }, { certNumber: 'KN-2026-0001' }])
+    await expect(say({ status: 'PUBLISHED', ...more })).rejects.toEqual(refused)
+  await expect(say({ status: 'WAITING' })).rejects.toEqual(refused)
+  const publish = (certNumber: string) =>
+    writeBatch(db)
+      .update(doc(db, QUALITY_REPORTS, 'r'), { status: 'PUBLISHED', certNumber })
+      .set(doc(db, REPORT_NUMBERS, '2026'), { last: 2 })
+      .commit()
+  await expect(publish('KN-2026-0003')).rejects.toEqual(refused)
+  // Whatever the report says of its lots.
+  const lot = { pkn: '715', nm: '107', grade: 'SVR 5', missing: [], ketLuan: 'A' }
+  backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [lot] })
+  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 không có trong sổ mẫu')
+  backend.documents.set(`${SAMPLES}/a`, sample('715', '107'))
+  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 còn thiếu CB 0/13')
+  backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
+  await publish('KN-2026-0002')
+})
+
+test('a compiler hands in every lot of his report with its verdict, by the standard of today', async () => {
+  const backend = await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] } }, 'canInput')
+  const report = doc(db, QUALITY_REPORTS, 'r')
+  const [drawn, signed] = (['created', 'sign_1'] as const).map((action) => ({ action, actor: 'lan', actorName: 'Lan' }))
+  const [draft, copy] = ['draft', 'signed-1'].map((name) => `${QUALITY_REPORTS}/r/${name}.pdf`) as [string, string]
+  await backend.files.put(draft, '%PDF', 'application/pdf')
+  const begun = { status: 'DRAFT', createdBy: 'lan', history: [drawn], draftPdfUrl: backend.files.url(draft) }
+  await expect(setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCVN 3769:2016' })).rejects.toEqual(refused)
+  await setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCCS 112:2022' })
+  const { pdfUrl } = await signFor(backend, 'lan', signingPurpose(QUALITY_REPORTS, 'r', 'signedPdfUrl'), draft, copy)
+  const handIn = (lot: object) =>
+    updateDoc(report, {
+      status: 'PENDING_APPROVAL',
+      signedPdfUrl: pdfUrl,
+      history: [drawn, signed],
+      lotsSnapshot: [{ pkn: '715', nm: '107', grade: 'SVR 5', seal: 'x', ketLuan: 'RH', ...lot }],
+    })
+  // The failed lot would stand in a published report, and buyers would not read of it.
+  for (const less of [{ withdrawn: true }, { seal: '' }]) await expect(handIn(less)).rejects.toThrow('thiếu kết luận')
+  await handIn({})
+})
+
+test('a published report has one amendment, also when two people begin one at the same moment', async () => {
+  const old = { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] }
+  await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] }, [`${QUALITY_REPORTS}/old`]: old }, 'canInput')
+  const amend = (id: string, amendsNumber = 'KN-2026-0001') =>
+    setDoc(doc(db, QUALITY_REPORTS, id), {
+      status: 'DRAFT',
+      createdBy: 'lan',
+      createdByName: 'Lan',
+      history: [],
+      lotsSnapshot: [],
+      standard: 'TCCS 112:2022',
+      amends: 'old',
+      amendsNumber,
+    })
+  await expect(amend('a', 'KN-2026-0002')).rejects.toEqual(refused)
+  await amend('a')
+  await expect(amend('b')).rejects.toThrow('Lan đã lập bản sửa đổi của phiếu KN-2026-0001')
+})

@@ -1,0 +1,52 @@
+// What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
+import { Pace } from '#backend/pace'
+import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
+import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
+import { signs } from '#backend/rules/authors'
+import { isDriver } from './drivers'
+import type { Ask, Rules } from '#backend/rules/index'
+import { noted } from '#backend/rules/refusal'
+import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
+
+const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
+const mayReport = (ask: Ask) => (staff(ask) ? mayWrite(ask) : isDriver(ask))
+const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
+/** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
+const LONGEST_TRACK = 150_000
+const LONGEST_REPORT = 5000
+/**
+ * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a line, and then as much a
+ * day as somebody can drive. Else one could fill what all others load.
+ */
+const letters = new Pace(2000, 60_000)
+const fitsDay = ({ caller, next }: Ask) =>
+  noted(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
+/** What a telephone brings after a week without a line; all drivers have all reports. */
+const AT_ONCE = 100
+
+export const rules: Rules = {
+  [SHARED_ROUTES]: {
+    holds: TRACKS,
+    read,
+    write: (ask) =>
+      mayReport(ask) &&
+      (ask.doc
+        ? isAdmin(ask) && !ask.next
+        : isFromCaller(ask, 'savedBy') &&
+          isJustNow(ask.next!.createdAt) &&
+          isLight(ask, LONGEST_TRACK) &&
+          fitsDay(ask)),
+  },
+  [ROAD_REPORTS]: {
+    pace: new Pace(AT_ONCE, 5 * 60_000),
+    holds: ROAD_TROUBLES,
+    read,
+    write(ask) {
+      if (!mayReport(ask)) return false
+      if (!ask.next) return isAdmin(ask)
+      if (!isLight(ask, LONGEST_REPORT)) return false
+      if (!ask.doc) return isFromCaller(ask, 'by')
+      return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))
+    },
+  },
+}

@@ -1,0 +1,218 @@
+// Attendance and the guards: their positions are for the guard himself and for those who watch over them.
+import { isDeepStrictEqual } from 'node:util'
+import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
+import {
+  DELETION_LOG,
+  GUARD_EVENTS,
+  GUARD_POINTS,
+  GUARD_STATUS,
+  GUARD_TRACKS,
+  type GuardPoint,
+  LIVE_GUARDS,
+  type LiveGuard,
+  OWN_POINTS,
+  WORK_ZONES,
+  WORK_ZONES_HELD,
+} from '#records/guards'
+import type { StrangerAlert } from '#records/patrols'
+import type { StoredDate } from '#records/values'
+import { instantOf } from '#utils/dates'
+import { signs } from '#backend/rules/authors'
+import type { Ask, Rules } from '#backend/rules/index'
+import { type KeptPatrol, strangerAlert } from '#diemdanh/patrols/core/patrol'
+import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
+import type { Viewer } from '#diemdanh/watch/core/zones'
+import { DEPARTMENTS, POSITIONS } from '#records/departments'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isOwnPhoto } from '#backend/rules/own-files'
+import {
+  areFew,
+  type Asker,
+  changed,
+  isAdmin,
+  isJustNow,
+  isLight,
+  isNotAhead,
+  isOwn,
+  isSeldom,
+  mayWrite,
+  staff,
+} from '#backend/rules/people'
+import { insist, noted } from '#backend/rules/refusal'
+import { agreed, SKEW } from './position-agreement'
+import { holds, type Right } from '#utils/account/rights'
+import { rightsOf } from '#backend/rules/rights-of'
+
+type Asks = Asker & { find?: Ask['find'] }
+/** The real-time tree asks without a judge. */
+export const may = (ask: Asks, right: Right) =>
+  ask.may?.(right) ?? (!!ask.caller && holds(rightsOf({ get: ask.get, find: ask.find! }, ask.caller.uid), right, true))
+
+/** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
+export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
+
+/** Letters; everybody's attendance page has them all. */
+const LARGEST_ZONE = 2000
+const LARGEST_PATROL = 10_000
+const LARGEST_POINT = 5000
+/** 150 points in one package. */
+const LARGEST_TRACK = 60_000
+/** Boards ask for what is newer than the last of what they know. */
+const isTimely = (time: unknown) => {
+  const at = instantOf(time as StoredDate) // packages of the way carry none
+  return !at || isNotAhead(+at)
+}
+
+const catalogs = { department: DEPARTMENTS, position: POSITIONS }
+const placed = ({ get }: Asker, person: Personnel) =>
+  placeOf(person, (kind, id) => (id && !id.includes('/') && (get(`${catalogs[kind]}/${id}`)?.name as string)) || '')
+
+/** As whom the caller looks at the others. */
+export function viewerOf(ask: Asks): Viewer {
+  const me = staff(ask)
+  const { departmentName, department } = me ? placed(ask, me) : {}
+  const others = me?.appRolesCache?.diemdanh?.scopes?.departments?.filter((id) => may(ask, `attendance.lead:${id}`))
+  return { departmentName, department, others, seesAll: may(ask, 'attendance.all') }
+}
+
+/** Positions are open to who watches over the person. Undefined: everybody's. */
+export function watchesOver(ask: Asks, uid?: unknown) {
+  if (may(ask, 'attendance.all')) return true
+  if (!watches(ask) || typeof uid !== 'string' || !uid || uid.includes('/')) return false
+  const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
+  if (!person) return false
+  // Also those whose head he stands in for.
+  return (
+    isSeenBy(viewerOf(ask), placed(ask, person)) ||
+    (!!person.department && may(ask, `attendance.lead:${person.department}`))
+  )
+}
+const isGuard = (ask: Asks) => may(ask, 'own.guard')
+
+/** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
+export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGuard | null, next: LiveGuard | null) {
+  if (!isGuard(ask)) return false
+  const placed = (['latitude', 'longitude', 'lastGpsUpdateAt'] as const).some(
+    (field) => next?.[field] !== undefined && next[field] !== doc?.[field],
+  )
+  if (!placed) return true
+  return next?.trackingState === 'offduty' ? doc?.trackingState !== 'offduty' : agreed(ask)
+}
+
+/** A point of one's own way: with an agreement, and for guards while they are on duty. */
+function mayRecord(ask: Ask) {
+  const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
+  const guard = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
+  const { trackingState, offDutyAt = 0 } = guard
+  const at = instantOf(timestamp) // packages of the way carry none
+  if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
+  // Who got another position since may still have his last way on the telephone. Only guards have such a sign of life.
+  const wasGuard = () => !!at && !!guard.isSecurity && +at <= Number(instantOf(staff(ask)?.updatedAt))
+  return (!isSecurity || isGuard(ask) || wasGuard()) && agreed(ask, timestamp)
+}
+
+/** The same record sent once more, by a device that did not hear the answer. */
+const again = ({ doc, next }: Ask) =>
+  changed({ doc, next }).every((field) => field === 'timestamp' || field === 'syncedFromOffline')
+
+/** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
+const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all', most = LARGEST_POINT) => ({
+  read: (ask: Ask) =>
+    may(ask, see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
+  write: (ask: Ask) =>
+    mayWrite(ask) &&
+    (ask.next
+      ? (!ask.doc || again(ask)) &&
+        ask.next[field] === ask.caller?.uid &&
+        isLight(ask, most) &&
+        isTimely(ask.next.timestamp) &&
+        who(ask)
+      : isAdmin(ask)),
+})
+
+/** Letters of a lot's name, and of its farm's. */
+const LONGEST_PLACE = 100
+/** What the page says of a stranger, and nothing that could pass for a word of the company. */
+function saysWhere(next: Ask['next']) {
+  const alert = next as unknown as StrangerAlert
+  const { lotName = '', farmName = '' } = alert.nearestLot ?? {}
+  const told = strangerAlert(alert as KeptPatrol & StrangerAlert, {})
+  const isSaid = (['title', 'message', 'locationText'] as const).every(
+    (name) => (alert[name] ?? told[name]) === told[name],
+  )
+  return noted(
+    isSaid && [lotName, farmName].every((name) => name.length <= LONGEST_PLACE),
+    'an alert in words of its own',
+  )
+}
+
+/** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere, or is somebody else. */
+const isNewAlert = (ask: Ask) => {
+  const { reportedBy, reportedByName, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
+  const mine =
+    signs(ask, reportedBy, reportedByName) &&
+    saysWhere(ask.next) &&
+    isDeepStrictEqual(readBy, []) &&
+    isJustNow(createdAt)
+  if (!mine || !areFew(ask, STRANGER_ALERTS) || !isSeldom(ask, STRANGER_ALERTS, 'reportedBy', 'createdAt')) return false
+  return !photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
+}
+/** For the people of the department that reported it, its heads, and who sees all units. */
+export const isToldIn = (ask: Asks, department: () => unknown) =>
+  may(ask, 'attendance.all') ||
+  (!!staff(ask) && department() === staff(ask)?.department) ||
+  may(ask, `attendance.lead:${String(department())}`)
+const seesAlert = (ask: Ask) => isToldIn(ask, () => ask.doc?.reportedByDepartment)
+
+/** The caller has read it, too; the others stay in the list. */
+const isRead = ({ doc, next, caller }: Ask) => {
+  const [before, after] = [doc, next].map((alert) => new Set((alert?.readBy ?? []) as string[]))
+  return (
+    isDeepStrictEqual(after, before!.add(caller!.uid)) && changed({ doc, next }).every((field) => field === 'readBy')
+  )
+}
+
+/** Supervisors' lists begin with the latest: one of a time to come would stay there. */
+const isNewPatrol = (ask: Ask) =>
+  !ask.doc &&
+  signs(ask, ask.next!.patrolBy, ask.next!.patrolByName) &&
+  isLight(ask, LARGEST_PATROL) &&
+  insist(
+    isNotAhead(instantOf(ask.next!.patrolTime as StoredDate)?.getTime()),
+    'Đồng hồ máy này chạy trước: chỉnh lại rồi gửi.',
+  )
+
+export const rules: Rules = {
+  /** Whoever scans writes his own; heads take their own patrols out, who sees all units all. */
+  [PATROLS]: {
+    read: (ask) => may(ask, 'attendance.all') || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
+    write: (ask) =>
+      mayWrite(ask) &&
+      (ask.next
+        ? isNewPatrol(ask)
+        : may(ask, 'attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
+  },
+  /** For the managers of the reporter's department; each adds himself to those who have read it. */
+  [STRANGER_ALERTS]: {
+    read: seesAlert,
+    write: (ask) => mayWrite(ask) && !!ask.next && (ask.doc ? seesAlert(ask) && isRead(ask) : isNewAlert(ask)),
+  },
+  [GUARD_STATUS]: {
+    read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
+    write: (ask) =>
+      mayWrite(ask) &&
+      (ask.next ? isOwn(ask) && isLight(ask, LARGEST_POINT) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
+  },
+  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask), 'attendance.all', LARGEST_TRACK),
+  [GUARD_POINTS]: own('employeeId', mayRecord),
+  // They hold no positions.
+  [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
+  [OWN_POINTS]: own('employeeId', mayRecord),
+  [WORK_ZONES]: {
+    holds: WORK_ZONES_HELD,
+    read: (ask) => !!staff(ask),
+    write: (ask) => mayWrite(ask) && watches(ask) && isLight(ask, LARGEST_ZONE),
+  },
+  /** Who deleted positions says so, in his own name. */
+  [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },
+}

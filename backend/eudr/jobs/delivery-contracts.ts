@@ -1,0 +1,41 @@
+// A delivery that gets another contract takes its containers along, as long as they have not left: buyers read the
+// containers of their contract, and strangers see the gardens as its sales channel has it. Both name a contract as it is called now.
+import type { Backend } from '#backend/services'
+import { one } from '#backend/eudr/trace/records'
+import { profileOf } from '#eudr/channel-profiles'
+import { containerSettled, instructionSettled } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { CONTAINERS } from '#records/containers'
+import { INSTRUCTIONS, ORDERS } from '#records/orders'
+import { correct } from '#backend/jobs/correct'
+import { onChange, onWrite } from '#backend/jobs/index'
+
+/** What a container says of the sales channel of its contract. */
+function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
+  const channel = profileOf(documents.get<ChannelConfig>(CHANNELS), key)
+  return { channel: channel.key, publicTraceGeo: channel.publicTraceGeo !== false }
+}
+
+onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
+  const { documents } = backend
+  // One that was deleted and written anew has its containers still.
+  if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
+  const order = one(documents, ORDERS, is.orderId)
+  const fields = {
+    orderId: is.orderId ?? '',
+    orderCode: order?.orderCode ?? is.orderCode ?? '',
+    ...shownIn(backend, order?.channel ?? is.channel),
+  }
+  correct(documents, CONTAINERS, { diId: id }, fields, containerSettled)
+})
+
+/** The laboratory's papers and the lists name buyer and contract as the delivery does. */
+onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before: was, after: is }) => {
+  const { documents } = backend
+  const { orderCode = '', buyerName, channel } = is
+  const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
+  correct(documents, INSTRUCTIONS, { orderId: id }, named, instructionSettled)
+  // A partner may have decided otherwise about the gardens of its goods.
+  const shown = was.channel === channel ? {} : shownIn(backend, channel)
+  correct(documents, CONTAINERS, { orderId: id }, { orderCode, ...shown }, containerSettled)
+})

@@ -1,0 +1,90 @@
+// The mark in the lists of containers and contracts: how many of their lots may not go under the deforestation regulation.
+// The back end judges them, whatever a page says. A contract names its containers, and none that was deleted.
+import { isDeepStrictEqual } from 'node:util'
+import type { Backend } from '#backend/services'
+import { forgetPlots, plotFinder } from '#backend/eudr/trace/plots'
+import { all, one } from '#backend/eudr/trace/records'
+import { speaksFor } from '#backend/eudr/trace/source'
+import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
+import { linesOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
+import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
+import { ORDERS } from '#records/orders'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
+import { isDocumentId } from '#utils/text'
+import { gathered, onWrite } from '#backend/jobs/index'
+
+/** The mark stays: the garden is read anew, once for all containers of a commit. */
+const judgeAll = gathered(({ documents }, ids) => {
+  forgetPlots()
+  const plotsOf = plotFinder(documents)
+  const known = new Map<string, boolean>()
+  const lotById = (id: string) =>
+    isDocumentId(id) ? (documents.get<FinishedLot>(`${FINISHED_LOTS}/${id}`) ?? undefined) : undefined
+  const isEligible = (id: string) => {
+    const lot = lotById(id)
+    const locate = (code: string) => plotsOf(code, lot?.tollPartnerId)?.find(({ geometry }) => geometry)
+    if (!known.has(id)) known.set(id, !!lot && judgeLot(lot, locate).ok)
+    return known.get(id)!
+  }
+  const contracts = new Set<string>()
+  for (const id of ids) {
+    const container = one(documents, CONTAINERS, id)
+    if (!container) continue
+    const barred = linesOf(container, lotById).filter(({ lotId, bales }) => bales > 0 && !isEligible(lotId))
+    const compliance = { ok: !barred.length, badCount: barred.length }
+    if (isDeepStrictEqual(container.compliance, compliance)) continue
+    documents.update(`${CONTAINERS}/${id}`, { compliance })
+    if (container.orderId) contracts.add(container.orderId)
+  }
+  tellContracts(documents, [...contracts])
+})
+
+function tellContracts(documents: Backend['documents'], ids: readonly string[]) {
+  for (const id of ids) {
+    const order = one(documents, ORDERS, id)
+    const packed = all(documents, CONTAINERS, { where: [['orderId', '==', id]] })
+    if (!order) continue
+    // Pages say so, too, but nobody does when a delivery takes its containers to another contract.
+    const isOurs = (one: string) => {
+      const container = documents.get<Container>(`${CONTAINERS}/${one}`)
+      return container && (container.orderId || id) === id
+    }
+    const own = packed.filter((one) => speaksFor(one, order)).map((one) => one.id)
+    const containerIds = [...new Set([...(order.containerIds ?? []).filter(isOurs), ...own])]
+    const now = {
+      compliance: contractCompliance(packed),
+      ...((order.containerIds || containerIds.length) && { containerIds }),
+    }
+    if (!isDeepStrictEqual({ ...order, ...now }, order)) documents.update(`${ORDERS}/${id}`, now)
+  }
+}
+const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
+
+onWrite(CONTAINERS, ({ backend, id, before: was, after: is, judged }) => {
+  const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
+  // The back end itself moves containers with their delivery.
+  if ((!judged && was?.orderId === is?.orderId) || isDeepStrictEqual(told(was), told(is))) return undefined
+  // Goods that have left were judged then: a seal that is written down later says nothing of their gardens.
+  const stays = was?.compliance && is && hasLeft(was) && hasLeft(is) && isDeepStrictEqual(was.lotIds, is.lotIds)
+  if (stays) backend.documents.update(`${CONTAINERS}/${id}`, { compliance: was.compliance })
+  return Promise.all([is && !stays && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
+})
+
+const gardens = [GARDEN_MAP, GARDEN_SCREENING]
+const ofPartners = [PARTNER_PLOTS, PARTNER_SCREENING]
+/** Plots fail the screening or are cleared, and boundaries change, while goods wait: whoever ships them goes by the mark. */
+onWrite(APP_SETTINGS, ({ backend, id }) => {
+  if (!gardens.includes(id) && !ofPartners.some((prefix) => id.startsWith(prefix))) return undefined
+  const waiting = all(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
+  return judgeAll(
+    backend,
+    waiting.map((one) => one.id),
+  )
+})
+
+onWrite(ORDERS, ({ backend, id, before, after, judged }) =>
+  judged && after && !isDeepStrictEqual(before?.compliance, after.compliance) ? tellAll(backend, [id]) : undefined,
+)

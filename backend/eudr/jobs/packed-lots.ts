@@ -1,0 +1,46 @@
+// Lots and containers tell the same of each other, also when the page that packed was closed at once: lots say what has
+// left the store in containers, and a container that is still being packed weighs what its lots weigh. What was declared or
+// has left keeps its kilograms, and so do its lots.
+import { isDeepStrictEqual } from 'node:util'
+import type { Backend } from '#backend/services'
+import { all, one } from '#backend/eudr/trace/records'
+import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
+import { containerSettled } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { round, sum } from '#utils/numbers'
+import { correct } from '#backend/jobs/correct'
+import { gathered, onChange, onWrite } from '#backend/jobs/index'
+
+type Documents = Backend['documents']
+const holding = (documents: Documents, lot: string) =>
+  all(documents, CONTAINERS, { where: [['lotIds', 'array-contains', lot]] })
+
+const lotsOf = (container: Container | null) =>
+  container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
+const told = (one: Container | null) =>
+  one && [one.lotEntries, one.lotIds, one.containerCode, one.orderCode, one.destination, one.date]
+
+const tellLots = gathered(({ documents }, ids) => {
+  if (documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse === false) return
+  for (const id of ids) {
+    const lot = one(documents, FINISHED_LOTS, id)
+    const fields = lot && shipmentFields(lot, holding(documents, id))
+    if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(`${FINISHED_LOTS}/${id}`, fields)
+  }
+})
+
+onWrite(CONTAINERS, ({ backend, before: was, after: is }) =>
+  isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)]),
+)
+
+onChange(FINISHED_LOTS, unitWeight, ({ backend: { documents }, id, after: is }) => {
+  if (is.latexStorage) return
+  const weighed = ({ lotEntries: packed = [] }: Container) => {
+    const weight = (bales: number) => round(bales * unitWeight(is), 2)
+    const lotEntries = packed.map((one) => (one.lotId === id ? { ...one, weight: weight(one.bales) } : one))
+    return packed.length ? { lotEntries, totalWeight: round(sum(lotEntries.map((one) => one.weight)), 2) } : undefined
+  }
+  correct(documents, CONTAINERS, ['lotIds', 'array-contains', id], weighed, containerSettled)
+})

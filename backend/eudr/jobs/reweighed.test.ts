@@ -1,0 +1,213 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { importHarvest } from '#backend/sanluong/jobs/harvest'
+import type { BlendingTank } from '#records/blending'
+import type { WorkbookDay } from '#records/latex-workbook'
+import { db, doc, updateDoc } from '#utils/db'
+
+test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
+  const day = '2026-03-05'
+  const truck = { importDate: day, source: 'WEX', muNuoc: 8000, drc: 0, qkMuNuoc: 0 }
+  const part = (deliveryId: string, allocatedKg: number) => ({ deliveryId, allocatedKg, soXe: deliveryId, ngay: day })
+  const { documents, settled } = await withBackend({
+    'harvestData/a': truck,
+    'harvestData/b': { ...truck, muNuoc: 2000, drc: 25, qkMuNuoc: 500 },
+    'eudrBlending/whole': { date: day, totalWeight: 10_000, allocations: [part('a', 8000), part('b', 2000)] },
+    'eudrBlending/shared': { date: day, totalWeight: 3000, allocations: [part('a', 3000)] },
+    'eudrBlending/left': { date: day, totalWeight: 8000, allocations: [part('a', 8000)] },
+    'eudrFinishedLots/l': { code: '1', blendingRefs: ['left'], totalBales: 9 },
+    'eudrContainers/c': {
+      containerCode: 'C',
+      lotIds: ['l'],
+      lotEntries: [{ lotId: 'l', bales: 9 }],
+      status: 'shipped',
+    },
+  })
+  documents.update('harvestData/a', { muNuoc: 7500, drc: 30, qkMuNuoc: 2250 })
+  const tank = (id: string) => {
+    const { totalWeight, inputDryKg, drc } = documents.get(`eudrBlending/${id}`)!
+    return [totalWeight, inputDryKg, drc]
+  }
+  expect(tank('whole')).toEqual([9500, 2750, 28.9])
+  expect(tank('shared')).toEqual([3000, 900, 30])
+  expect(tank('left')).toEqual([8000, undefined, undefined])
+  // Less rubber in the tank would be less of a loss on its way into bales.
+  await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
+  await settled()
+  expect(tank('shared')).toEqual([3000, 900, 30])
+  // Poured by a page that had read the truck before its result came.
+  const old = { ...part('a', 2000), drc: 0 }
+  await updateDoc(doc(db, 'eudrBlending/shared'), { allocations: [old], totalWeight: 2000, inputDryKg: 0, drc: 0 })
+  await settled()
+  expect(tank('shared')).toEqual([2000, 600, 30])
+  expect(documents.get<BlendingTank>('eudrBlending/shared')!.allocations![0]!.drc).toBe(30)
+})
+
+test('tanks that share a truck say so when it brought less than they hold, until somebody has put it right', async () => {
+  const day = '2026-12-26'
+  const tank = (allocatedKg: number) => ({
+    date: day,
+    allocations: [{ deliveryId: 'a', soXe: '1-10A', ngay: day, allocatedKg }],
+  })
+  const { documents } = await withBackend({
+    'harvestData/a': { importDate: day, muNuoc: 8000, drc: 30 },
+    'eudrBlending/one': tank(5000),
+    'eudrBlending/other': tank(3000),
+  })
+  const told = () =>
+    ['one', 'other'].map((id) => documents.get<BlendingTank>(`eudrBlending/${id}`)!.allocations![0]!.excessKg)
+  documents.update('harvestData/a', { muNuoc: 7406 })
+  expect(told()).toEqual([594, 594])
+  documents.update('eudrBlending/one', { allocations: tank(4800).allocations })
+  expect(told()).toEqual([394, 394])
+  // The centrifuge got a part, too.
+  documents.set(`latexLyTamNgay/A2_${day}`, { xe: { x: { nhan: 100, wex: { id: 'a', soXe: '1-10A', ngay: day } } } })
+  expect(told()).toEqual([494, 494])
+  documents.update('eudrBlending/other', { allocations: tank(2506).allocations })
+  expect(told()).toEqual([undefined, undefined])
+})
+
+test('a truck that the weighbridge puts on another day, or finds to be another team’s, stays the one that a tank holds', async () => {
+  const [day, next] = ['2026-12-31', '2027-01-01']
+  const truck = { source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '1-10A', donVi: 'Veloa', muNuoc: 8000, drc: 30 }
+  const held = { deliveryId: 'a', allocatedKg: 8000, soXe: '1-10A', doi: 'Veloa', ngay: day, plotCodes: ['VA1'] }
+  const weighed = (idphongban: string, lot: string) => ({ ngay: next, idphongban, idvc_phancao: `${lot}_01`, nuoc: 5 })
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Veloa' },
+    'cansanluong_doi/U': { idphongban: 'U', ten_doi: 'Ubrel' },
+    'cansanluong_weighings/v': weighed('V', 'VA1'),
+    'cansanluong_weighings/u': weighed('U', 'UB1'),
+    'harvestData/a': { ...truck, importDate: day, qkMuNuoc: 2400 },
+    'wexTickets/t': { ...truck, importDate: next, qkMuNuoc: 2400 },
+    'eudrBlending/tank': { date: day, plotCodes: ['VA1'], allocations: [held] },
+    [`latexLyTamNgay/A2_${day}`]: {
+      xe: { x: { xe: '1-10A', nhan: 9, wex: { id: 'a', soXe: '1-10A', ngay: day, trip: 1 }, plotCodes: ['VA1'] } },
+    },
+  })
+  const { documents } = backend
+  // During the day only the last tickets are asked for: those of the old year come with them when one may have moved.
+  const synchronise = () => importHarvest(backend, { from: next, to: next, clear: 'answered', around: day })
+  await synchronise()
+  expect(documents.list('harvestData')).toMatchObject([{ id: 'a', data: { importDate: next } }])
+  expect(documents.get('eudrBlending/tank')).toMatchObject({ allocations: [{ ...held, ngay: next }] })
+
+  documents.update('wexTickets/t', { soXe: '1-12A', donVi: 'Ubrel' })
+  await synchronise()
+  const gardens = { plotCodes: ['UB1'] }
+  const allocations = [{ ...held, ...gardens, ngay: next, soXe: '1-12A', doi: 'Ubrel' }]
+  expect(documents.get('eudrBlending/tank')).toMatchObject({ ...gardens, allocations })
+  const row = { xe: '1-12A', nhan: 9, wex: { id: 'a', soXe: '1-12A', ngay: next }, ...gardens }
+  expect(documents.get(`latexLyTamNgay/A2_${day}`)).toMatchObject({ xe: { x: row } })
+
+  // The book has no DRC until the ticket does; what the crew measured itself stays.
+  expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBeUndefined()
+  documents.update('harvestData/a', { drc: 0 })
+  for (const [drc, then] of [
+    [29.5, 29.5],
+    [31, 31],
+  ]) {
+    documents.update('harvestData/a', { drc })
+    expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBe(then)
+  }
+  documents.update(`latexLyTamNgay/A2_${day}`, { 'xe.x.drc': 30.2 })
+  documents.update('harvestData/a', { drc: 30 })
+  expect(documents.get<WorkbookDay>(`latexLyTamNgay/A2_${day}`)!.xe!.x!.drc).toBe(30.2)
+
+  // Its next load comes on the day that it leaves.
+  documents.set('wexTickets/next', { ...documents.get('wexTickets/t'), soCt: '8', muNuoc: 5000 })
+  documents.update('wexTickets/t', { importDate: day })
+  await synchronise()
+  expect(documents.get('harvestData/a')).toMatchObject({ importDate: day, muNuoc: 8000 })
+})
+
+test('a tank says so when the ticket of a truck that it holds is cancelled, and not when it is only issued again', async () => {
+  const day = '2026-12-29'
+  const truck = { importDate: day, source: 'WEX', wexDvcs: 'A01', soXe: '1-10A-2', donVi: 'Veloa', muNuoc: 7000 }
+  const held = { deliveryId: 'a', soXe: '1-10A-2', tripNo: 1, ngay: day, wexDvcs: 'A01', allocatedKg: 7000 }
+  const { documents } = await withBackend({
+    'harvestData/a': truck,
+    'harvestData/b': truck,
+    'eudrBlending/a': { date: day, allocations: [held] },
+    'eudrBlending/b': { date: day, allocations: [{ ...held, deliveryId: 'b' }] },
+  })
+  const excess = (id: string) => documents.get<BlendingTank>(`eudrBlending/${id}`)!.allocations![0]!.excessKg
+  documents.commit([{ delete: 'harvestData/a' }, { set: 'harvestData/again', data: truck }])
+  expect(excess('a')).toBeUndefined()
+  // It turned round to a factory of the other area, which has weighed it anew.
+  documents.commit([
+    { delete: 'harvestData/again' },
+    { delete: 'harvestData/b' },
+    { set: 'harvestData/turned', data: { ...truck, wexDvcs: 'A02' } },
+  ])
+  expect(excess('b')).toBe(7000)
+})
+
+test('latex that changed the truck on its way is of its own gardens in the tank, once the point has corrected the hand-over', async () => {
+  const ngay = '2026-12-28'
+  const of = (team: string) => ({ ngay, idphongban: team, idbophan: `${team}.1`, nuoc: 5000 })
+  const truck = { importDate: ngay, source: 'WEX', muNuoc: 5000, drc: 30, qkMuNuoc: 1500 }
+  const held = {
+    deliveryId: 'a',
+    allocatedKg: 5000,
+    soXe: '1-14A-2',
+    doi: 'Jalvo',
+    ngay,
+    tripNo: 1,
+    plotCodes: ['JV1'],
+  }
+  const other = { date: '2026-12-01', vehicleRefs: [{ deliveryId: 'earlier' }], plotCodes: ['X'] }
+  const tank = { date: ngay, plotCodes: ['JV1'], allocations: [held], totalWeight: 5000, inputDryKg: 1500, drc: 30 }
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Veloa' },
+    'cansanluong_doi/J': { idphongban: 'J', ten_doi: 'Jalvo' },
+    'cansanluong_weighings/v': { ...of('V'), idvc_phancao: 'VA1_01' },
+    'cansanluong_weighings/j': { ...of('J'), idvc_phancao: 'JV1_01' },
+    'cansanluong_deliveries/j': { ...of('J'), vehicleNo: '14A', tripNo: 1, version: 1 },
+    'cansanluong_deliveries/v': { ...of('V'), vehicleNo: '10A', tripNo: 1, version: 1 },
+    'harvestData/a': { ...truck, soXe: '1-14A-2', donVi: 'Veloa' },
+    'harvestData/b': { ...truck, soXe: '1-14A', donVi: 'Jalvo' },
+    'eudrBlending/tank': tank,
+    'eudrBlending/left': tank,
+    'eudrBlending/bin': {
+      materialType: 'coagulum',
+      lastInputDate: ngay,
+      plotCodes: ['JV1', 'X'],
+      fills: [{ date: ngay, vehicleRefs: [{ deliveryId: 'a' }], plotCodes: ['JV1'] }, other],
+    },
+    'eudrFinishedLots/l': { code: '1', blendingRefs: ['left'], totalBales: 9 },
+    'eudrContainers/c': { lotIds: ['l'], lotEntries: [{ lotId: 'l', bales: 9 }], status: 'shipped' },
+  })
+  documents.set('cansanluong_deliveries/new', { ...of('V'), vehicleNo: '14A', tripNo: 2, version: 2 })
+  await settled()
+  expect(documents.get('eudrBlending/tank')).toMatchObject({
+    plotCodes: ['VA1'],
+    allocations: [{ ...held, doi: 'Veloa', tripNo: 2, plotCodes: ['VA1'] }],
+  })
+  expect(documents.get('eudrBlending/left')).toMatchObject(tank)
+  expect(documents.get('eudrBlending/bin')).toMatchObject({
+    plotCodes: ['VA1', 'X'],
+    fills: [{ plotCodes: ['VA1'] }, other],
+  })
+})
+
+test('a compartment, and its campaign, follow what the factory corrects of the vehicles of a partner', async () => {
+  const outputs = [
+    { vehicleNo: 'a', weighedKg: 4650, drc: 50, dryKg: 2325 },
+    { vehicleNo: 'b', weighedKg: 4000, drc: 50, dryKg: 2000 },
+  ]
+  const fill = { freshKg: 8650, drc: 50, dryKg: 4325, shipmentRefs: ['t#0', 't#1'] }
+  const other = { freshKg: 100, drc: 50, dryKg: 50, shipmentRefs: ['u#0'] }
+  const { documents } = await withBackend({
+    'eudrTollTransship/t': { tollPartnerId: 'p', outputs },
+    'eudrBlending/bin': { tollPartnerId: 'p', materialType: 'coagulum', fills: [fill, other], totalWeight: 8750 },
+    'productionLineRecords/r': { storageCompartment: 'bin', storageInfo: { binId: 'bin', weight: 8750, drc: 5 } },
+  })
+  documents.update('eudrTollTransship/t', { outputs: [{ ...outputs[0], weighedKg: 3650, dryKg: 1825 }, outputs[1]] })
+  expect(documents.get('eudrBlending/bin')).toMatchObject({
+    fills: [{ freshKg: 7650, dryKg: 3825 }, other],
+    totalWeight: 7750,
+    inputDryKg: 3875,
+  })
+  const storageInfo = { binId: 'bin', weight: 7750, dry: 3875, drc: 50 }
+  expect(documents.get('productionLineRecords/r')).toMatchObject({ storageInfo })
+})

@@ -1,0 +1,240 @@
+// The garden lots of a tank are those that its trucks' reception points weighed, whatever a page has sent: finished lots,
+// statements and buyers go by them. What a tank took in before is left alone, whatever the weighings say by now.
+import { isDeepStrictEqual } from 'node:util'
+import { companyPlots } from '#backend/eudr/trace/plots'
+import { joinPath } from '#backend/documents/values'
+import { strangersIn } from '#backend/eudr/rules/lot-gardens'
+import { type Documents, one } from '#backend/eudr/trace/records'
+import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
+import { centrifugeDays } from '#eudr/blending/core/allocations'
+import { union } from '#eudr/blending/core/tanks'
+import { EudrCompliance } from '#eudr/compliance'
+import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
+import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import {
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  TOLL_TRANSSHIPMENTS,
+  type TollReceipt,
+  type TollShipment,
+  type TollTransshipment,
+} from '#records/toll'
+import { isDay } from '#utils/dates'
+import { isDocumentId } from '#utils/text'
+import { correct } from '#backend/jobs/correct'
+import { onChange, onWrite } from '#backend/jobs/index'
+
+type Ref = Partial<Allocation> & VehicleRef
+
+/** What a commit of many tanks asks again and again is read once, and forgotten with it. */
+let reading: (ReturnType<typeof gardenFinder> & { of: Documents }) | undefined
+function finderFor(documents: Documents) {
+  if (reading?.of === documents) return reading
+  queueMicrotask(() => (reading = undefined))
+  return (reading = { of: documents, ...gardenFinder(documents) })
+}
+
+function gardenFinder(documents: Documents) {
+  const teams = teamsOf(documents)
+  const days = new Map<string, ReturnType<typeof trucksOfDay>>()
+  const certificates = new Map<string, string | undefined>()
+  function certificateOf(lot: string) {
+    if (!certificates.has(lot)) certificates.set(lot, companyPlots(documents).find(lot)?.[0]?.certificate)
+    return certificates.get(lot)
+  }
+  function gardensOf(truck: Ref, day: string): string[] {
+    const { deliveryId = '' } = truck
+    // What the page says of a truck that was weighed, its day or that somebody typed it in, may be wrong.
+    const weighed = isDocumentId(deliveryId) ? documents.get<HarvestRecord>(`${HARVEST}/${deliveryId}`) : null
+    if (truck.manual && !weighed) return []
+    const at = (weighed?.importDate || truck.ngay || day).slice(0, 10)
+    if (!days.has(at)) days.set(at, trucksOfDay(documents, at, teams))
+    const trucks = days.get(at)!
+    const known = trucks.rows.find(({ id }) => id === deliveryId)
+    if (known) return trucks.gardensOf(known)
+    // Older tanks name the hand-over itself.
+    const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
+    const team = teams.named(truck.doi || truck.donVi || '', at).code
+    return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
+  }
+  function truckNow(id: string, day: string): (Omit<Allocation, 'allocatedKg'> & { plotCodes: string[] }) | undefined {
+    if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
+    const truck = days.get(day)!.rows.find((one) => one.id === id)
+    if (!truck) return undefined
+    const { soXe, donVi: doi, ngay, _tripNo: tripNo = 1 } = truck
+    return { deliveryId: id, soXe, doi, ngay, tripNo, plotCodes: days.get(day)!.gardensOf(truck) }
+  }
+  return { gardensOf, certificateOf, truckNow }
+}
+
+/**
+ * The weighbridge has put a truck on another day, or found out that it was another vehicle or team: a tank that holds it names
+ * it so, and has the gardens that it comes from.
+ */
+export function withTruckNow(documents: Documents, tank: BlendingTank, id: string, day: string) {
+  const { truckNow, certificateOf } = finderFor(documents)
+  const truck = truckNow(id, day)
+  const { allocations = [], fills = [], vehicleRefs } = tank
+  if (!truck) return { allocations }
+  const { plotCodes: gardens, ...named } = truck
+  // On a day without tapping nothing tells of its gardens: the same vehicle keeps those that it had.
+  const now = allocations.map((one) =>
+    one.deliveryId === id
+      ? { ...one, ...named, ...((gardens.length || one.soXe !== named.soXe) && { plotCodes: gardens }) }
+      : one,
+  )
+  // The trucks of older tanks do not say what they brought.
+  const isTold = [...allocations, ...fills].every(({ plotCodes }) => plotCodes)
+  const plotCodes = union([...(isTold ? [] : [tank.plotCodes]), ...[...now, ...fills].map((one) => one.plotCodes)])
+  const { soXe: vehicleNo, doi, ngay, tripNo } = named
+  const refs = vehicleRefs?.map((one) => (one.deliveryId === id ? { ...one, vehicleNo, doi, ngay, tripNo } : one))
+  return {
+    allocations: now,
+    ...(refs && { vehicleRefs: refs }),
+    plotCodes,
+    coc: EudrCompliance.deriveCoc(plotCodes.map(certificateOf)),
+  }
+}
+
+/** So does the centrifuge's book, where the truck's row stays on the day (`stood`, or one beside it) on which it was taken over. */
+export function tellBookOfTruck(documents: Documents, id: string, { stood, day }: { stood: string; day: string }) {
+  const truck = finderFor(documents).truckNow(id, day)
+  if (!truck || !isDay(stood)) return
+  const { soXe, doi, ngay, tripNo: trip, plotCodes: gardens } = truck
+  for (const path of centrifugeDays([stood]).map((one) => `${WORKBOOK_DAYS}/A2_${one}`)) {
+    const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
+    const change = rows.flatMap(([key, row]) => {
+      const { wex, xe } = row
+      if (wex?.id !== id) return []
+      const isSure = !wex.thuMua && (gardens.length || wex.soXe !== soXe)
+      const now = {
+        wex: { ...wex, soXe, ngay, trip },
+        ...(xe === wex.soXe && { xe: soXe, doi }), // else somebody has written it in his own words
+        ...(isSure && { plotCodes: gardens }),
+      }
+      return Object.entries(now)
+        .filter(([field, value]) => !isDeepStrictEqual(value, row[field as keyof typeof row]))
+        .map(([field, value]) => [joinPath(['xe', key, field]), value] as const)
+    })
+    if (change.length) documents.update(path, Object.fromEntries(change) as object)
+  }
+}
+
+/**
+ * The vehicle to the company and its place there; older compartments name what the partner sent. What was weighed in at the
+ * partner's points counts, whatever its trucks say of themselves.
+ */
+function gardensOfPartner(documents: Documents, vehicle: string): string[] {
+  const [id = '', place] = vehicle.split('#')
+  const reloaded = place === undefined ? undefined : one<Partial<TollTransshipment>>(documents, TOLL_TRANSSHIPMENTS, id)
+  const sent = (reloaded ? (reloaded.inputShipmentIds ?? []) : [id]).flatMap(
+    (shipment) => one<Partial<TollShipment>>(documents, TOLL_SHIPMENTS, shipment) ?? [],
+  )
+  const received = sent
+    .flatMap(({ receiptRefs = [] }) => receiptRefs)
+    .flatMap((receipt) => one<Partial<TollReceipt>>(documents, TOLL_RECEIPTS, receipt) ?? [])
+  return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
+}
+
+const gardensOfFill = (documents: Documents, { date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
+  union([
+    ...vehicleRefs.map((truck) => finderFor(documents).gardensOf({ ngay: date, ...truck }, date)),
+    ...shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle)),
+  ])
+
+/** What a compartment took in with these trucks, now that their latex is known to be of other points. */
+export function withFillsNow(documents: Documents, { fills = [] }: BlendingTank, trucks: ReadonlySet<string>) {
+  const now = fills.map((fill) => {
+    const gardens = fill.vehicleRefs?.some(({ deliveryId = '' }) => trucks.has(deliveryId))
+      ? gardensOfFill(documents, fill)
+      : []
+    return gardens.length ? withGardens(fill, gardens) : fill
+  })
+  if (now.every((fill, at) => fill === fills[at])) return undefined
+  const plotCodes = union(now.map((fill) => fill.plotCodes))
+  return { fills: now, plotCodes, coc: EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf)) }
+}
+
+/** One that is named twice stands in the place of another. */
+const same = (one: readonly string[] = [], other: readonly string[] = []) => {
+  const { length } = union([one, other])
+  return [one, other, union([one]), union([other])].every((list) => list.length === length)
+}
+
+onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
+  if (!judged || !after) return
+  // Its vehicles may have been weighed anew in the same commit.
+  const [was, is] = [before, documents.get<BlendingTank>(`${BLENDING}/${id}`)]
+  if (!is || is.deletedAt) return
+  const told = ({ allocations, fills, plotCodes, coc }: BlendingTank) => [allocations, fills, plotCodes, coc ?? null]
+  if (was && isDeepStrictEqual(told(was), told(is))) return
+
+  const gardensOf = (truck: Ref) => finderFor(documents).gardensOf(truck, is.date)
+  const stood = (one: Allocation) =>
+    was?.allocations?.some((old) => old.deliveryId === one.deliveryId && same(old.plotCodes, one.plotCodes))
+  const allocations = is.allocations?.map((one) => (stood(one) ? one : withGardens(one, gardensOf(one))))
+  const intake = ({ date, vehicleRefs, shipmentRefs, plotCodes }: Fill) => [date, vehicleRefs, shipmentRefs, plotCodes]
+  const fills = is.fills?.map((fill) =>
+    was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill)))
+      ? fill
+      : withGardens(fill, gardensOfFill(documents, fill)),
+  )
+  const parts = [...(allocations ?? []), ...(fills ?? [])]
+  const toldBy = (some: readonly { plotCodes?: string[] }[]) => union(some.map((one) => one.plotCodes))
+  const found = toldBy(parts)
+  // The trucks of older tanks do not say what they brought. What others told of left with them.
+  const isSilent =
+    !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length &&
+    !strangersIn(is, (path) => documents.get(path)).areAll
+  const plotCodes = parts.length && !found.length && isSilent ? (was?.plotCodes ?? []) : found
+  const change = {
+    ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),
+    ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
+    ...(!same(plotCodes, is.plotCodes) && { plotCodes }),
+  }
+  // Of a partner's gardens its own papers tell, as long as nothing of the company's is among them.
+  const isPartners =
+    !!is.tollPartnerId && !allocations?.length && !fills?.some(({ vehicleRefs }) => vehicleRefs?.length)
+  const coc = isPartners ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
+  if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
+})
+
+/** Partners correct the session or the gardens of a receipt after its rubber was stored: the compartment has them, too. */
+onChange(TOLL_TRANSSHIPMENTS, ['plotCodes'], ({ backend: { documents }, id, before, after }) => {
+  if (same(before.plotCodes, after.plotCodes)) return
+  correct(documents, BLENDING, { tollPartnerId: after.tollPartnerId }, (bin) => {
+    const fills = (bin.fills ?? []).map((fill) => {
+      const { shipmentRefs = [], vehicleRefs = [] } = fill
+      const isMoved = !vehicleRefs.length && shipmentRefs.some((vehicle) => vehicle.startsWith(`${id}#`))
+      const gardens = isMoved ? union(shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle))) : []
+      return gardens.length ? withGardens(fill, gardens) : fill
+    })
+    const isOther = fills.some((fill, at) => fill !== bin.fills![at])
+    return isOther ? { fills, plotCodes: union(fills.map((fill) => fill.plotCodes)) } : undefined
+  })
+})
+
+/**
+ * The centrifuge has its trucks in the workbook; those that it took over from the weighbridge bring their gardens. Teams may
+ * send their weighings later: as long as a truck has none, each change of its row looks for them again.
+ */
+onWrite(WORKBOOK_DAYS, ({ backend: { documents }, id, before, after, judged }) => {
+  const [was = {}, is = {}] = [before, after].map((day) => (day as WorkbookDay | null)?.xe)
+  if (!judged) return
+  const wrong = Object.entries(is).flatMap(([key, row]) => {
+    const { wex, doi, plotCodes = [] } = row
+    const old = was[key]
+    const waits = !!wex && !wex.thuMua && !plotCodes.length && !isDeepStrictEqual(old, row)
+    if (!waits && isDeepStrictEqual([old?.wex, old?.plotCodes ?? []], [wex, plotCodes])) return []
+    const truck = wex && { deliveryId: wex.id, ngay: wex.ngay, doi: String(doi ?? ''), manual: wex.thuMua }
+    const found = truck ? finderFor(documents).gardensOf(truck, id.slice(-10)) : []
+    return same(plotCodes, found) ? [] : [[joinPath(['xe', key, 'plotCodes']), found]]
+  })
+  if (wrong.length) documents.update(`${WORKBOOK_DAYS}/${id}`, Object.fromEntries(wrong) as object)
+})
+
+function withGardens<Part extends { plotCodes?: string[] }>(part: Part, plotCodes: string[]): Part {
+  return same(part.plotCodes, plotCodes) ? part : { ...part, plotCodes }
+}

@@ -1,0 +1,127 @@
+// Traceability: partners, buyers, the log of changes, and the settings documents that all pages read.
+import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
+import { ACCESS_SWITCH, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
+import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
+import { isCompanys, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { BUYER_HELD, BUYERS } from '#records/orders'
+import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
+import { TOLL_PARTNERS } from '#records/toll'
+import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
+import { faultsOf } from '#utils/documents/declared'
+import { documentId } from '#utils/text'
+import { signs } from '#backend/rules/authors'
+import { worksInFactory } from '#backend/sanxuat/rules/factory-rights'
+import type { Ask, Rule, Rules } from '#backend/rules/index'
+import { keepsSources } from '#backend/chatluong/rules/laboratory'
+import { isPartnerMap } from './partner-plots'
+import { OF_PARTNER, ofBoth, shared } from './partner-records'
+import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from '#backend/rules/people'
+import { insist, noted } from '#backend/rules/refusal'
+import { isEntrusted, worksInTraceability } from './traceability-rights'
+
+/** Without the record buyers would read a partner's goods as the company's: pages only mark it as deleted. */
+const isUnnamed = ({ id, next, find }: Ask) =>
+  noted(
+    next || PARTNER_SCOPED.every((name) => !find(name, 'tollPartnerId', '==', id).length),
+    'a partner that records name',
+  )
+
+/** All lots of a material source that is linked to a partner are that partner's. */
+const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
+/** By a slip in the list of sources all that the company taps or buys would become a partner's. */
+function takesNoOthers(ask: Ask): boolean {
+  const { id, next, get } = ask
+  if (!takesSource(ask) || !changed(ask).some((name) => name === 'materialSuffix' || name === 'materialSourceId'))
+    return true
+  const { sources = [] } = (get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
+  const { materialSuffix, materialSourceId } = next!
+  const source = sources.find((one) => (materialSuffix ? one.suffix === materialSuffix : one.id === materialSourceId))
+  const isOthers = source && (source.partnerId ? source.partnerId !== id : isCompanys(source))
+  return insist(
+    !isOthers,
+    `Nguồn "${source?.name}" không phải của đối tác này: mọi hồ và lô của nguồn sẽ thành của đối tác. Chọn nguồn riêng, có hậu tố.`,
+  )
+}
+
+const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
+
+/** Letters of an entry of the change log: its values are short. */
+const LARGEST_ENTRY = 50_000
+const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
+
+export const rules: Rules = {
+  // Of the company's plots only administrators correct what the map says, and partners only their own.
+  [PLOT_OVERRIDES]: {
+    holds: PLOT_OVERRIDE_HELD,
+    ...shared(
+      isAdmin,
+      // Where they lie says their map, which is looked through.
+      (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`)) && !changed(ask).includes('geometryJson'),
+    ),
+  },
+  // The laboratory keeps them: they decide how many samples a lot needs.
+  [MATERIAL_SOURCES]: company((ask) => ask.may('laboratory.canEditSampleQty') && keepsSources(ask)),
+  [TOLL_PARTNERS]: {
+    read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
+    write: (ask) =>
+      worksInTraceability(ask) &&
+      isUnnamed(ask) &&
+      takesNoOthers(ask) &&
+      (ask.doc
+        ? insist(isEntrusted(ask), OF_PARTNER)
+        : insist(
+            !takesSource(ask) || isEntrusted(ask),
+            'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới gắn nguồn nguyên liệu cho đối tác.',
+          )),
+  },
+  // A partner has buyers of its own.
+  [BUYERS]: { holds: BUYER_HELD, ...ofBoth(worksInTraceability) },
+  // Whether rights count is not for those whom they bind, nor is what keeps goods from leaving.
+  eudrConfig: company((ask) =>
+    `eudrConfig/${ask.id}` === ACCESS_SWITCH
+      ? isAdmin(ask)
+      : worksInTraceability(ask) &&
+        insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
+  ),
+  [BLENDING_DAYS]: { holds: DAY_HELD, ...company((ask) => worksInTraceability(ask) || worksInFactory(ask)) },
+  // Entries are added under one's own name and never changed.
+  [AUDIT_LOG]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => {
+      const { doc, next } = ask
+      if (
+        doc ||
+        !next ||
+        !signs(ask, next.userId, next.userName) ||
+        ![undefined, '', ask.caller!.email].includes(next.userEmail as string) ||
+        !isJustNow(next.at) ||
+        !isNotAhead(next.ts) ||
+        !isLight(ask, LARGEST_ENTRY)
+      )
+        return false
+      const partner = partnerOf(ask)
+      return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
+    },
+  },
+  // The garden map, the operator's settings, where the company's sites lie: administrators edit them.
+  [APP_SETTINGS]: {
+    read: (ask) =>
+      !!staff(ask) ||
+      (!!partnerOf(ask) && [PARTNER_PLOTS, PARTNER_SCREENING].some((prefix) => ask.id === prefix + partnerOf(ask))),
+    write: (ask) => {
+      if (ofServer(ask.id)) return false
+      if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask) && isPartnerMap(ask)
+      if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
+      const isPartners = ask.id.startsWith(PARTNER_PLOTS)
+      if (isAdmin(ask)) return !isPartners || isPartnerMap(ask)
+      return (
+        isPartners &&
+        !!ask.next &&
+        worksInTraceability(ask) &&
+        (!ask.doc || insist(isEntrusted(ask), OF_PARTNER)) &&
+        isPartnerMap(ask)
+      )
+    },
+  },
+}

@@ -1,0 +1,41 @@
+// The e-office for the procurement page: letters by their subject, and the signed file of one.
+import { sendJson } from '#backend/http'
+import { EOfficeAway, letterFile, searchLetters } from '#backend/outside/eoffice'
+import { keepLetters } from '#backend/rules/outside-answers'
+import { mayWrite } from '#backend/rules/people'
+import { type Call, only, plain, text } from '#backend/functions/registry'
+
+const buyers = only((ask) => ask.sees('open.hosomuasam'), 'Bạn chưa được dùng ứng dụng Hồ sơ mua sắm.')
+/** Files are fetched to become signed copies of a package. */
+const writers = only((ask) => ask.may('open.hosomuasam') && mayWrite(ask), 'Bạn chỉ được xem hồ sơ mua sắm.')
+
+/** 503 with its reason while the e-office cannot be reached. */
+const reachable = (run: (call: Call) => Promise<unknown>) => async (call: Call) => {
+  try {
+    return await run(call)
+  } catch (error) {
+    if (!(error instanceof EOfficeAway)) throw error
+    sendJson(call.response, 503, { ok: false, loi: error.message })
+  }
+}
+
+plain(
+  'eofficeTim',
+  buyers,
+  reachable(async ({ data, backend }) => {
+    const ds = await searchLetters(backend, text(data.tim, 120))
+    keepLetters(backend, ds)
+    return { ok: true, ds }
+  }),
+)
+
+plain(
+  'eofficeTep',
+  writers,
+  reachable(async ({ data, backend, response }) => {
+    const file = await letterFile(backend, text(data.id, 200))
+    if (!file) return sendJson(response, 404, { ok: false, loi: 'văn bản này chưa có file đã ký trên eOffice' })
+    response.writeHead(200, { 'content-type': file.type, 'x-content-type-options': 'nosniff' })
+    response.write(file.bytes)
+  }),
+)

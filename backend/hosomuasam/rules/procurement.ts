@@ -1,0 +1,194 @@
+// Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
+// packages of others, to see when a need is split, is their index, which only the server writes.
+import type { FileAsk, FileRule } from '#backend/files/contract'
+import type { Data } from '#backend/services'
+import { maTrongDanhBa } from '#hosomuasam/core/contractors'
+import { duTruong, goiMoi } from '#hosomuasam/core/package'
+import { maChiMucBk } from '#hosomuasam/core/paid-twice'
+import { signersId } from '#hosomuasam/core/people'
+import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
+import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
+import { faultOf } from '#utils/documents/declared'
+import { signedReadingAt, wasRead } from '#backend/rules/ai-readings'
+import { signs } from '#backend/rules/authors'
+import type { Ask, Rule, Rules } from '#backend/rules/index'
+import { namesBankRates, namesRealLetters } from '#backend/rules/outside-answers'
+import { type Asker, isAdmin, isLight, mayWrite, staff } from '#backend/rules/people'
+import { insist, noted } from '#backend/rules/refusal'
+import { keepsSettled } from '#backend/rules/settled'
+
+const usesPage = ({ may }: Asker) => !!may?.('open.hosomuasam')
+const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
+const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
+
+/** Saved whole, one version after the other; a deletion is a mark, so that nothing is lost. */
+const owned: Omit<Rule, 'holds'> = {
+  read: (ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask.doc.tao_boi === uidOf(ask)),
+  write(ask) {
+    const { doc, next } = ask
+    if (!next || !usesPage(ask) || !mayWrite(ask) || next.sua_boi !== uidOf(ask)) return false
+    if (!signs(ask, next.sua_boi, next.sua_boi_ten)) return false
+    if (!doc) return next._ver === 1 && signs(ask, next.tao_boi, next.tao_boi_ten)
+    return (
+      (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
+      next.tao_boi === doc.tao_boi &&
+      (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '') &&
+      // One for practice is in no index, and may be deleted also when it is "paid".
+      !next.tap === !doc.tap &&
+      next._ver === Number(doc._ver ?? 0) + 1
+    )
+  },
+}
+
+/** Others look among the packages of a year whether a need was split. */
+const isDated = ({ doc, next }: Ask) =>
+  Object.entries((next?.ngay ?? {}) as Data).every(([code, day]) => {
+    const fault = day === (doc?.ngay as Data | undefined)?.[code] ? undefined : faultOf(PAPER_DAY, 'day', day)
+    return insist(!fault || fault.unlikely, fault?.text ?? '')
+  })
+
+const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
+/** The server's own index says since when: the day in the package is its maker's word. */
+function mayTakeBack(ask: Ask) {
+  const since = ask.get(`${C_CM}/${ask.id}`)?.tra_luc
+  const isRecent = !(since instanceof Date) || Date.now() - +since < TAKEN_BACK_WITHIN * 86_400_000
+  return insist(
+    isRecent || isAdmin(ask),
+    `Gói đã thanh toán xong quá ${TAKEN_BACK_WITHIN} ngày: nhờ quản trị viên bỏ dấu.`,
+  )
+}
+
+/** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
+function keepsPaid(ask: Ask) {
+  const [doc, next] = [ask.doc, ask.next] as unknown as [Goi | null, Goi]
+  if (!doc?.thanh_toan?.xong) return true
+  if (!next.thanh_toan?.xong) return mayTakeBack(ask)
+  const files = new Set(filesOf(next))
+  // The page stores older packages with the parts that they lack.
+  const whole = duTruong(doc, goiMoi(undefined))
+  return (
+    keepsSettled({ ...ask, doc: withLate(whole), next: withLate(next) }, packageSettled) &&
+    insist(!next.da_xoa || !!next.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.') &&
+    insist(
+      filesOf(doc).every((path) => files.has(path)),
+      KEEPS_FILES,
+    )
+  )
+}
+
+/** Who stored its papers, and who says that the leadership has approved one. */
+const namedIn = ({ tep_bg = [], da_ky = {} }: Partial<Goi>) => [
+  ...tep_bg.map(({ boi }) => boi),
+  ...Object.values(da_ky).flatMap((copy) => (copy && copy !== true ? [copy.boi, copy.duyet_eoffice?.boi_ten] : [])),
+]
+function tellsHimself(ask: Ask) {
+  const known = namedIn((ask.doc ?? {}) as Partial<Goi>)
+  const names = namedIn(ask.next as unknown as Goi).filter((name) => name && !known.includes(name))
+  return noted(
+    names.every((name) => signs(ask, uidOf(ask), name)),
+    'a paper in the name of somebody else',
+  )
+}
+
+const copiesIn = ({ da_ky }: Partial<Goi>) =>
+  Object.values(da_ky ?? {}).filter((copy): copy is SignedCopy => !!copy && copy !== true)
+const pathsOf = ({ tep = [] }: Partial<SignedCopy>) => tep.map(({ path }) => path)
+/** Whether a copy counts as signed follows from what the AI read in its files. */
+function tellsWhatWasRead(ask: Ask) {
+  const [doc, next] = [ask.doc ?? {}, ask.next] as unknown as [Partial<Goi>, Goi]
+  const key = (copy: SignedCopy) => [signedReadingAt(copy.ai!), ...pathsOf(copy)].join()
+  const read = copiesIn(next).filter(({ ai }) => ai)
+  if (!read.length || next.tap) return true
+  const known = new Set(copiesIn(doc).flatMap((copy) => (copy.ai ? key(copy) : [])))
+  const invented = read.filter((copy) => !known.has(key(copy)))
+  return insist(
+    invented.every((copy) => wasRead(ask, copy.ai!, pathsOf(copy))),
+    'Kết quả đọc bản ký không đúng như AI đã đọc: bấm 🔍 ở cột Bản ký rồi “🔄 Cho AI đọc lại”.',
+  )
+}
+
+/** In the folder of another package a paper would be free again as soon as that one is. */
+function namesOwnFiles(ask: Ask) {
+  const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
+  const own = filesOf(ask.next as unknown as Goi).every(
+    (path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`),
+  )
+  return noted(own, 'a paper of another package')
+}
+
+/** There it would take the place of a colleague's statement, whose invoices then nobody finds: they are paid twice. */
+const hasOwnEntry = ({ id, doc }: Ask) =>
+  noted(!!doc || !id.endsWith(maChiMucBk('')), 'the place of a payment statement in the index')
+
+const mayKeep = (ask: Asker, path: string) =>
+  usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
+
+/** Letters of what everybody's page reads at its start. */
+const LARGEST_ENTRY = 10_000
+
+const isEntry = (id: string, next: Data) =>
+  (maTrongDanhBa(next.mst as string) || id) === id &&
+  (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
+
+/** A department keeps its own signing defaults, with which its next packages begin; everything else is the administrators'. */
+function ofOwnDepartment({ id, may, doc, next }: Ask) {
+  const code = ((next ?? doc)?.pb as Partial<Goi['pb']> | undefined)?.ma
+  const isOwn = !!code && id === signersId(code) && may(`procurement.defaults:${code}`)
+  return isOwn && (!next || !!next.nguoi_ky) && isLight({ next }, LARGEST_ENTRY)
+}
+
+export const rules: Rules = {
+  [C_GOI]: {
+    ...owned,
+    holds: PACKAGE_HELD,
+    write: (ask) =>
+      owned.write(ask) &&
+      hasOwnEntry(ask) &&
+      namesOwnFiles(ask) &&
+      tellsHimself(ask) &&
+      tellsWhatWasRead(ask) &&
+      namesRealLetters(ask) &&
+      isDated(ask) &&
+      keepsPaid(ask),
+  },
+  [C_BK]: { ...owned, holds: STATEMENT_HELD, write: (ask) => owned.write(ask) && namesBankRates(ask) },
+  [C_CM]: { read: usesPage, write: () => false },
+  [C_KN]: { read: usesPage, write: () => false },
+  // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.
+  [C_NT]: {
+    read: usesPage,
+    write: (ask) =>
+      usesPage(ask) &&
+      mayWrite(ask) &&
+      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next) && isLight(ask, LARGEST_ENTRY))) &&
+      (isAdmin(ask) ||
+        ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
+  },
+  [C_CH]: {
+    read: usesPage,
+    write: (ask) => usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ofOwnDepartment(ask)),
+  },
+}
+
+/** `hsms/PACKAGE/…` and `hsmsbk/STATEMENT/…`: as closed as the record that they belong to. */
+const filesIn = (collection: string): FileRule => ({
+  read: (ask) => usesPage(ask) && (seesAll(ask) || ask.get(`${collection}/${ask.rest[0]}`)?.tao_boi === uidOf(ask)),
+  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`) && !isHeld(ask),
+})
+
+/**
+ * A paper that a paid package names is neither written over nor deleted, nor does one come where there was none; nor is a
+ * signed copy in which the AI read who signed.
+ */
+const isHeld = ({ rest, get }: FileAsk) => {
+  const pack = get(`${C_GOI}/${rest[0]}`) as Goi | null
+  const name = ['hsms', ...rest].join('/')
+  const read = () => copiesIn(pack!).some((copy) => !!copy.ai && pathsOf(copy).includes(name))
+  return !!pack && ((!!pack.thanh_toan?.xong && filesOf(pack).includes(name)) || read())
+}
+
+/** Word files that take the place of our own templates. */
+const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && mayWrite(ask) && isAdmin(ask) }
+
+export const procurementFiles = { hsms: filesIn(C_GOI), hsmsbk: filesIn(C_BK), hsmskhuon: templates }

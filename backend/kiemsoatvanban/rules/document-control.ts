@@ -1,0 +1,152 @@
+// Documents against the law: whoever finds the page in the menu keeps the register, and files analyses in their own name.
+// Only administrators delete a law, or say that a document meets the standard. What was found is never changed.
+import { isDeepStrictEqual } from 'node:util'
+import type { FileRule } from '#backend/files/contract'
+import { buildRound } from '#kiemsoatvanban/cases/core/round'
+import {
+  type Analysis,
+  ANALYSIS_HELD,
+  ASSESSMENT_CASES,
+  CASE_HELD,
+  type AssessmentCase,
+  DOCUMENT_ANALYSES,
+  GOOD_SCORE,
+  type Round,
+  ROUNDS,
+} from '#records/assessments'
+import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_HELD } from '#records/document-revisions'
+import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
+import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { EARLIER } from '#records/register-changes'
+import { wasScored } from '#backend/rules/ai-readings'
+import { signs, signsLastChange } from '#backend/rules/authors'
+import type { Ask, Rules } from '#backend/rules/index'
+import { isNow } from '#backend/iso/rules/iso-traces'
+import { type Asker, changed, isAdmin, mayWrite } from '#backend/rules/people'
+import { insist, noted } from '#backend/rules/refusal'
+
+const read = ({ may }: Asker) => !!may?.('open.kiemsoatvanban')
+const writes = (ask: Asker) => mayWrite(ask) && read(ask)
+const isMine = ({ caller }: Asker, uid: unknown) => !!caller && uid === caller.uid
+const only = (ask: Ask, ...fields: string[]) => changed(ask).every((name) => fields.includes(name))
+
+/** Everybody keeps them up to date; who began a record stays known. */
+function writesRegister(ask: Ask, mayDelete: boolean) {
+  if (!writes(ask)) return false
+  if (!ask.next) return mayDelete
+  if (!ask.next.number && !ask.next.title) return false
+  if (!signsLastChange(ask)) return false
+  // The lists begin with the newest, and leave out what has no time: documents would be held against what nobody sees.
+  const { createdBy, createdAt } = ask.next
+  if (!ask.doc) return (!createdBy || isMine(ask, createdBy)) && !!createdAt && isNow(createdAt)
+  return !changed(ask).some((name) => name === 'createdBy' || name === 'createdAt')
+}
+
+/** What a record said before: the server writes it. */
+const earlier = { read, write: () => false }
+
+const caseAt = (id: string) => `${ASSESSMENT_CASES}/${id}`
+
+function writesCase(ask: Ask) {
+  if (!writes(ask)) return false
+  const doc = ask.doc as AssessmentCase | null
+  const next = ask.next as AssessmentCase | null
+  // What was approved once stays, also while a new round is open.
+  if (!next) return isAdmin(ask) || (isMine(ask, doc?.createdBy) && !doc?.approvedBy)
+  if (doc && next.status === 'approved')
+    return isAdmin(ask) && isMine(ask, next.approvedBy) && only(ask, 'status', 'approvedAt', 'approvedBy')
+  // Otherwise it moves by a round alone, which is written with it.
+  const round = ask.after(`${caseAt(ask.id)}/${ROUNDS}/${next.totalRounds}`) as Round | null
+  if (!isNow(next.updatedAt)) return false
+  if (!round || round.score !== next.latestScore || next.totalRounds !== (doc?.totalRounds ?? 0) + 1) return false
+  if (!doc) return next.status === 'in_progress' && signs(ask, next.createdBy, next.createdByName) && !next.approvedBy
+  const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
+  return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
+}
+
+/** The score is no better than the AI's, and all other figures follow from the analysis. */
+function isScored(ask: Ask, text: unknown, analysis: Partial<Analysis> | undefined) {
+  return insist(
+    wasScored(ask, String(text ?? ''), analysis?.overallScore ?? 0),
+    'Điểm này cao hơn điểm AI đã chấm cho văn bản: phân tích lại rồi lưu.',
+  )
+}
+function followsFromAnalysis(ask: Ask, round: Round) {
+  const { aiAnalysis, fileName, extractedText, roundNumber, diff } = round
+  if (!Array.isArray(aiAnalysis?.items) || typeof extractedText !== 'string') return false
+  // Rounds of former days have other ids than their numbers.
+  const before = ask.get(`${caseAt(ask.above.case!)}/${ROUNDS}/${roundNumber - 1}`) as Round | null
+  const reckoned = buildRound(aiAnalysis, { fileName, text: extractedText }, roundNumber, before)
+  const follows = Object.entries({ ...reckoned, diff: before ? reckoned.diff : diff }).every(([name, value]) =>
+    isDeepStrictEqual(value, round[name as keyof Round]),
+  )
+  return noted(follows, 'figures that do not follow from the analysis')
+}
+
+function writesRound(ask: Ask) {
+  if (!writes(ask)) return false
+  const path = caseAt(ask.above.case!)
+  const after = ask.after(path)
+  if (!ask.next) return !after && (isAdmin(ask) || isMine(ask, ask.get(path)?.createdBy))
+  const { roundNumber, analyzedBy, analyzedByName, analyzedAt } = ask.next as unknown as Round
+  return (
+    !ask.doc &&
+    isNow(analyzedAt) &&
+    ask.id === String(roundNumber) &&
+    after?.totalRounds === roundNumber &&
+    signs(ask, analyzedBy, analyzedByName) &&
+    followsFromAnalysis(ask, ask.next as unknown as Round) &&
+    isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
+  )
+}
+
+function writesRevision(ask: Ask) {
+  if (!writes(ask)) return false
+  const doc = ask.doc as DocumentRevision | null
+  if (!ask.next) return isAdmin(ask)
+  if (!doc) return signs(ask, ask.next.createdBy, ask.next.createdByName) && isNow(ask.next.createdAt)
+  return isMine(ask, doc.createdBy) && !doc.luuXong && only(ask, 'originalPath', 'textPath', 'luuXong')
+}
+
+/** Until a revision is complete, its maker stores what belongs to it. */
+const isOpenRevision = (ask: Asker, read: Asker['get'], id = '') => {
+  const revision = id ? (read(`${DOCUMENT_REVISIONS}/${id}`) as DocumentRevision | null) : null
+  return isMine(ask, revision?.createdBy) && !revision!.luuXong
+}
+
+export const rules: Rules = {
+  [LEGAL_DOCUMENTS]: { holds: LAW_HELD, read, write: (ask) => writesRegister(ask, isAdmin(ask)) },
+  [INTERNAL_DOCUMENTS]: {
+    holds: INTERNAL_HELD,
+    read,
+    write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
+  },
+  [`${LEGAL_DOCUMENTS}/{law}/${EARLIER}`]: earlier,
+  [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER}`]: earlier,
+  [DOCUMENT_ANALYSES]: {
+    holds: ANALYSIS_HELD,
+    read,
+    write: (ask) =>
+      writes(ask) &&
+      (ask.next
+        ? !ask.doc &&
+          isNow(ask.next.analyzedAt) &&
+          signs(ask, ask.next.analyzedBy, ask.next.analyzedByName) &&
+          isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
+        : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
+  },
+  [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },
+  [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },
+  [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read, write: writesRevision },
+  [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
+    read,
+    write: (ask) =>
+      ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.after, ask.above.revision) : isAdmin(ask),
+  },
+}
+
+/** The uploaded file and the long texts of a revision: never written over, and kept when the revision goes. */
+export const revisionFiles: FileRule = {
+  read,
+  write: (ask) => !!ask.next && !ask.file && writes(ask) && isOpenRevision(ask, ask.get, ask.rest[0]),
+}

@@ -1,0 +1,73 @@
+// The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
+// set what all are judged by.
+import { isDeepStrictEqual } from 'node:util'
+import { faultsOfLimits } from '#moitruong/core/limits'
+import { shownName } from '#moitruong/core/rights'
+import {
+  AUDIT_KEPT,
+  type AuditEntry,
+  ENV_ALERTS,
+  ENV_CONFIG,
+  READINGS,
+  SNAPSHOTS,
+  STATION_STATES,
+} from '#records/environment'
+import type { Ask, Rules } from '#backend/rules/index'
+import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from '#backend/rules/people'
+import { insist } from '#backend/rules/refusal'
+
+export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isAdmin(ask)
+export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
+
+function isOwnName(ask: Ask, name: unknown) {
+  const person = staff(ask)!
+  return [shownName(person), person.email, ask.caller?.email].includes(name as string)
+}
+
+/** Letters: whoever opens the page reads them all. */
+const LONGEST = 5000
+/** Once, in one's own name; what the check found stays as it was. */
+function dealsWith(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || !next || doc.status !== 'open' || next.status !== 'resolved') return false
+  return (
+    isOwnName(ask, next.resolvedBy) &&
+    isJustNow(next.resolvedAt) &&
+    isLight(ask, LONGEST) &&
+    changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
+  )
+}
+
+/** One entry more, in nobody else's name, and the older ones as they were. */
+function addsEntry(ask: Ask) {
+  const [before, after] = [ask.doc, ask.next].map((one) => (one?.entries ?? []) as AuditEntry[])
+  return (
+    after!.length > 0 &&
+    (!after!.at(-1)!.user || isOwnName(ask, after!.at(-1)!.user)) &&
+    isDeepStrictEqual(after!.slice(0, -1), before!.slice(-(AUDIT_KEPT - 1)))
+  )
+}
+
+/** By these limits a station warns; what was set before is no reason to refuse the rest. */
+function warnsByThem({ doc, next }: Ask) {
+  const known = faultsOfLimits(doc).wrong
+  const fault = faultsOfLimits(next).wrong.find((text) => !known.includes(text))
+  return insist(!fault, fault ?? '')
+}
+
+const nobody = () => false
+
+export const rules: Rules = {
+  [READINGS]: { read: mayReadEnvironment, write: nobody },
+  [ENV_ALERTS]: { read: mayReadEnvironment, write: (ask) => mayWorkOnEnvironment(ask) && dealsWith(ask) },
+  [ENV_CONFIG]: {
+    read: mayReadEnvironment,
+    write: (ask) =>
+      isAdmin(ask) &&
+      !!ask.next &&
+      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)) &&
+      (ask.id !== 'thresholds' || warnsByThem(ask)),
+  },
+  [STATION_STATES]: { read: nobody, write: nobody },
+  [SNAPSHOTS]: { read: nobody, write: nobody },
+}

@@ -1,0 +1,304 @@
+// The people of the company, their private data, sessions and rights.
+import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS, TEAMS_HELD } from '#records/departments'
+import { factories } from '#records/factories'
+import {
+  canAct,
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  isEmployed,
+  isPhone,
+  PEOPLE,
+  type Personnel,
+  PERSONNEL,
+  type PersonnelPrivate,
+  phonesIn,
+  PRIVATE_LIFE,
+  roleOf,
+} from '#records/personnel'
+import { Pace } from '#backend/pace'
+import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
+import { isRenamed, withCode } from '#backend/rules/codes'
+import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
+import { VISITS } from '#records/sessions'
+import { keepsPeople, keepsPositions, organises } from './hr-rights'
+import type { Ask, Rules } from '#backend/rules/index'
+import { fullNames } from '#backend/rules/names'
+import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { insist } from '#backend/rules/refusal'
+import { userName } from '#utils/current-user'
+import type { Right } from '#utils/account/rights'
+import { codeKey } from '#utils/text'
+import { keepsUnitPeople } from './unit-people'
+import { accountAt } from '#backend/rules/workplace'
+
+/** Signs of one field, as stored: everybody's devices have the list of people. */
+const LONGEST = 20_000
+/** Requests for roles that one person sends at once. */
+const MOST_REQUESTS = 20
+
+/** Older records have it in `code`. */
+const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
+
+/** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
+function isWritable(ask: Ask) {
+  const next = (ask.next ?? {}) as Personnel
+  const { phone } = next
+  const code = numberOf(next)
+  const names = ask.next ? changed(ask) : []
+  const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
+  insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
+  // People are found as they were before: two of one commit would not see each other.
+  const beside = () => ask.stored(PERSONNEL) as (Personnel & { id?: unknown })[]
+  if (code && isEmployed(next) && ['employeeCode', 'code', 'status', 'disabled'].some((name) => names.includes(name))) {
+    const taken = (['employeeCode', 'code'] as const)
+      .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id?: unknown })[])
+      .concat(beside())
+      .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
+    insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
+  }
+  // Departments are merged while somebody is away: in the former one nobody would find him, nor look after him.
+  const { department = '' } = next
+  const comesBack = !!ask.doc && isEmployed(next) && !isEmployed(ask.doc as Personnel)
+  insist(
+    !comesBack || !department || (!department.includes('/') && !!ask.get(`${DEPARTMENTS}/${department}`)),
+    'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.',
+  )
+  // Lists and colleagues name people by these, too.
+  for (const field of ['username', 'email'] as const) {
+    const name = names.includes(field) && ask.next?.[field]
+    if (typeof name !== 'string' || !name) continue
+    const spellings = [...new Set([name, name.toLowerCase()])]
+    const taken = [
+      ...spellings.flatMap((one) => ask.find(PERSONNEL, field, '==', one)),
+      ...beside().filter((one) => String(one[field] ?? '').toLowerCase() === spellings.at(-1)),
+    ]
+    insist(
+      taken.every(({ id }) => id === ask.id),
+      `${name} đã là tên đăng nhập của người khác.`,
+    )
+  }
+  return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
+}
+
+const administers = (person: Personnel | null) => !!person && canAct(person) && roleOf(person) === 'admin'
+/** Without an administrator nobody could make another one. */
+function leavesAdministrator({ id, doc, next, find, after }: Ask) {
+  if (!administers(doc) || administers(next)) return true
+  const others = [...find(PERSONNEL, 'role', '==', 'admin'), ...find(PERSONNEL, 'isAdmin', '==', true)]
+  return insist(
+    others.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`))),
+    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
+  )
+}
+
+const named = ({ earlier }: Ask) =>
+  fullNames.flatMap((name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[])
+
+/** The signing service finds people by their card: with a colleague's one would have his signature asked for. */
+function hasOwnCard(ask: Ask) {
+  const { above, doc, next, get } = ask
+  const card = (next as PersonnelPrivate | null)?.cccd
+  if (!card || card === doc?.cccd) return true
+  const isTaken = named(ask).some(
+    (one) => one.id !== above.uid && canAct(one) && get(`${PERSONNEL}/${one.id}/private/info`)?.cccd === card,
+  )
+  return insist(!isTaken, 'Số CCCD này đang ở hồ sơ của người khác: xem lại số, hoặc nhờ phòng nhân sự.')
+}
+
+/** Mobile numbers and mailboxes; offices share the other numbers. */
+const addressesOf = ({ phone, personalEmail, email }: Personnel) => [
+  ...phonesIn(phone).filter((one) => /^0[35789]\d{8}$/.test(one)),
+  ...[personalEmail, email]
+    .map((one) =>
+      String(one ?? '')
+        .trim()
+        .toLowerCase(),
+    )
+    .filter(Boolean),
+]
+/** It finds them by these, too. Two who share one have the personnel office enter it. */
+function hasOwnAddress(ask: Ask) {
+  if (!ask.next || !isOwn(ask) || isAdmin(ask)) return true
+  const known = addressesOf(ask.doc ?? {})
+  const added = addressesOf(ask.next).filter((one) => !known.includes(one))
+  const isTaken =
+    added.length > 0 &&
+    named(ask).some((one) => one.id !== ask.id && canAct(one) && addressesOf(one).some((his) => added.includes(his)))
+  return insist(
+    !isTaken,
+    'Số điện thoại hoặc email này đang ở hồ sơ của người khác. Nếu dùng chung, nhờ phòng nhân sự ghi.',
+  )
+}
+
+/** What everybody keeps up to date about themselves. */
+const ownFields = new Set(
+  `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
+  emergencyContact photoUrl lastLogin lastLoginDevice updatedAt updatedBy`.split(/\s+/),
+)
+
+// ---- the factories' own administrators: they keep the people and departments of the factories, and nobody else's rights
+
+const ofFactory = (department: Department | null | undefined) =>
+  !!department && (!!department.factory || !!department.parentId || Object.hasOwn(factories, department.code ?? ''))
+
+const keptByFactory = new Set(
+  'hoTen name factory department position positionId assignments phone status disabled updatedAt'.split(' '),
+)
+const ofNewPeople = new Set([...keptByFactory, 'username', 'email', 'role', 'createdAt'])
+
+/** The factories' page lists nobody else. Older records name their department. */
+const isOfFactory = ({ get, find }: Ask, { factory, department = '' }: Personnel) =>
+  !!factory ||
+  ofFactory(get(`${DEPARTMENTS}/${department}`)) ||
+  (!!department && find(DEPARTMENTS, 'name', '==', department).some(ofFactory))
+
+/** Without a way to more rights: a department opens applications, a role everything. */
+function keepsFactoryPeople(ask: Ask): boolean {
+  const { doc, get } = ask
+  const [before, next] = [doc as Personnel | null, ask.next as Personnel | null]
+  if (!next || !isFactoryAdmin(ask) || isOwn(ask)) return false
+  const names = changed(ask)
+  const moved = names.includes('department') && !!next.department
+  if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
+  if (before && !isOfFactory(ask, before)) return false
+  if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
+  const higher = ['admin', 'auditor'].includes(roleOf(before))
+  // Nobody comes back this way.
+  const back = (names.includes('status') || names.includes('disabled')) && isEmployed(next)
+  return !higher && !back && names.every((name) => keptByFactory.has(name))
+}
+
+/** People who lose their department, position or team lose what follows from it, and nobody sees why. */
+const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' | 'team' | 'factory')[]) =>
+  !!ask.next ||
+  insist(
+    !fields.some((field) => (ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed)),
+    'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
+  )
+
+/** Nobody holds it beside his main position. */
+function isNotHeld(ask: Ask, field: 'departmentId' | 'positionId') {
+  const held = ask.next ? [] : (ask.find(EMPLOYEE_POSITIONS, field, '==', ask.id) as EmployeePosition[])
+  const people = held.flatMap(({ userId, personnelId }) => {
+    const person = accountAt(ask.get, userId || personnelId)
+    return person && isEmployed(person) ? userName(person) : []
+  })
+  return insist(
+    !people.length,
+    `${[...new Set(people)].join(', ')} còn kiêm nhiệm ở đây. Xóa chức vụ kiêm nhiệm đó trước.`,
+  )
+}
+
+/** Teams, shifts and departments would belong to nothing that anybody finds. */
+function hasNoneBelow(ask: Ask, ...places: [collection: string, field: string][]) {
+  const below = ask.next ? [] : places.flatMap(([collection, field]) => ask.find(collection, field, '==', ask.id))
+  const names = below.map(({ name, id }) => String(name || id)).join(', ')
+  return insist(!below.length, `Còn ${names} thuộc mục này. Xóa hoặc chuyển sang chỗ khác trước.`)
+}
+
+/** Purchases take a department's signers by its code. Shifts of two factories share theirs. */
+function hasOwnCode(ask: Ask) {
+  const next = ask.next as Department | null
+  if (!next || !isRenamed(ask, 'code')) return true
+  const place = ({ factory, parentId }: Department) => `${factory || ''}/${parentId || ''}`
+  const twin = (withCode(ask, DEPARTMENTS, 'code', next.code, true) as (Department & { id?: unknown })[]).find(
+    (one) => one.id !== ask.id && place(one) === place(next),
+  )
+  return insist(!twin, `Mã ${next.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
+}
+
+const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
+/** Every page begins with these lists. */
+const light = (write: (ask: Ask) => boolean) => ({
+  ...catalog,
+  write: (ask: Ask) => isLight(ask, LONGEST) && write(ask),
+})
+
+export const rules: Rules = {
+  categoryPersonnel: {
+    holds: PEOPLE,
+    closed: {
+      fields: PRIVATE_LIFE,
+      to(ask) {
+        const keeps = (place: Right) => mayWrite(ask) && !!ask.may?.(place)
+        if (keeps('people.keep')) return true
+        const [some, own] = [keeps('people.keep:*'), ask.caller?.uid]
+        return (id, field) =>
+          id === own || (some && keeps(`people.keep:${String(field('department'))}/${String(field('team'))}`))
+      },
+    },
+    read: (ask) => !!staff(ask) || isOwn(ask),
+    // Rights are given by the server's functions only.
+    write: (ask) =>
+      (isAdmin(ask)
+        ? !ask.next || !changed(ask).includes('appRolesCache')
+        : keepsPeople(ask) ||
+          keepsFactoryPeople(ask) ||
+          keepsUnitPeople(ask) ||
+          (mayWrite(ask) &&
+            isOwn(ask) &&
+            !!ask.doc &&
+            !!ask.next &&
+            changed(ask).every((name) => ownFields.has(name)))) &&
+      isWritable(ask) &&
+      hasOwnAddress(ask) &&
+      leavesAdministrator(ask),
+  },
+  'categoryPersonnel/{uid}/private': {
+    read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
+    write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid && hasOwnCard(ask)),
+  },
+  users: {
+    // Older records may lie under another id: then the e-mail tells whose they are. Anybody can sign up under a free one.
+    read: (ask) => isAdmin(ask) || (!!staff(ask) && ask.doc?.email === ask.caller!.email) || isOwn(ask),
+    write: isAdmin,
+  },
+  user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
+  [VISITS]: { read: isAdmin, write: (ask) => mayWrite(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid },
+  roleDefinitions: catalog,
+  positionRoles: catalog,
+  appPermissions: catalog,
+  // Written by the server's functions, together with what the pages read.
+  [USER_ROLES]: {
+    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && isOwn(ask)),
+    write: () => false,
+  },
+  [PERMISSION_LOG]: {
+    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
+    write: (ask) => isAdmin(ask) && !ask.doc && (ask.next as RightsChange | null)?.actor?.userId === ask.caller?.uid,
+  },
+  [PERMISSION_REQUESTS]: {
+    pace: new Pace(MOST_REQUESTS, 600_000), // administrators have all that wait in one list
+    read: (ask) =>
+      isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
+    write: (ask) =>
+      isAdmin(ask) ||
+      (mayWrite(ask) &&
+        !ask.doc &&
+        ask.next?.requesterId === ask.caller?.uid &&
+        ask.next?.status === 'pending' &&
+        isLight(ask, LONGEST)),
+  },
+  [DEPARTMENTS]: light(
+    (ask) =>
+      (organises(ask, ask.doc ? ask.id : undefined) ||
+        (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
+      isFree(ask, 'department') &&
+      isNotHeld(ask, 'departmentId') &&
+      hasNoneBelow(ask, [TEAMS, 'department'], [DEPARTMENTS, 'parentId']) &&
+      hasOwnCode(ask),
+  ),
+  [POSITIONS]: light(
+    (ask) =>
+      (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId') && isNotHeld(ask, 'positionId'),
+  ),
+  [TEAMS]: {
+    holds: TEAMS_HELD,
+    ...light(
+      (ask) =>
+        [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
+    ),
+  },
+  [FACTORIES]: light((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
+  [EMPLOYEE_POSITIONS]: light(keepsPositions),
+}

@@ -1,0 +1,36 @@
+// Consent to the processing of personal data: everybody's own, with a history that only grows.
+import { DELETION_REQUESTS } from '#records/consents'
+import type { Rules } from '#backend/rules/index'
+import { areFew, type Asker, isAdmin, isOwn, isSeldom, staff } from '#backend/rules/people'
+
+const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
+
+export const rules: Rules = {
+  pdpConsents: {
+    read: (ask) => isAdmin(ask) || isOwn(ask),
+    write: (ask) => isOwn(ask) && !!ask.next,
+    auditorsToo: true,
+  },
+  'pdpConsents/{uid}/history': {
+    read: (ask) => isAdmin(ask) || ask.caller?.uid === ask.above.uid,
+    write: (ask) => ask.caller?.uid === ask.above.uid && !ask.doc,
+    auditorsToo: true,
+  },
+  /** Requests to delete face data: filed by the person, handled by administrators. */
+  [DELETION_REQUESTS]: {
+    read: isAdmin,
+    write: (ask) =>
+      isAdmin(ask) ||
+      (!!staff(ask) &&
+        !ask.doc &&
+        ask.next?.uid === ask.caller?.uid &&
+        areFew(ask, DELETION_REQUESTS) &&
+        isSeldom(ask, DELETION_REQUESTS, 'uid', 'at')),
+    auditorsToo: true,
+  },
+  /** What people changed about themselves: nobody alters it afterwards. */
+  userProfileChanges: {
+    read: (ask) => seesAll(ask) || (!!staff(ask) && ask.doc?.userId === ask.caller?.uid),
+    write: (ask) => !!staff(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
+  },
+}

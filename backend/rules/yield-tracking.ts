@@ -1,8 +1,0 @@
-// What the technical department's tracking workbook says of a year's yield.
-import { TRACKING } from '#records/yield-tracking'
-import type { Rules } from './index'
-import { staff } from './people'
-
-export const rules: Rules = {
-  [TRACKING]: { read: (ask) => !!staff(ask), write: (ask) => ask.may('garden.manage') },
-}

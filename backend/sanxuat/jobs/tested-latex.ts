@@ -1,0 +1,40 @@
+// Storage lots note what they held when they were tested: what joins a full tank later, whatever day it is written under, has not
+// been.
+import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { reader } from '#backend/rules/reader'
+import { LATEX_SAMPLES } from '#records/laboratory'
+import type { Backend } from '#backend/services'
+import { all } from '#backend/eudr/trace/records'
+import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { receivedBy } from '#sanxuat/lytam/calculations'
+import { onWrite } from '#backend/jobs/index'
+
+type Tests = Record<string, Pick<LotResult, 'ngay'> | undefined>
+const testsOf = (lot: StorageLot | null) => ({ ...lot?.kn, ...lot?.mauQLCL }) as Tests
+const allAt = (held: number, ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, held]))
+
+/** Samples that the laboratory wrote itself name the lot by its code. */
+function namedBy({ documents }: Backend, id: string, { code }: StorageLot): string[] {
+  const from = reader(documents)
+  const samples = code ? all(documents, LATEX_SAMPLES, { where: [['batchNM', '==', code]] }) : []
+  return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
+}
+
+onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before: was, after: is }) => {
+  const full = [is, was].find((lot) => !!lot && lot.status !== 'nap')
+  if (!is || !(is.tested || full)) return
+  const [earlier, now] = [testsOf(was), testsOf(is)]
+  // A result that gets another day is another test.
+  const fresh = Object.keys(now).filter((id) => !is.tested || earlier[id]?.ngay !== now[id]!.ngay)
+  if (!is.tested || is.code !== was?.code)
+    fresh.push(...namedBy(backend, lot, is).filter((id) => is.tested?.[id] === undefined))
+  if (is.tested && !fresh.length) return
+  backend.documents.update(path, { tested: { ...is.tested, ...allAt(receivedBy(is.tested ? is : full!), fresh) } })
+})
+
+onWrite(LATEX_SAMPLES, ({ backend, id, before: was, after: is }) => {
+  if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
+  const tank = tankOf(reader(backend.documents), is)
+  if (tank?.tested && tank.tested[id] === undefined)
+    backend.documents.update(`${STORAGE_LOTS}/${tank.id}`, { tested: { ...tank.tested, [id]: receivedBy(tank) } })
+})

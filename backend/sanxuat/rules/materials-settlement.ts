@@ -1,0 +1,63 @@
+// The monthly settlement of materials. Taking over a workbook replaces whole months: that needs the right to create.
+import type { Data } from '#backend/services'
+import {
+  MATERIALS_SETTLEMENT,
+  type MaterialNorms,
+  monthId,
+  NORMS_ID,
+  SETTLED_CELLS,
+  SETTLED_SITE,
+  SETTLEMENT_HELD,
+} from '#records/materials-settlement'
+import { faultOf } from '#utils/documents/declared'
+import { signs } from '#backend/rules/authors'
+import { mayInFactory } from './factory-rights'
+import type { Ask, Rules } from '#backend/rules/index'
+import { changed, staff } from '#backend/rules/people'
+import { insist, noted } from '#backend/rules/refusal'
+
+/** The signers come with the first workbook. */
+const ofSigners = new Set(['ky', 'factory', 'suaLuc', 'suaBoi'])
+const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
+
+/** Letters that a workbook with all its rows adds to a month; whoever fills it up to the brim would keep the others out. */
+const MOST_AT_ONCE = 40_000
+const sizeOf = (month: Data | null) => JSON.stringify(month ?? {}).length
+const isSigned = (ask: Ask) =>
+  noted(
+    signs(ask, ask.caller?.uid, ask.next?.suaBoi) && sizeOf(ask.next) - sizeOf(ask.doc) <= MOST_AT_ONCE,
+    'too long, or signed by another',
+  )
+
+function mayWrite(ask: Ask) {
+  const { next } = ask
+  if (!next || next.factory !== SETTLED_SITE || !isSigned(ask)) return false
+  const fields = changed(ask)
+  if (ask.id === NORMS_ID)
+    return (
+      (mayInFactory(ask, 'vattu', 'edit') && hasRealNorms(ask)) ||
+      (fields.every((field) => ofSigners.has(field)) && mayInFactory(ask, 'vattu', 'create'))
+    )
+  if (ask.id !== monthId(Number(next.nam), Number(next.thang))) return false
+  return (
+    mayInFactory(ask, 'vattu', fields.some((field) => taken.has(field)) ? 'create' : 'edit') &&
+    (['sl', 'tt', 'dmTay'] as const).every((field) => holdsNumbers(ask, field))
+  )
+}
+
+function hasRealNorms({ next }: Ask) {
+  const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
+  const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'norm', norm)).find((one) => one && !one.unlikely)
+  return insist(!fault, fault?.text ?? '')
+}
+
+function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {
+  const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
+  const cells = changed({ doc: before ?? {}, next: after ?? {} })
+  const fault = cells.map((id) => faultOf(SETTLED_CELLS, field, after?.[id])).find((one) => one && !one.unlikely)
+  return insist(!fault, fault?.text ?? '')
+}
+
+export const rules: Rules = {
+  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_HELD, read: (ask) => !!staff(ask), write: mayWrite },
+}

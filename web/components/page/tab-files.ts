@@ -1,0 +1,117 @@
+// The tabs of a page: each is a file, which loads at its first opening.
+import { goesFirst, whenOthersRest } from '#utils/page/idle'
+import { isUnsaved } from '#utils/page/leaving'
+import { answers, whenLineReturns } from '#utils/line'
+import { bringFieldFiles } from '#utils/modules'
+import {
+  drawOpened,
+  failure,
+  inPieces,
+  redraw,
+  show,
+  showLater,
+  skeleton,
+  type View,
+  viewOf,
+} from '#components/screens'
+import { forgetMessages } from '#components/toast'
+import { nothing } from 'lit-html'
+
+/** The file of a tab. `open` runs at every opening: it reads what the tab shows. */
+export interface TabFile {
+  view: View
+  open?: (...args: never[]) => unknown
+  /** Reads it anew once the line is back, where `open` would turn to another day than the one that people work on. */
+  reread?: () => unknown
+  /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
+  prepare?: () => unknown
+}
+// The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
+export type TabFiles = Record<string, () => Promise<unknown>>
+
+/** Screens that lie with their subject, by the keys of their tabs: `{ lo: () => import('#sanluong/lots/lot-tab') }`. */
+export const tabFiles = (screens: TabFiles): TabFiles =>
+  Object.fromEntries(Object.entries(screens).map(([key, load]) => [`./tabs/${key}.ts`, load]))
+
+interface Opened {
+  file?: TabFile
+  state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
+  again?: () => void
+}
+const opened = new Map<string, Opened>()
+
+/** Phone pages hold a camera or a way, and have readings of their own. */
+const isAtWork = () =>
+  !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') || isUnsaved()
+// What the device had answered is read anew when the line is back, mostly as if the person came back to the tab.
+whenLineReturns(() => {
+  if (!answers.fromDevice || isAtWork()) return
+  answers.fromDevice = false
+  for (const [box, { again, file, state }] of opened)
+    if (!document.getElementById(box)?.closest('[hidden]'))
+      if (file?.reread && state !== 'failed') goesFirst(Promise.resolve(file.reread()).catch(again))
+      else again?.()
+})
+
+/** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
+export function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
+  const opening = bringTab(files, key, box, ...args)
+  goesFirst(opening)
+  return opening
+}
+
+async function bringTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
+  forgetMessages()
+  const tab = opened.get(box) ?? { state: 'quiet' }
+  const again = () => void openTab(files, key, box, ...args)
+  const isNew = !opened.has(box)
+  opened.set(box, Object.assign(tab, { again }))
+  const view = () => [trouble(tab, again), tab.file?.view()]
+  // A known tab is drawn behind its opening.
+  if (isNew || !viewOf(box)) show(box, view)
+  else showLater(box, view)
+  if (!tab.file) {
+    tab.state = 'quiet'
+    const slow = setTimeout(() => turn(tab, 'loading'), 300)
+    try {
+      const load = files[`./tabs/${key}.ts`]
+      if (!load) throw new Error(`There is no tab file '${key}'.`)
+      tab.file = (await load().catch(() => pause(800).then(load))) as TabFile
+    } catch (error) {
+      console.error(`[${key}]`, error)
+      return turn(tab, 'missing')
+    } finally {
+      clearTimeout(slow)
+    }
+  }
+  if (tab.state !== 'ready') turn(tab, 'ready')
+  if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
+  void whenOthersRest().then(bringFieldFiles)
+  const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
+  if (!open) return drawOpened()
+  try {
+    await open(...args)
+  } catch (error) {
+    console.error(`[${key}]`, error)
+    return turn(tab, 'failed')
+  }
+  redraw()
+  // On a phone that comes in pieces, unless somebody must find all of it at once.
+  await inPieces()
+  drawOpened()
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+function turn(tab: Opened, state: Opened['state']) {
+  tab.state = state
+  redraw()
+}
+
+function trouble({ state }: Opened, again: () => void) {
+  if (state === 'loading') return skeleton()
+  if (state === 'missing')
+    return failure('Không mở được phần này.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', again)
+  if (state === 'failed') return failure('Không tải được số liệu.', 'Kiểm tra mạng rồi thử lại.', again)
+  return nothing
+}

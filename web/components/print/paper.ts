@@ -1,0 +1,17 @@
+// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper.
+import { drawNow, redraw } from '#components/screens'
+
+export const paper = { matches: false }
+
+/** The first of many names; on paper all of them, for nobody can ask it for the others. */
+export const firstOf = (names: readonly string[], most: number) =>
+  paper.matches || names.length <= most ? names.join(', ') : `${names.slice(0, most).join(', ')}…`
+
+function turn(matches: boolean) {
+  paper.matches = matches
+  // What the printer takes must stand there before it looks.
+  if (matches) drawNow()
+  else redraw()
+}
+globalThis.addEventListener?.('beforeprint', () => turn(true))
+globalThis.addEventListener?.('afterprint', () => turn(false))

@@ -1,0 +1,14 @@
+// Lists that are read when they are opened: who comes back to their page after a while finds what colleagues did meanwhile.
+import { lineIsAway } from '#utils/line'
+
+/** A shorter look at something else changes little, ms. */
+const AWAY = 60_000
+
+/** Without a line nothing is read: what is shown stays. */
+export function whenBack(read: () => unknown) {
+  let left = 0
+  globalThis.document?.addEventListener('visibilitychange', () => {
+    if (document.hidden) left = Date.now()
+    else if (Date.now() - left > AWAY && !lineIsAway()) void read()
+  })
+}

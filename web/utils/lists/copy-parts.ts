@@ -1,0 +1,79 @@
+// Copies on the device that change row by row: a change writes its own text, not the whole copy.
+import { database, PART, prefix, store } from './catalog-store'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+
+/** It lies in an entry of its own and never changes: another text has another key. The copy's entry holds all but the texts. */
+export interface Piece {
+  key: string
+  text: string
+}
+export const newKey = () => Math.random().toString(36).slice(2)
+/** So many are handed over at once: thousands would hold up the page. */
+const AT_ONCE = 16
+const placeOf = (name: string, key: string) => `${name}${PART}${key}`
+
+export interface Parts {
+  pieces: Piece[]
+  /** A newer copy that is not whole yet. */
+  next?: { pieces: Piece[] }
+}
+/** `work` over the pieces of both. */
+const withPieces = <Copy extends Parts>(copy: Copy, work: (piece: Piece) => object): Copy => ({
+  ...copy,
+  pieces: copy.pieces.map(work),
+  ...(copy.next && { next: { ...copy.next, pieces: copy.next.pieces.map(work) } }),
+})
+const allOf = (copy?: Parts) => [...(copy?.pieces ?? []), ...(copy?.next?.pieces ?? [])]
+
+/** `wanted`: only these pieces are read, the others come without their texts. */
+export async function readParts<Copy extends Parts>(
+  name: string,
+  wanted: (held: Copy) => Piece[] = allOf,
+): Promise<Copy | undefined> {
+  const read = (await database())?.transaction(store)
+  const held = (await read?.store.get(name).catch(() => undefined)) as Copy | undefined
+  if (!read || !held?.pieces) return deviceValue<Copy>(prefix + name)
+  const textOf = async ({ key }: Piece) => [key, (await read.store.get(placeOf(name, key))) as string] as const
+  const texts = new Map<string, string>()
+  const all = wanted(held)
+  // What goes on from an answer is still the same transaction.
+  for (let at = 0; at < all.length; at += AT_ONCE)
+    for (const [key, text] of await Promise.all(all.slice(at, at + AT_ONCE).map(textOf)).catch(() => []))
+      texts.set(key, text)
+  if (all.some(({ key }) => texts.get(key) === undefined)) return undefined // written by another version
+  return withPieces(held, (piece) => ({ ...piece, text: texts.get(piece.key)! }))
+}
+
+/**
+ * `next` makes the copy of what lies there by now, where pieces have no text; nothing is written when it answers nothing:
+ * another tab was faster.
+ */
+export async function writeParts<Copy extends Parts>(name: string, next: (held: Copy | undefined) => Copy | undefined) {
+  const db = await database()
+  if (!db) {
+    const copy = next(deviceValue<Copy>(prefix + name))
+    if (copy) keepOnDevice(prefix + name, copy)
+    return
+  }
+  const change = db.transaction(store, 'readwrite')
+  const held = (await change.store.get(name)) as Copy | undefined
+  const writes: Promise<unknown>[] = [change.done]
+  change.done.catch(() => {}) // it is told below
+  const copy = next(held)
+  if (copy) {
+    const left = new Set(allOf(held).map(({ key }) => key))
+    for (const { key, text } of allOf(copy)) {
+      if (left.delete(key)) continue
+      const written = change.store.put(text, placeOf(name, key))
+      if (writes.push(written) % AT_ONCE === 0) await written.catch(() => {})
+    }
+    for (const key of left) writes.push(change.store.delete(placeOf(name, key)))
+    writes.push(
+      change.store.put(
+        withPieces(copy, ({ text: _text, ...piece }) => piece),
+        name,
+      ),
+    )
+  }
+  await Promise.all(writes)
+}

@@ -1,0 +1,134 @@
+// Server functions, callable and plain. Their addresses follow from the back end.
+import type { Functions } from 'firebase/functions'
+import { app, auth, whenEmbedded } from './backend'
+import { newCode } from '#utils/codes'
+import { doubtLine, lineIsSilent, noAnswer, whileLine } from '#utils/line'
+import { settings } from '#utils/settings'
+import { checkWhose } from './whose-page'
+
+const { plainRegion, callableRegion } = settings
+
+let base = (region: string) => `https://${region}-${app.options.projectId}.cloudfunctions.net`
+whenEmbedded(({ origin }) => (base = (region) => `${origin}/${app.options.projectId}/${region}`))
+
+/** The address under which the plain functions of a region stand. */
+export const functionsAddress = (region: string = plainRegion) => base(region)
+
+const services = new Map<string, Functions>()
+
+/** The SDK's part for callables comes with the first call: no page needs it at its start. */
+async function callables(region: string) {
+  const { getFunctions, httpsCallable } = await import('firebase/functions')
+  let service = services.get(region)
+  if (!service) {
+    service = getFunctions(app, base(region))
+    services.set(region, service)
+  }
+  return { service, httpsCallable }
+}
+
+/** Long imports go on at the server: a page that gave up earlier would call them failed. */
+const LONGEST = 540_000
+
+/**
+ * Calls that got no answer, by what they said, with the id that they went under. Whoever presses again means the same
+ * thing: the server has a call of one id done once.
+ */
+const unanswered = new Map<string, string>()
+let knowsCalls = false
+whenEmbedded(() => (knowsCalls = true))
+
+/** Nothing for calls with whole files: those only read them. */
+function textOf(name: string, data: unknown) {
+  const text = JSON.stringify([auth.currentUser?.uid, name, data])
+  return text.length < 100_000 ? text : ''
+}
+
+/** Most are answered by then, ms. */
+const SOON = 30_000
+/** The way that a question took may be gone without a word: the same one goes another way, and is still done once. */
+function askedAgain<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const again = new Promise<Answer>((done, fail) => (timer = setTimeout(() => ask().then(done, fail), SOON)))
+  return Promise.race([ask(), again]).finally(() => clearTimeout(timer))
+}
+
+/** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
+export async function callFunction<Answer>(
+  name: string,
+  data?: unknown,
+  region: string = callableRegion,
+  timeout = LONGEST,
+) {
+  checkWhose()
+  const { service, httpsCallable } = await callables(region)
+  const id = (unanswered.size && unanswered.get(textOf(name, data))) || newCode()
+  const address = knowsCalls ? `${name}?call=${id}` : name
+  let answered = true
+  try {
+    if (lineIsSilent()) throw noAnswer()
+    const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
+    const asked = knowsCalls && textOf(name, data) ? askedAgain(ask) : ask()
+    // A dead line alone ends the wait: who presses again then has it done once.
+    return (await whileLine(asked, lineIsSilent)).data
+  } catch (error) {
+    answered = !isUnanswered(error as Error)
+    throw inWords(error as Error)
+  } finally {
+    if (!answered) unanswered.set(textOf(name, data), id)
+    else if (unanswered.size) unanswered.delete(textOf(name, data))
+  }
+}
+
+/** The SDK puts the HTTP status behind the server's own words; 0 means that no answer came, a mere code that a proxy gave it. */
+const parts = ({ message }: Error) => /^(.*) \[(\d+)\]$/s.exec(message) ?? []
+const isUnanswered = (error: Error & { code?: string }) => {
+  const [, said, status] = parts(error)
+  return (
+    error.code === 'unavailable' ||
+    status === '0' ||
+    /^(unavailable|internal|deadline-exceeded|unknown)$/.test(said ?? error.message)
+  )
+}
+
+function inWords(error: Error) {
+  const [, said] = parts(error)
+  if (isUnanswered(error)) error.message = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  else if (said !== undefined) error.message = said
+  return error
+}
+
+/**
+ * A request to a plain function, with the token of whoever is signed in: for answers whose HTTP status counts, that are
+ * no JSON, or that need no sign-in. Most callers want `postFunction`.
+ */
+export async function fetchFunction(name: string, init: RequestInit = {}, region: string = plainRegion) {
+  async function ask() {
+    const headers = new Headers(init.headers)
+    const token = await auth.currentUser?.getIdToken()
+    if (token) headers.set('Authorization', `Bearer ${token}`)
+    if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+    return fetch(`${base(region)}/${name}`, { ...init, headers })
+  }
+  if (lineIsSilent()) throw unheard()
+  try {
+    // The answer may take minutes to make; a dead line alone ends the wait.
+    return await whileLine(ask(), lineIsSilent)
+  } catch (error) {
+    if (init.signal?.aborted) throw error
+    if (lineIsSilent()) throw unheard()
+    void doubtLine()
+    throw error
+  }
+}
+const unheard = () => new TypeError('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
+
+/** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
+export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
+  checkWhose()
+  if (!auth.currentUser) throw new Error('User not authenticated')
+  const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
+  const answer = (await whileLine(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }
+  if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
+  return answer as Answer
+}
