@@ -22,7 +22,7 @@ const opensAgain = { tag: 'script', children: `(${comeBack})()`, injectTo: 'head
 /** These begin without documents, and without their SDK. */
 const LIGHT = /^\/(index|app-danduong|app-legacy)\.html$/
 
-const firstOf = (path: string) => `/utils/${LIGHT.test(path) ? 'sign-in' : 'documents'}-first.ts`
+const firstOf = (path: string) => (LIGHT.test(path) ? '/utils/page/sign-in-first.ts' : '/utils/page/documents-first.ts')
 
 const script = (src: string, injectTo: 'head' | 'head-prepend') => ({
   tag: 'script',

@@ -36,7 +36,7 @@ const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-
 /** Rules, records and screens that bear the words as their name come before files that speak of them. */
 const rank = (path) => {
   const name = fold(path.split('/').at(-1))
-  const isHome = /^web\/records\/|^backend\/rules\/|\/(core|tabs)\//.test(path)
+  const isHome = /^web\/records\/|\/(rules|core|tabs)\//.test(path)
   return 2 * starts.filter((start) => start.test(name)).length + isHome
 }
 const found = []

@@ -1,10 +1,9 @@
 // Server functions over HTTP: /PROJECT/REGION/NAME, for the web SDK's callables and for plain requests alike.
-import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { pathToFileURL } from 'node:url'
 import { once } from '#backend/calls'
 import { briefly, changesSoFar, isDiskFault, onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
+import { loadAll } from '#backend/fields'
 import { originOf, readBody, readJson, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
@@ -64,8 +63,7 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
 }
 
 export async function openFunctions(backend: Backend): Promise<Service> {
-  const files = readdirSync(import.meta.dirname).filter((name) => /^(?!index\.).*(?<!\.test)\.ts$/.test(name))
-  await Promise.all(files.map((name) => import(pathToFileURL(`${import.meta.dirname}/${name}`).href)))
+  await loadAll('functions')
 
   return {
     async handle(request, response, url) {

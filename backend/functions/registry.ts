@@ -1,4 +1,4 @@
-// Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
+// Server functions name themselves here, in the `functions` of their field of work, whose files are loaded at the start.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsHeldBy } from '#backend/rules/kept-rights'

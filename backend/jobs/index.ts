@@ -1,13 +1,13 @@
-// What the back end does by itself: after a write, and at its times. Each field of work has a file in this folder that
-// says so when it is loaded:
+// What the back end does by itself: after a write, and at its times. Files in the `jobs` of each field of work say so when
+// they are loaded:
 //   onWrite('cansanluong_lo', ({ backend, id, before, after }) => …)
 //   daily('yield', '02:30', (backend) => …)
 import { isDeepStrictEqual } from 'node:util'
 import { briefly, isClosed, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
+import { loadAll } from '#backend/fields'
 import { typedData } from '#backend/rules/kinds'
 import { NotConnected } from '#backend/outside/stand-ins'
-import { loadFolder } from '#backend/rules/index'
 import type { Backend, Data } from '#backend/services'
 import type { Collections } from '#records/collections'
 import { isDocumentId } from '#utils/text'
@@ -166,7 +166,7 @@ export interface Jobs {
 let loaded: Promise<unknown> | undefined
 
 export async function startJobs(backend: Backend): Promise<Jobs> {
-  await (loaded ??= loadFolder(import.meta.dirname))
+  await (loaded ??= loadAll('jobs'))
   const { store } = backend
   const running = new Set<Promise<unknown>>()
   const busy = new Set<string>()

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { loadAll } from '#backend/fields'
 import { type Person, withBackend } from '#backend/testing'
-import { loadFolder, openRules, type Rules } from './index'
+import { openRules, type Rules } from './index'
 import type { Caller } from '#backend/services'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import * as sdk from '#utils/db'
@@ -82,7 +83,7 @@ test('no list of any collection is open to strangers, leavers or partners, and a
   const outsiders = [null, caller('stranger'), caller('left'), caller('p', { userType: 'partner', partnerId: 'p1' })]
   // Partners name bale types in their contracts.
   const shared = new Set(['baleTypes'])
-  const files = await loadFolder(import.meta.dirname)
+  const files = await loadAll('rules')
   const all = files.flatMap(({ rules = {} }) => Object.entries(rules as Rules))
   expect(all.length).toBeGreaterThan(100)
   for (const [collectionPath, { auditorsToo }] of all) {

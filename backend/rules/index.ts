@@ -1,14 +1,13 @@
-// Who may read and write which documents. Each field of work has a file in this folder that exports its `rules`;
-// they are gathered at the start. What no rule names is closed.
-import { readdirSync } from 'node:fs'
+// Who may read and write which documents. Files in the `rules` of each field of work export theirs, and are gathered at the
+// start. What no rule names is closed.
 import { isDeepStrictEqual } from 'node:util'
-import { pathToFileURL } from 'node:url'
 import { type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError, tooMuch } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference } from '#backend/documents/plain'
 import { parsePath } from '#backend/documents/values'
+import { loadAll } from '#backend/fields'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Pace } from '#backend/pace'
@@ -101,14 +100,6 @@ interface Entry {
   names: string[]
 }
 
-/** Loads every file of a folder of the back end, but not its index and its tests. */
-export async function loadFolder(folder: string): Promise<Record<string, unknown>[]> {
-  const files = readdirSync(folder).filter((name) => /^(?!index\.).*(?<!\.test)\.ts$/.test(name))
-  return Promise.all(
-    files.sort().map((name) => import(pathToFileURL(`${folder}/${name}`).href) as Promise<Record<string, unknown>>),
-  )
-}
-
 // Ids and their names become a star: `a/{x}/b`, `a/17/b`.
 const pattern = (collection: string) =>
   collection
@@ -122,7 +113,7 @@ const unknown = new Set<string>()
 
 async function load() {
   const entries = new Map<string, Entry>()
-  for (const file of await loadFolder(import.meta.dirname))
+  for (const file of await loadAll('rules'))
     for (const [collection, rule] of Object.entries((file.rules ?? {}) as Rules)) {
       const key = pattern(collection)
       if (entries.has(key)) throw new Error(`Two access rules for ${collection}`)
@@ -257,7 +248,7 @@ export class Judge {
     const entry = this.entries.get(key)
     if (!entry && !unknown.has(key)) {
       unknown.add(key)
-      console.warn(`No file in backend/rules names the collection ${key}: it is closed.`)
+      console.warn(`No access rule names the collection ${key}: it is closed.`)
     }
     return entry
   }

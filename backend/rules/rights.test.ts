@@ -3,6 +3,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
+import { loadAll } from '#backend/fields'
 import { functions } from '#backend/functions/registry'
 import { seed } from '#backend/seed/index'
 import type { Caller } from '#backend/services'
@@ -10,7 +11,7 @@ import { withBackend } from '#backend/testing'
 import { PERSONNEL } from '#records/personnel'
 import { holds, type Right } from '#utils/account/rights'
 import { fileRules } from './files'
-import { loadFolder, openRules, type Rules } from './index'
+import { openRules, type Rules } from './index'
 import { rightsHeldBy } from './kept-rights'
 import { liveRules } from './live'
 
@@ -105,7 +106,7 @@ test.runIf(asked)(
     const head = (what: string) => `| ${what} | ${people.join(' | ')} |\n| --- |${' --- |'.repeat(people.length)}`
 
     const lines = [INTRODUCTION]
-    const files = await loadFolder(import.meta.dirname)
+    const files = await loadAll('rules')
     const names = files.flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
     const owned = new Set(names.map(starred))
     expect([...samples.keys()].filter((name) => !owned.has(name) && !ofServer.has(name))).toEqual([])

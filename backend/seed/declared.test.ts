@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Admin } from '#backend/documents/admin'
 import { openStore } from '#backend/documents/store'
-import { loadFolder } from '#backend/rules/index'
+import { loadAll } from '#backend/fields'
 import { withBackend } from '#backend/testing'
 import type { Declaration, Held } from '#records/declaration'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
@@ -37,7 +37,7 @@ test('no sample record has a fault in its declaration, not even an unlikely valu
   )
   const faults: string[] = []
   let seen = 0
-  const files = (await loadFolder(import.meta.dirname)) as SampleFile[]
+  const files = (await loadAll('seed')) as SampleFile[]
   for (const make of [...files.map(({ needed }) => needed), ...files.map(({ sample }) => sample)]) {
     const records = (await make?.(backend, true)) ?? {}
     documents.commit(Object.entries(records).map(([path, data]) => ({ set: path, data, merge: true })))

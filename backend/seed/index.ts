@@ -1,10 +1,10 @@
-// What a new back end begins with: the sample company, or one that is empty but for its administrator. Each field of work has
-// a file in this folder with its `sample` records; they are stored in the order of the files' names.
+// What a new back end begins with: the sample company, or one that is empty but for its administrator. Files in
+// the `seed` of each field of work give their `sample` records; they are stored in the order of the files' names.
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { loadAll } from '#backend/fields'
 import { BEGINNING, type Beginning, knowCompany } from '#backend/outside/stand-ins'
-import { loadFolder } from '#backend/rules/index'
 import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { settings } from '#utils/settings'
@@ -91,7 +91,7 @@ export async function seed(backend: Backend, { small = false, empty = false } = 
       for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
     return
   }
-  const files = (await loadFolder(import.meta.dirname)) as SampleFile[]
+  const files = (await loadAll('seed')) as SampleFile[]
   if (empty) await makeAccounts(backend, { admin: administrator }, TERMINAL)
   else await makeAccounts(backend, accounts)
   for (const { needed } of files) await store(backend, needed?.() ?? {})

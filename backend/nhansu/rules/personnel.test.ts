@@ -2,6 +2,7 @@ import { sum } from 'firebase/firestore'
 import { expect, test, vi } from 'vitest'
 import type { Change } from '#backend/documents/contract'
 import { toFields } from '#backend/documents/plain'
+import { loadAll } from '#backend/fields'
 import type { Data } from '#backend/services'
 import { type Person, withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
@@ -21,7 +22,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { loadFolder, openRules, type Rule } from '#backend/rules/index'
+import { openRules, type Rule } from '#backend/rules/index'
 import { rightsIn } from '#backend/rules/kept-rights'
 import { asked } from '#backend/rules/refusal'
 
@@ -34,7 +35,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
   const own = { userId: 'x', uid: 'x', createdBy: 'x', by: 'x', email: 'x@mail.test' }
   const above = new Proxy({}, { get: () => 'x' })
   const open = new Set<string>()
-  for (const file of await loadFolder(import.meta.dirname))
+  for (const file of await loadAll('rules'))
     for (const [name, rule] of Object.entries((file.rules ?? {}) as Record<string, Rule>)) {
       const nothing = {
         stored: () => [],
