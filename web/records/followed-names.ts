@@ -1,6 +1,6 @@
 // Large collections that pages follow past the SDK. Apart from the catalogs, which every page has among its first scripts.
 
-/** Collections that pages hold as a whole, with a copy on the device (`utils/lists/kept-collection`): the server notes their changes, too. */
+/** Held as a whole, with a copy on the device (`utils/lists/kept-collection`): the server notes their changes, too. */
 export const followedNames = [
   'isoDocuments',
   'isoRecords',

@@ -1,4 +1,5 @@
-// What a form saves without a line, as `utils/offline/late-records` sends it: kept with what was typed, and shown in lists as if stored.
+// What a form saves without a line, as `utils/offline/late-records` sends it: kept with what was typed, and shown in lists
+// as if stored.
 import { type DocumentReference, getDocFromCache } from '#utils/db'
 import { fieldAt, put } from '#utils/documents/field-at'
 import { LATE_RECORDS, type LateRecord, lateRecords, textOf } from '#utils/offline/late-records'

@@ -33,8 +33,8 @@ export interface LiveList {
 }
 
 /**
- * A record with what waits on this device (`utils/offline/outbox`), or the whole record where only the device has it; null where it is
- * to be deleted.
+ * A record with what waits on this device (`utils/offline/outbox`), or the whole record where only the device has it;
+ * null where it is to be deleted.
  */
 type Waiting = (stored: any) => { id: string } | undefined | null
 const kinds = new Map<string, ReadonlyMap<string, Waiting>>()

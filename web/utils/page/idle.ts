@@ -12,8 +12,8 @@ export const whenIdle = (latest: number) =>
   })
 
 /**
- * `work` begins in such a moment, and what it does in slices (`utils/page/slices`) goes on in such moments: it holds up nothing that
- * somebody waits for. Behind `await whenIdle()` slices come first, as everywhere.
+ * `work` begins in such a moment, and what it does in slices (`utils/page/slices`) goes on in such moments: it holds up
+ * nothing that somebody waits for. Behind `await whenIdle()` slices come first, as everywhere.
  */
 export const whileIdle = <Result>(latest: number, work: () => Result | Promise<Result>) =>
   new Promise<Result>((done, fail) => {
