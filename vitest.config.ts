@@ -39,6 +39,7 @@ export default defineConfig({
     onUnhandledError: ({ name, message }) =>
       !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
       !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message) &&
+      message !== 'The client has already been terminated.' && // what a page had put off until after its test
       !(name === 'EnvironmentTeardownError' && message.includes('onUserConsoleLog')) &&
       !(name === 'ReferenceError' && /^(document|window|(request|cancel)AnimationFrame) is not defined/.test(message)),
     // Half of all tests are refused something on purpose.

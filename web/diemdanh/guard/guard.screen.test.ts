@@ -22,6 +22,7 @@ beforeAll(() => {
 afterAll(() => {
   stopSecurityGpsSharing()
   stopPace()
+  sharing.noSleepEnabled = false
   Object.assign(guard, { webViTriDongY: false, lastRecorded: null, securityGpsDenied: false })
   publish({ currentUser: before })
   Reflect.deleteProperty(navigator, 'geolocation')
