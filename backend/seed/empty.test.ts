@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { expect, onTestFinished, test } from 'vitest'
 import { controllerStatus } from '#backend/outside/fuel-station'
 import { BEGINNING, knowCompany } from '#backend/outside/stand-ins'
@@ -14,7 +15,10 @@ test('an empty company has one administrator, and nothing is invented for it', a
     knowCompany(backend)
     await backend.close()
   })
+  const drawnAt = () => statSync('web/public/geojson/roads-graph.json').mtimeMs
+  const ownMaps = drawnAt()
   await seed(backend, { empty: true })
+  expect(drawnAt()).toBe(ownMaps)
   expect(documents.list(PERSONNEL).map(({ id }) => id)).toEqual(['admin'])
   expect(documents.count('roleDefinitions')).toBeGreaterThan(10)
   expect(misfit(backend, true)).toBe('')

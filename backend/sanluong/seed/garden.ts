@@ -58,7 +58,7 @@ const outsiders: Partial<Record<TeamPrefix, [code: string, person: string]>> = {
   TR: ['VĐ4', 'Lê Thị Tám'],
   QB: ['NB2', 'Phạm Hữu Chín'],
 }
-/** The year of the shipped maps (`write-maps`): the lots stay as they were then. */
+/** The year of the shipped maps (`tools/sample-maps`): the lots stay as they were then. */
 const SURVEYED = 2026
 /** Outlines that the map's document can hold. */
 const MAP_LOTS = 1500

@@ -1,10 +1,10 @@
-// `npx tsx backend/sanluong/seed/write-maps.ts`: the map files that are shipped with the pages, of the same land as the sample.
+// `npx tsx tools/sample-maps.ts`: the map files that are shipped with the pages, of the same land as the sample.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { teams, type TeamPrefix } from '#records/teams'
 import { hectares, type Polygon, type Position } from '#utils/map/geo'
 import { round } from '#utils/numbers'
-import { makeGardens, wholeCompany } from './garden'
-import { type Ground, makeLand } from './land'
+import { makeGardens, wholeCompany } from '#backend/sanluong/seed/garden'
+import { type Ground, makeLand } from '#backend/sanluong/seed/land'
 
 /** The border around lots that lie together: the convex hull of their corners. */
 function hull(lots: Ground[]): Polygon {
