@@ -25,7 +25,7 @@ function run(args) {
       `--outputFile.json=${report}`,
       ...args,
     ],
-    { stdio: 'inherit', env: { ...process.env, UNSTABLE: `${report}.unstable` }, timeout: LONGEST },
+    { stdio: 'inherit', env: { WORKERS: '75%', ...process.env, UNSTABLE: `${report}.unstable` }, timeout: LONGEST },
   )
   if (existsSync(`${report}.unstable`)) {
     unstable.push(...readFileSync(`${report}.unstable`, 'utf8').split('\n').filter(Boolean))
