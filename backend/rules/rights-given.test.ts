@@ -385,6 +385,17 @@ test('older lists of ISO roles count only without an entry of the rights adminis
   expect(owner({ isoRoles: ['iso_owner'] })).toBe(true)
 })
 
+test('what is assigned to a user name in the laboratory is nobody’s where two people have that name', () => {
+  const assignment = (userId: string) => {
+    backend.documents.set(`${LAB_ASSIGNMENTS}/1`, { userId, svrIndicators: { CB: 'chinh' }, permissions: {} })
+    return ['moi', 'cu'].filter((uid) => rightsOf(readerOf(backend.store), uid).has('laboratory.tests:CB'))
+  }
+  backend.documents.set(records('moi'), { email: address('lan'), status: 'active' })
+  expect([assignment('lan'), assignment(address('lan')), assignment('moi')]).toEqual([['moi'], ['moi'], ['moi']])
+  backend.documents.set(records('cu'), { email: 'lan@before.test', status: 'active' })
+  expect([assignment('lan'), assignment(address('lan')), assignment('cu')]).toEqual([[], ['moi'], ['cu']])
+})
+
 test('a team that is renamed in the gardens keeps its department, its faces and its check-ins', async () => {
   backend.documents.set(`${COL.workers}/NV1`, { idphongban: 'VA' })
   const reader = () => readerOf(backend.store)

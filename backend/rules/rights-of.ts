@@ -194,15 +194,14 @@ function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: It
 
 // ---- lists of names
 
-/** Assignments of the laboratory and the factories' list name people by account, address or user name. */
-export const accountNames = (uid: string, { email, username }: Personnel): Set<unknown> =>
-  new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
-
 const typed = (name: unknown) => text(name).trim().toLowerCase()
-/** However it was typed: the factories' list counts in any case. */
+/** Older records and the factories' list name people by account, address or user name, in any case. */
 export const isNamed = (name: unknown, uid: string, { email, username }: Personnel) =>
-  !!typed(name) &&
-  [...accountNames(uid, { email: text(email), username: text(username) })].map(typed).includes(typed(name))
+  !!typed(name) && [uid, email, text(email).split('@')[0], username].map(typed).includes(typed(name))
+
+/** A user name that two people have is nobody's. `name`: with the sign behind it. */
+const isAlone = ({ find }: Reader, name: string) =>
+  find(PERSONNEL, 'email', '>', name).filter(({ email }) => String(email).startsWith(name)).length < 2
 
 /** `soon`: also what begins on a later day. */
 function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
@@ -243,16 +242,18 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
       rights.push(`garden.${name}:${id}`)
   if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see')
   // Not from `qualityPermIndex`: the server makes it after the commit.
-  const byName = (name: unknown) => name !== uid && name !== person.email
-  const tasks = [...accountNames(uid, person)].flatMap((name) =>
-    (reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[]).map((one) =>
-      soon ? { ...one, validFrom: null } : one,
-    ),
-  )
-  for (const named of [true, false]) {
-    const task = assignmentOn(today(), tasks, ({ userId }) => named || !byName(userId))
-    if (task) rights.push(...laboratoryRights(task, named))
+  const assigned = (...names: string[]) => {
+    const tasks = names.flatMap(
+      (name) => reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[],
+    )
+    return assignmentOn(today(), soon ? tasks.map((one) => ({ ...one, validFrom: null })) : tasks, () => true)
   }
+  const { email = '' } = person
+  const [name] = email.split('@')
+  const own = assigned(uid, ...(email ? [email] : []))
+  if (own) rights.push(...laboratoryRights(own))
+  const older = name ? assigned(name) : undefined
+  if (older && isAlone(reader, `${name}@`)) rights.push(...laboratoryRights(older, true))
   return rights
 }
 
