@@ -236,6 +236,8 @@ export interface LotExport {
 }
 export interface LotResult extends Written, Indicators {
   ngay: string
+  /** ISO time at which it was entered; corrections leave it. Older ones lack it until they are corrected. */
+  taoLuc?: string
   /** Periodic check, before shipping, other. */
   loaiMau?: 'sinhnhat' | 'xuat' | 'khac'
   /** Number of the certificate. */

@@ -9,7 +9,7 @@ import { all } from '#backend/eudr/trace/records'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS } from '#records/latex-workbook'
-import { resultsOf, type StoredResult } from '#sanxuat/lytam/calculations'
+import { enteredAt, resultsOf, type StoredResult } from '#sanxuat/lytam/calculations'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { today } from '#utils/dates'
@@ -44,7 +44,7 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
     if (!day || !Object.keys(failedIn(sheets, number, limits)).length) return
     const loaiMau = sample!.lyTamLoaiMau === 'xuat' ? 'xuat' : 'sinhnhat'
     const told = { pkn: number, nguon: 'QLCL', nguoiTest: 'Phòng QLCL', ghiChu: `Từ app Chất lượng, mã ${number}` }
-    const result: LotResult = { ngay: day, loaiMau, ...told, ...now, ...stamps }
+    const result: LotResult = { ngay: day, loaiMau, ...told, ...now, ...stamps, taoLuc: stamps.suaLuc }
     documents.set(place, { kn: { [OWN + number]: result } }, { merge: true })
     return
   }
@@ -56,10 +56,11 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
     const isOwn = (key: keyof Means) => (taken[key] ?? null) === before[key] || (!!taken.pkn && before[key] === null)
     const changes = corrected.filter(isOwn).map((key) => [key, now[key]])
     if (!changes.length) continue
-    const result: LotResult = { ...taken, ...Object.fromEntries(changes), ...stamps }
+    const result: LotResult = { ...taken, ...Object.fromEntries(changes), ...stamps, taoLuc: enteredAt(taken) }
     // Latex left by the old one, which stays: for the rest of the lot the new one counts.
     const isHeld = !!resultHeld(lot, taken, today())
-    if (isHeld) Object.assign(result, { ngay: today(), ghiChu: `Phòng QLCL sửa kết quả mã ${number} sau khi đã xuất` })
+    const ghiChu = `Phòng QLCL sửa kết quả mã ${number} sau khi đã xuất`
+    if (isHeld) Object.assign(result, { ngay: today(), taoLuc: stamps.suaLuc, ghiChu })
     const at = isHeld ? `${OWN}${number}_${today()}` : entry
     documents.set(place, { kn: { [at]: result } }, { merge: true })
   }

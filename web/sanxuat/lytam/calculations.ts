@@ -323,11 +323,13 @@ export function tonLo({ nhap, xuat, xuLy }: Pick<StorageLot, 'nhap' | 'xuat' | '
 
 export type StoredResult = LotResult & { id: string }
 
+/** Of two tests of one day the one that was entered later is the newer one, whichever was corrected last. */
+export const enteredAt = ({ taoLuc, suaLuc = '' }: LotResult) => taoLuc ?? suaLuc
 /** Test results, the latest first. */
 export const resultsOf = ({ kn }: Pick<StorageLot, 'kn'>): StoredResult[] =>
   Object.entries(kn ?? {})
     .map(([id, result]) => ({ ...result, id }))
-    .sort((a, b) => compare(b.ngay, a.ngay) || compare(b.suaLuc, a.suaLuc) || compare(b.id, a.id))
+    .sort((a, b) => compare(b.ngay, a.ngay) || compare(enteredAt(b), enteredAt(a)) || compare(b.id, a.id))
 const compare = (a = '', b = '') => (a < b ? -1 : +(a > b))
 /** Those of its own latex. */
 const ownResults = (lot: Pick<StorageLot, 'kn'>) => resultsOf(lot).filter(({ cuaLoKhac }) => !cuaLoKhac)

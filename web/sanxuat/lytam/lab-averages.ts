@@ -1,6 +1,7 @@
 // Brings the laboratory's averages to where the samples are used: trucks, feed tanks, the day's results, storage lots.
 import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
+import { enteredAt } from './calculations'
 import { dmy, toast } from './cells'
 import type { LabRun } from '#records/latex-workbook'
 import { workOf } from '#sanxuat/late-work'
@@ -41,7 +42,8 @@ const intoLot = workOf('tbLo', async (transaction, { day, keys, gone }: Averages
   const values = [...taken(kind, averages[key]), ...emptied.map((one) => [one, null] as const)]
   if (!values.length) return
   const first = { ngay: day, loaiMau: 'sinhnhat', nguon: 'PTN nhà máy', nguoiTest: 'Phòng KN nhà máy' }
-  const fields = { ...(stored ? {} : first), ...Object.fromEntries(values), ...stamps }
+  const taoLuc = stored ? enteredAt(stored) : stamps.suaLuc
+  const fields = { ...(stored ? {} : first), ...Object.fromEntries(values), ...stamps, taoLuc }
   transaction.update(
     lotRef(id),
     ...pairs(Object.entries(fields).map(([field, value]) => [['kn', entry, field], value])),

@@ -12,7 +12,7 @@ import {
   type StorageLot,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
-import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
+import { enteredAt, firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIn, lotsIn } from '#sanxuat/lytam/fills'
@@ -180,10 +180,14 @@ export const changeEntry = workOf(
       const kg = after! - before!
       if (kg < 0 && ton + kg < -TOLERANCE)
         throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
-    } else if (next && shown) {
-      // A result of the quality laboratory that was changed here is the factory's own.
-      const { pkn: _pkn, nguon: _nguon, ...own } = next as LotResult
-      return void transaction.update(lotRef(lotId), new FieldPath(map, id), own)
+    } else if (next) {
+      const result = { ...(next as LotResult), taoLuc: enteredAt((stored as LotResult | undefined) ?? next) }
+      if (shown) {
+        // A result of the quality laboratory that was changed here is the factory's own.
+        delete result.pkn
+        delete result.nguon
+      }
+      return void transaction.update(lotRef(lotId), new FieldPath(map, id), result)
     }
     transaction.update(lotRef(lotId), new FieldPath(map, id), next ?? deleteField())
   },

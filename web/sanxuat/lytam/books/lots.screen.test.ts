@@ -10,7 +10,7 @@ import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
 import { db, doc, setDoc } from '#utils/db'
 import './bon'
-import './bon-forms'
+import { changeEntry } from './bon-forms'
 import { meansOf } from '#sanxuat/lytam/quality-results'
 import { sendSample } from './bon-qlcl'
 import { moXuat } from './xuat'
@@ -91,6 +91,22 @@ test('a slip that somebody lowered by mistake is put right, also when its lot ha
   documents.update(path, { 'kn.k2': { ...good, ngay: '2026-03-03', vfa: 0.2 } })
   await expect(takes(5001)).rejects.toThrow('chưa đạt')
   expect(await takes(5000)).toBe(5000)
+})
+
+test('of two tests of one day the later one counts, whichever is corrected last', async () => {
+  const [morning, noon] = ['2026-03-02T01:00:00Z', '2026-03-02T05:00:00Z']
+  const kn = { a: { ...good, suaLuc: morning }, b: { ...good, vfa: 0.25, suaLuc: noon } }
+  const treated = { a: kn.b, b: { ...good, suaLuc: '2026-03-02T09:00:00Z' } }
+  const { documents } = await withBackend(stored(lot(3, 6000, { kn }), lot(4, 6000, { kn: treated })))
+  await openDay(day)
+  const correct = (bon: number, change: object) => {
+    const { id, kn } = { ...documents.get<StorageLot>(`${STORAGE_LOTS}/${lot(bon, 0).id}`)!, id: lot(bon, 0).id }
+    return changeEntry({ lot: id, map: 'kn', id: 'a', row: { ...kn!.a!, ...change }, shown: kn!.a })
+  }
+  for (const ghiChu of ['mẫu lấy 7 giờ', 'mẫu lấy 8 giờ']) await correct(3, { ghiChu })
+  await correct(4, { mst: 701 })
+  await expect(saveSlip('', header('XH1'), [row('a', 3, 1000)])).rejects.toThrow('chưa đạt')
+  await saveSlip('', header('XH2'), [row('b', 4, 1000)])
 })
 
 test('one load in two slips is asked about, and latex that left before it was tested', () => {

@@ -48,8 +48,7 @@ export const tankOptions = (first?: string): CellOptions => ({
 
 // ---- the book
 
-const inOrder = () =>
-  hang('xe').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0) || ((a.suaLuc ?? '') < (b.suaLuc ?? '') ? -1 : 1))
+const inOrder = () => hang('xe').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
 
 function gardens({ wex, plotCodes = [] }: TruckRow) {
   if (!wex) return html`<span class="text-secondary">nhập tay</span>`
