@@ -9,6 +9,7 @@ import {
   identifiers,
   isListed,
   mayChange,
+  stagesOf,
   type TabKey,
 } from '#sanxuat/core/rights'
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
@@ -77,7 +78,7 @@ export const worksInFactory = (ask: Asker) =>
 export function mayOnTabs(ask: About, action: 'create' | 'edit' | 'delete', ...tabs: TabKey[]) {
   if (isFactoryAdmin(ask)) return true
   const rights = rightsHere(ask, tabs.includes('donggoi'))
-  const stages = Object.keys(rights?.stages ?? {})
+  const stages = Object.keys(stagesOf(rights))
   const onTab = (tab: TabKey) =>
     allows(rights, tab, action) ||
     stages.some((stage) => stage in bookLabels === (tab === 'lytam') && allows(rights, tab, action, stage))

@@ -16,7 +16,7 @@ import type { FactoryRights, Flag } from '#records/factory-rights'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { STAGES } from '#records/production-stages'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { bookLabels, presets, presetTabs, tabKeys, tabLabels } from '#sanxuat/core/rights'
+import { bookLabels, presets, presetTabs, stagesOf, tabKeys, tabLabels } from '#sanxuat/core/rights'
 import { pruned, type RightsScope, ticked, withFactory } from '#sanxuat/core/rights-editing'
 import { stageLabels } from '#sanxuat/core/stages'
 import * as organisation from '#sanxuat/organisation'
@@ -67,7 +67,10 @@ export async function renderFactoryPerm() {
 
 // ---- changes
 
-const copyOf = (id: string): FactoryRights => work.get(id) ?? SxPerm.getUser(id) ?? {}
+function copyOf(id: string): FactoryRights {
+  const rights = work.get(id) ?? SxPerm.getUser(id) ?? {}
+  return { ...rights, stages: stagesOf(rights) }
+}
 function change(id: string, rights: FactoryRights) {
   if (!work.has(id)) begun.set(id, SxPerm.getUser(id) ?? {})
   work.set(id, rights)

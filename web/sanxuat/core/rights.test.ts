@@ -22,6 +22,15 @@ test.each([
   ['an older entry: the workbook follows processing', { tabs: { mes: edit } }, 'lytam', 'edit', 'xe', true],
   ['a closed workbook stays closed', { tabs: { mes: edit, lytam: closed } }, 'lytam', 'view', undefined, false],
   ['no entry for the tab', { tabs: { mes: edit } }, 'kcs', 'view', undefined, false],
+  [
+    'the laboratory keeps its book of the centrifuge',
+    { role: 'kiemnghiem', tabs: { mes: view } },
+    'lytam',
+    'c',
+    'ptn',
+    true,
+  ],
+  ['and only looks at the others', { role: 'kiemnghiem', tabs: { mes: view } }, 'lytam', 'c', 'tc', false],
   ['unknown words allow nothing', { tabs: { mes: edit } }, 'constructor', 'toString', undefined, false],
 ])('%s', (_, rights, tab, action, stage, answer) => {
   expect(allows(rights, tab, action, stage)).toBe(answer)

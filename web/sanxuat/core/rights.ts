@@ -46,6 +46,8 @@ export const actions: readonly (readonly [Flag, string])[] = [
 export interface Preset {
   label: string
   tabs: 'CRUD_ALL' | Partial<Record<TabKey, string>>
+  /** Books of the centrifuge where the preset gives more than on the tab. */
+  books?: Record<string, string>
 }
 export const presets: Record<string, Preset> = {
   quandoc: { label: 'Quản đốc', tabs: 'CRUD_ALL' },
@@ -62,7 +64,11 @@ export const presets: Record<string, Preset> = {
       quanlyca: 'VCE',
     },
   },
-  kiemnghiem: { label: 'Kiểm nghiệm', tabs: { giaonhan: 'V', tiepnhan: 'V', mes: 'V', kcs: 'CRUD', donggoi: 'V' } },
+  kiemnghiem: {
+    label: 'Kiểm nghiệm',
+    tabs: { giaonhan: 'V', tiepnhan: 'V', mes: 'V', kcs: 'CRUD', donggoi: 'V' },
+    books: { ptn: 'CRUD', cl: 'VCE' },
+  },
   thukho: { label: 'Thủ kho', tabs: { mes: 'V', donggoi: 'VCE', kho: 'CRUD', candoi: 'V', vattu: 'VCE' } },
   xem: {
     label: 'Chỉ xem',
@@ -85,6 +91,18 @@ export function flagsOf(text = ''): Flags {
   return flags
 }
 
+const presetBooks = new Map(
+  Object.entries(presets).map(([role, { books = {} }]) => [
+    role,
+    Object.fromEntries(Object.entries(books).map(([book, text]) => [book, flagsOf(text)])),
+  ]),
+)
+/** Rights of single stages and books, with those of the person's preset: it may have got them since it was chosen. */
+export const stagesOf = ({ role = '', stages }: FactoryRights = {}): NonNullable<FactoryRights['stages']> => ({
+  ...presetBooks.get(role),
+  ...stages,
+})
+
 export function presetTabs(role: string): Record<string, Flags> | undefined {
   const tabs = Object.hasOwn(presets, role) ? presets[role]!.tabs : undefined
   if (!tabs) return undefined
@@ -101,8 +119,8 @@ const entry = <Value>(map: Record<string, Value> | undefined, key: string) =>
 export function allows(rights: FactoryRights | undefined, tab: string, action: string, stage?: string | null): boolean {
   const flag = entry(words, action) ?? (action as Flag)
   if (!rights) return flag === 'v' && tab !== 'quantri'
-  const { tabs, stages } = rights
-  let flags = stage && (tab === 'mes' || tab === 'lytam') ? entry(stages, stage) : undefined
+  const { tabs } = rights
+  let flags = stage && (tab === 'mes' || tab === 'lytam') ? entry(stagesOf(rights), stage) : undefined
   flags ??= entry(tabs, tab)
   const other = tabFallback[tab]
   if (!flags && other && !Object.hasOwn(tabs ?? {}, tab)) flags = entry(tabs, other)
