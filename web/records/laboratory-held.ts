@@ -13,6 +13,8 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
   name: SAMPLES,
   orderedBy: 'createdAt',
   holds: {
+    batchPKN: { is: 'code', label: 'Số P.KN', written: 'number' },
+    batchNM: { is: 'code', label: 'Số lô NM', written: 'number' },
     lotWeightTon: { is: 'number', label: 'Khối lượng lô', unit: 'tấn', min: 0, max: 1000 },
     baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
     balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },

@@ -1,6 +1,5 @@
 // The laboratory's figures for the next opening of its page, and published results once more.
 import { publishResults } from '#backend/chatluong/jobs/quality-reports'
-import { isNamed } from '#backend/chatluong/rules/quality-reports'
 import type { Backend } from '#backend/services'
 import { LAB_STATS } from '#records/laboratory-plan'
 import { isPublished, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
@@ -21,7 +20,7 @@ callable('refreshQualityStats', writersOnly, async ({ backend }) => {
 })
 
 const reporters = only(
-  (ask) => isNamed(ask, 'tkklUids') || isNamed(ask, 'tpknUids'),
+  (ask) => ask.may('quality.compile') || ask.may('quality.approve'),
   'Chỉ người lập và người duyệt báo cáo được công bố lại kết quả.',
 )
 callable('publishLotResults', reporters, ({ data, backend: { documents } }) => {

@@ -121,11 +121,11 @@ onWrite(LAB_PROFILES, (written) => {
   if (written.judged) keep(written, LAB_PROFILES, /^accuracyTestRecords$/)
 })
 
-/** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */
+/** Whose results they are, and how many there had to be. */
 for (const name of [SAMPLES, LATEX_SAMPLES])
   onWrite(name, (written) => {
     if (written.judged && written.after)
-      keep(written, name, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
+      keep(written, name, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate|qtyAdjustLog)$/)
   })
 
 /** Days in which a sheet is mostly filled in. */

@@ -8,6 +8,7 @@ import {
   type LotResult,
   QUALITY_REPORTS,
   type QualityReport,
+  REPORT_NUMBERS,
 } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
 import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
@@ -146,29 +147,33 @@ test('buyers see the results that the server finds, of the very lots that were a
   const report = doc(db, QUALITY_REPORTS, 'r')
   const say = (...lotsSnapshot: object[]) => updateDoc(report, { lotsSnapshot })
   await expect(say(...waiting.lotsSnapshot, lot('4'))).rejects.toThrow() // and then approve it with them
-  const publish = (lotsSnapshot: object[]) => updateDoc(report, { status: 'PUBLISHED', lotsSnapshot })
-  await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
-  await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
-  await expect(publish([lot('1', { seal: 'of others' }), lot('2')])).rejects.toThrow('Kết quả lô 1 đã đổi')
-  const renamed = writeBatch(db)
-    .update(report, { status: 'PUBLISHED', lotsSnapshot: [lot('1'), lot('2')] })
-    .update(doc(db, 'qualitySamples/b'), { batchNM: '77' })
+  const publishing = (lotsSnapshot: object[]) =>
+    writeBatch(db)
+      .update(report, { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot })
+      .set(doc(db, REPORT_NUMBERS, '2026'), { last: 1 })
+  const publish = (...lots: object[]) => publishing(lots).commit()
+  const failing = lot('2', { ketLuan: 'RH' })
+  await expect(publish(lot('1'), failing, lot('3', { nm: '99' }))).rejects.toThrow('số 3 là lô 99')
+  await expect(publish(lot('4'))).rejects.toThrow('lô 4 không còn trong sổ')
+  await expect(publish(lot('1', { seal: 'of others' }), failing)).rejects.toThrow('kết quả lô 1 đã đổi')
+  await expect(publish(lot('1'), lot('2'))).rejects.toThrow('lô 2: đạt hạng → RỚT HẠNG')
+  const renamed = publishing([lot('1'), failing]).update(doc(db, 'qualitySamples/b'), { batchNM: '77' })
   await expect(renamed.commit(), 'the failed one is nobody’s in that moment').rejects.toThrow()
-  await publish([lot('1'), lot('2')]) // the page claims that both are "A"
+  await publish(lot('1'), failing)
   expect(seen()).toEqual(['1 A made', '2 RH regraded'])
   expect(backend.documents.get('eudrFinishedLots/made')!.published, 'no bales are added unasked').toBe(true)
 
   const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
   await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()
   await expect(updateDoc(doc(db, failed!.path), { status: 'A' })).rejects.toThrow()
-  await expect(say(lot('1', { ketLuan: 'RH' }), lot('2'))).rejects.toThrow()
+  await expect(say(lot('1', { ketLuan: 'RH' }), failing)).rejects.toThrow()
   // Shown once more, after the limits have changed, it says what it said.
   backend.documents.set('qualitySettings/standardSpecs_TCCS112', { specs: { 'SVR 10': { dirtMax: 1 } } })
   backend.documents.delete(failed!.path)
   const { data, id } = backend.documents.list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)[0]!
   publishResults(backend.documents, { ...data, id })
   expect(seen()).toEqual(['1 A made', '2 RH regraded'])
-  await say(lot('1'), lot('2', { withdrawn: true }))
+  await say(lot('1'), { ...failing, withdrawn: true })
   expect(seen()).toEqual(['1 A made'])
 })
 

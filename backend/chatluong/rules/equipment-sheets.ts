@@ -7,7 +7,6 @@ import { signsNow } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { intoTrash, WITH_LISTS, worksInLab } from './laboratory'
 import { isAdmin, staff } from '#backend/rules/people'
-import { isNamed } from './quality-reports'
 import { insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 
@@ -59,6 +58,6 @@ export const rules: Rules = {
       runsOn(ask, versions) &&
       isOfRegister(ask) &&
       (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&
-      ([ask.doc, ask.next].every((one) => !one || one.trangThai === 'draft') || isNamed(ask, 'tpknUids')),
+      ([ask.doc, ask.next].every((one) => !one || one.trangThai === 'draft') || ask.may('quality.approve')),
   },
 }

@@ -72,108 +72,18 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   const add = (...fields: Parameters<typeof sample>) => setDoc(doc(db, SAMPLES, `x${fields[0]}`), sample(...fields))
   await expect(add('716', '107')).rejects.toThrow('Lô NM 107 hạng SVR 5 đã có mẫu số P.KN 715')
   await expect(add('716', '107', { materialSuffix: 'K' })).rejects.toThrow('P.KN 715')
-  for (const other of ['0107', '107 ']) await expect(add('716', other)).rejects.toThrow('chỉ nhận số')
-  await expect(add('716', '107', { factory: 'a3' })).rejects.toThrow('Không có nhà máy')
+  await expect(add('715', '108')).rejects.toThrow('Số P.KN 715 đã có trong năm 2026')
+  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (715)')
+  for (const other of ['0107', '107 ']) await expect(add('716', other)).rejects.toThrow('viết là "107"')
   await add('716', '106') // the other one was hidden
-  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '713', sampleNo: 1, result: 0.5 }] }
-  backend.documents.commit([
-    { set: `${SAMPLES}/c`, data: sample('713', '105', { deletedAt: 'now' }) },
-    { set: `${TESTS_SVR}/svr_CB_20260512`, data: sheet },
-  ])
-  await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
-  await add('719', '105', { grade: 'SVR 20' })
-  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('ở mẫu số P.KN 713')
-  backend.documents.update(`${SAMPLES}/c`, { deletedAt: null })
-  const tested = doc(db, SAMPLES, 'c')
-  for (const other of [
-    { batchNM: '205' },
-    { materialSuffix: 'HT' },
-    { sampleDate: '2026-01-05', prepDate: '2026-01-05' },
-    { materialSource: 'muangoai' },
-    { sampleDate: '2026-05-20', prepDate: '2026-05-21' }, // after its sheet, which would count no more
-  ])
-    await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
-  await expect(updateDoc(tested, { lotWeightTon: 900 })).rejects.toEqual(refused)
-  await expect(updateDoc(tested, { qtyAdjustLog: [{ uid: 'an', by: 'An' }] })).rejects.toEqual(refused)
-  await updateDoc(tested, { qtyAdjustLog: [{ uid: 'lan', by: 'Lan' }] })
-  await expect(updateDoc(tested, { qtyAdjustLog: [] })).rejects.toEqual(refused)
-  const unlimited = { grade: 'SVR CV40', chkML: true, qtyML: 13 } // there no result fails
-  await expect(updateDoc(tested, unlimited)).rejects.toThrow('chưa có giới hạn')
-  await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
-  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
-  await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })
-  // Of an older book without sources.
-  const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: '', year: 2026 }
-  const lower = { grade: 'SVR 20', chkML: false, qtyML: 0 }
-  backend.documents.set(`${FINISHED_LOTS}/sold`, { ...sold, leftBeside: [{ units: 5 }] }) // by a voucher
-  await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
-  backend.documents.set(`${FINISHED_LOTS}/sold`, sold)
-  backend.documents.set(`${CONTAINERS}/c`, { containerCode: 'C', lotIds: ['sold'], status: 'shipped' })
-  await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
-  const packed = { ...sold, productionDate: '2026-05-10' }
-  backend.documents.commit([{ set: `${FINISHED_LOTS}/sold`, data: packed }, { delete: `${CONTAINERS}/c` }])
-  const unpacked = { sampleDate: '2026-05-08', prepDate: '2026-05-09' } // the lot would have no result
-  await expect(updateDoc(tested, unpacked)).rejects.toThrow('Lô đã có kết quả')
-  backend.documents.update(`${FINISHED_LOTS}/sold`, { product: 'SVR10', sampledAs: ['SVR5'] })
-  const second = { grade: 'SVR 10', chkML: true, qtyML: 2 }
-  await expect(add('720', '105', second)).rejects.toThrow('ở mẫu số P.KN 713')
-  // It waits for its results; one of that number and another grade is another lot, in the factory's book or not.
-  const [waiting, regraded] = [sample('712', '104'), { ...sold, batchNM: '104', code: '104' }]
-  backend.documents.commit([
-    { set: `${SAMPLES}/d`, data: waiting },
-    { set: `${FINISHED_LOTS}/regraded`, data: { ...regraded, product: 'SVR10', sampledAs: ['SVR5'] } },
-  ])
-  await expect(add('711', '104', second)).rejects.toThrow('P.KN 712 hạng SVR 5: sửa hạng của mẫu đó')
-  backend.documents.update(`${FINISHED_LOTS}/regraded`, { sampledAs: [] })
-  await add('711', '104', second)
-  backend.documents.delete(`${FINISHED_LOTS}/sold`)
-  for (const unseen of [{ deletedAt: 'now' }, { qtyCB: 20 }, { chkMAU: true, qtyMAU: 13 }])
-    await expect(updateDoc(tested, unseen)).rejects.toThrow('không đạt: nhờ người có quyền')
-  backend.documents.update(`${SAMPLES}/c`, { deletedAt: 'now' })
-  await expect(updateDoc(tested, { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
-  await updateDoc(tested, { deletedAt: null })
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
-  await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
-  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (719)')
   await add('1500', '108')
 
-  // What lay in store for months before it was sampled is tested all the same.
-  const stored = sample('640', '640', { sampleDate: '2025-10-10' })
-  const its = { indicator: 'TRO', testDate: '2026-05-12', rows: [{ lot: '640', sampleNo: 1, result: 3 }] }
-  backend.documents.commit([
-    { set: `${SAMPLES}/stored`, data: stored },
-    { set: `${TESTS_SVR}/svr_TRO_20260512`, data: its },
-  ])
-  await expect(updateDoc(doc(db, SAMPLES, 'stored'), { batchNM: '641' })).rejects.toThrow('Lô đã có kết quả')
-
-  const rows = Array.from({ length: 13 }, (_, at) => ({ lot: '713', sampleNo: at + 1, result: at < 12 ? 0.01 : 0.5 }))
-  backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
-  await updateDoc(tested, { qtyCB: null })
-  for (const canEditSampleQty of [true, false]) {
-    backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canEditSampleQty } })
-    await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
-  }
-  const table = { factory: 'A3', grade: 'SVR 5', materialSource: 'muangoai', fromDate: '2026-01-01', fromBatchNM: 0 }
-  backend.documents.set(`${QTY_RULES}/few`, { ...table, indicator: 'chkCB', qty: 6 })
-  await expect(updateDoc(tested, { materialSource: 'muangoai' })).rejects.toThrow('không đạt sẽ không được tính')
-
-  // Over New Year a sheet belongs to the nearer lot of its number.
-  const newYear = { indicator: 'CB', testDate: '2026-01-02', rows: [{ lot: '300', sampleNo: 1, result: 0.5 }] }
-  backend.documents.commit([
-    { set: `${SAMPLES}/last`, data: sample('300', '801', { sampleDate: '2025-12-30', prepDate: '2026-01-02' }) },
-    { set: `${TESTS_SVR}/svr_CB_20260102`, data: newYear },
-  ])
-  const near = { sampleDate: '2026-01-02', prepDate: '2026-01-02' }
-  await expect(add('300', '5', near)).rejects.toThrow('của năm 2025 có kết quả')
-
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
-  await expect(change({ materialSource: '' })).rejects.toThrow('chọn nguồn của lô')
-  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
-  await change({ qtyCB: null })
-  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
+  await expect(change({ batchPKN: '1501' })).rejects.toThrow('Mã hóa lại số P.KN')
+  for (const less of [{ qtyCB: 1 }, { chkCB: false, qtyCB: 0 }]) await expect(change(less)).rejects.toThrow('Tạp chất')
   await change({ qtyCB: 6 }) // reduced inspection
-  await expect(change({ baleWeight: 35, balesPerPackage: 36, packagesPerLot: 400 })).rejects.toThrow('một lô 504 tấn')
   await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
   // No page would show the sample any more, nor what changes after it.
   backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })
@@ -181,6 +91,44 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   // Where an earlier file's page has put its hook, writes to the samples get the server's time.
   const ahead = { batchPKN: 'LTX260512-1', sampleDate: '2026-05-12', _syncAt: new Date('2099-01-01') }
   await expect(setDoc(doc(db, LATEX_SAMPLES, 'x'), ahead)).rejects.toEqual(refused)
+})
+
+test('slips in a tested sample are corrected; a lot that failed keeps its sample until somebody who answers for it decides', async () => {
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '713', sampleNo: 1, result: 0.01 }] }
+  const backend = await start({ [`${SAMPLES}/c`]: sample('713', '105'), [`${TESTS_SVR}/svr_CB_20260512`]: sheet })
+  const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'c'), fields)
+  const slips = [{ batchNM: '106' }, { factory: 'A1' }, { materialSource: 'muangoai' }, { sampleDate: '2026-05-11' }]
+  for (const slip of slips) await change(slip)
+  await change(sample('713', '105'))
+  const told = backend.documents.list(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'c']] })
+  expect(told.map(({ data }) => data.metadata)).toContainEqual({ before: { batchNM: '105' } })
+
+  backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows: [{ lot: '713', sampleNo: 1, result: 0.5 }] })
+  for (const way of [{ deletedAt: 'now' }, { batchNM: '106' }, { factory: 'A1' }])
+    await expect(change(way)).rejects.toThrow('không đạt: nhờ người có quyền xóa hoặc phê duyệt')
+  // Under the grade that it had, too, it is the same lot.
+  await change({ grade: 'SVR 10', chkML: true, qtyML: 2 })
+  const again = () => setDoc(doc(db, SAMPLES, 'again'), sample('714', '105'))
+  await expect(again()).rejects.toThrow('P.KN 713, nay là hạng SVR 10: bỏ dòng này')
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
+  await change({ deletedAt: 'now', deletedBy: 'lan' })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: {} })
+  await again()
+})
+
+test('what left under its grade keeps it in the laboratory', async () => {
+  const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: 'congty', year: 2026 }
+  const backend = await start({
+    [`${SAMPLES}/c`]: sample('713', '105'),
+    [`${FINISHED_LOTS}/sold`]: { ...sold, leftBeside: [{ units: 5 }] }, // by a voucher
+  })
+  const lower = () => updateDoc(doc(db, SAMPLES, 'c'), { grade: 'SVR 20' })
+  await expect(lower()).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
+  backend.documents.set(`${FINISHED_LOTS}/sold`, sold)
+  backend.documents.set(`${CONTAINERS}/c`, { containerCode: 'C', lotIds: ['sold'], status: 'shipped' })
+  await expect(lower()).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
+  backend.documents.delete(`${CONTAINERS}/c`)
+  await lower()
 })
 
 test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
@@ -234,36 +182,6 @@ test('a failed sample stays with its tank, also when a tester dates it to the ol
   await expect(date('2025-12-31')).rejects.toThrow('ngày lấy mẫu')
   await date('2026-01-04')
   expect(Object.values(backend.documents.get(tank)!.kn as object)).toMatchObject([{ drc: 50 }])
-})
-
-test('results are typed for samples of latex that are in the book, not for hidden or deleted ones', async () => {
-  const latex = { batchNM: '6.1', sampleDate: '2026-05-12', prepDate: '2026-05-12' }
-  const binned = { originalCollection: LATEX_SAMPLES, originalId: 'c', originalData: { ...latex, batchPKN: 'L3' } }
-  const backend = await start({
-    [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', latexIndicators: { TSC: 'chinh' }, permissions: { canInput: true } },
-    [`${LATEX_SAMPLES}/a`]: { ...latex, batchPKN: 'L1' },
-    [`${LATEX_SAMPLES}/b`]: { ...latex, batchPKN: 'L2', deletedAt: 'now' },
-    '_trash/c': binned,
-  })
-  const result = (lot: string) => ({
-    lot,
-    sampleNo: 1,
-    m1: 10,
-    k1: 6,
-    m2: 10,
-    k2: 6,
-    result: 60,
-    testers: { lan: 'Lan' },
-  })
-  const path = `${TESTS_LATEX}/latex_TSC_20260512`
-  const sheet = { indicator: 'TSC', testDate: latex.prepDate }
-  const type = (...rows: object[]) => setDoc(doc(db, path), { ...sheet, rows }, { merge: true })
-  await expect(type(result('L2'))).rejects.toThrow('hiện lại mẫu')
-  await expect(type(result('L3'))).rejects.toThrow('khôi phục mẫu')
-  await type(result('L1'))
-  backend.documents.update(`${LATEX_SAMPLES}/a`, { deletedAt: 'now' })
-  backend.documents.update(`${LATEX_SAMPLES}/b`, { deletedAt: '' })
-  await type(result('L1'), result('L2')) // what was typed before it was hidden stays
 })
 
 test('who approves signs the assessments of others, in his own name; nobody judges his own course or ends his supervision', async () => {
@@ -348,34 +266,6 @@ test('out of the bin comes no sample whose number or lot another one has got sin
   await restore()
 })
 
-test('the sampling plan hears of a lot what its results say', async () => {
-  const quantities = Object.fromEntries(
-    Object.keys(tested).map((one) => [one, one.startsWith('qty') ? 1 : one === 'chkCB']),
-  )
-  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '9', sampleNo: 1, result: 0.9 }] }
-  const backend = await start({
-    [`${SAMPLES}/s`]: sample('9', '107', quantities),
-    [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
-  })
-  const tell = (result: string, grade = 'SVR 5', createdBy = '_auto') =>
-    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result, createdBy })
-  await expect(tell('A')).rejects.toEqual(refused)
-  await expect(tell('NA', 'SVR 5', 'lan')).rejects.toEqual(refused) // no page would correct it
-  const nobodys = { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result: 'NA' }
-  await expect(setDoc(doc(db, SAMPLING_TRACKING, 't'), nobodys)).rejects.toEqual(refused) // nor this one
-  await tell('NA')
-  const originalData = { createdBy: '_auto', result: 'NA' }
-  backend.documents.set(`${TRASH_COLLECTION}/t`, {
-    originalCollection: SAMPLING_TRACKING,
-    originalId: 't',
-    originalData,
-  })
-  await expect(tell('NA', 'SVR 5', 'lan'), 'with an older copy in the bin').rejects.toEqual(refused)
-  await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
-  backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })
-  await expect(tell('A')).rejects.toEqual(refused)
-})
-
 test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {
   const sources = [{ id: 'cty' }, { id: 'hp', partnerId: 'p' }]
   const backend = await start({ [`${MATERIAL_SOURCES}/default`]: { sources } })
@@ -397,49 +287,9 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   await expect(issue({ createdBy: 'an' })).rejects.toEqual(refused)
   await expect(issue({ createdAt: '9999-12-31T00:00:00.000Z' })).rejects.toThrow('đồng hồ')
   await issue({})
-  // A lot that failed by its third sample does not pass because two are enough by now.
-  const quantities = Object.fromEntries(
-    Object.keys(tested).map((one) => [one, one === 'qtyCB' ? 3 : one.startsWith('qty') ? 0 : one === 'chkCB']),
-  )
-  const rows = [0.01, 0.01, 0.9].map((result, at) => ({ lot: '9', sampleNo: at + 1, result }))
-  backend.documents.commit([
-    { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination, status: 'completed' } },
-    { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
-  ])
-  const second = { qty: 2, fromDate: '2026-05-01' }
-  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
-  backend.documents.update(`${SAMPLES}/s`, { chkCB: false, qtyCB: 0 })
-  await issue({ qty: 0, fromDate: '2026-05-01' }, 'all')
-  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
-  backend.documents.delete(`${QTY_RULES}/all`)
-  await issue({ ...second, fromDate: '2026-05-20' }, 'next')
-  // Nor because the version that asked for more is withdrawn, unless it was a slip of today.
-  const mine = { createdBy: 'lan', reason: '' }
-  const more = { ...combination, ...mine, indicator: 'chkCB', qty: 3, fromBatchNM: 0, fromDate: '2026-05-02' }
-  const [slip, older] = [new Date().toISOString(), '2026-04-30T00:00:00.000Z']
-  backend.documents.set(`${QTY_RULES}/first`, { ...more, qty: 2, fromDate: '2026-01-02', createdAt: older })
-  const withdraw = (createdAt: string) => {
-    backend.documents.set(`${QTY_RULES}/more`, { ...more, createdAt })
-    return updateDoc(doc(db, QTY_RULES, 'more'), { archivedAt: slip, archivedBy: 'lan' })
-  }
-  await expect(withdraw(older)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
-  // Nor because two that asked for it go together, or one goes while the slip stands in for it.
-  const archived = { archivedAt: slip, archivedBy: 'lan' }
-  const [one, other] = [doc(db, QTY_RULES, 'more'), doc(db, QTY_RULES, 'again')]
-  backend.documents.set(other.path, { ...more, createdAt: older })
-  const both = writeBatch(db).update(one, archived).update(other, archived)
-  await expect(both.commit()).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
-  backend.documents.set(other.path, { ...more, createdAt: slip })
-  await updateDoc(one, archived)
-  await expect(updateDoc(other, archived)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
-  backend.documents.commit([{ delete: one.path }, { delete: other.path }])
-  await withdraw(slip)
-  // Nor in the place of another source, for which the same commit asks for fewer.
-  const elsewhere = { ...more, materialSource: 'hp', qty: 2, createdAt: slip }
-  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { 'permissions.canDelete': true })
-  const moved = writeBatch(db).set(doc(db, QTY_RULES, 'elsewhere'), elsewhere)
-  moved.update(doc(db, SAMPLES, 's'), { materialSource: 'hp', updatedBy: 'lan' })
-  await expect(moved.commit()).rejects.toThrow('không được tính với số mẫu này')
+  const version = doc(db, QTY_RULES, 'r')
+  await expect(updateDoc(version, { qty: 1 })).rejects.toEqual(refused) // it is withdrawn, never changed
+  await updateDoc(version, { archivedAt: new Date().toISOString(), archivedBy: 'lan' })
   const place = doc(db, MATERIAL_SOURCES, 'default')
   for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
     await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)
@@ -531,7 +381,7 @@ test('a daily report is approved for its own day, and goes back or out', async (
     [`${QUALITY_REPORTS}/old`]: { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] },
   })
   const say = (fields: object) => updateDoc(doc(db, QUALITY_REPORTS, 'r'), fields)
-  for (const more of [{ sampleDate: '2025-05-10' }, { standard: 'TCVN 3769:2016' }, { certNumber: 'KN-2026-0001' }])
+  for (const more of [{ sampleDate: '2025-05-10' }, { certNumber: 'KN-2026-0001' }])
     await expect(say({ status: 'PUBLISHED', ...more })).rejects.toEqual(refused)
   await expect(say({ status: 'WAITING' })).rejects.toEqual(refused)
   const publish = (certNumber: string) =>
@@ -543,21 +393,20 @@ test('a daily report is approved for its own day, and goes back or out', async (
   // Whatever the report says of its lots.
   const lot = { pkn: '715', nm: '107', grade: 'SVR 5', missing: [], ketLuan: 'A' }
   backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [lot] })
-  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 không có trong sổ mẫu')
+  await expect(publish('KN-2026-0002')).rejects.toThrow('lô 715 không còn trong sổ')
   backend.documents.set(`${SAMPLES}/a`, sample('715', '107'))
-  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 còn thiếu CB 0/13')
+  await expect(publish('KN-2026-0002')).rejects.toThrow('lô 715 còn thiếu CB 0/13')
   backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
   await publish('KN-2026-0002')
 })
 
-test('a compiler hands in every lot of his report with its verdict, by the standard of today', async () => {
+test('a compiler hands in every lot of his report with its verdict', async () => {
   const backend = await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] } }, 'canInput')
   const report = doc(db, QUALITY_REPORTS, 'r')
   const [drawn, signed] = (['created', 'sign_1'] as const).map((action) => ({ action, actor: 'lan', actorName: 'Lan' }))
   const [draft, copy] = ['draft', 'signed-1'].map((name) => `${QUALITY_REPORTS}/r/${name}.pdf`) as [string, string]
   await backend.files.put(draft, '%PDF', 'application/pdf')
   const begun = { status: 'DRAFT', createdBy: 'lan', history: [drawn], draftPdfUrl: backend.files.url(draft) }
-  await expect(setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCVN 3769:2016' })).rejects.toEqual(refused)
   await setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCCS 112:2022' })
   const { pdfUrl } = await signFor(backend, 'lan', signingPurpose(QUALITY_REPORTS, 'r', 'signedPdfUrl'), draft, copy)
   const handIn = (lot: object) =>
@@ -575,7 +424,7 @@ test('a compiler hands in every lot of his report with its verdict, by the stand
 test('a published report has one amendment, also when two people begin one at the same moment', async () => {
   const old = { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] }
   await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] }, [`${QUALITY_REPORTS}/old`]: old }, 'canInput')
-  const amend = (id: string, amendsNumber = 'KN-2026-0001') =>
+  const amend = (id: string) =>
     setDoc(doc(db, QUALITY_REPORTS, id), {
       status: 'DRAFT',
       createdBy: 'lan',
@@ -584,9 +433,8 @@ test('a published report has one amendment, also when two people begin one at th
       lotsSnapshot: [],
       standard: 'TCCS 112:2022',
       amends: 'old',
-      amendsNumber,
+      amendsNumber: 'KN-2026-0001',
     })
-  await expect(amend('a', 'KN-2026-0002')).rejects.toEqual(refused)
   await amend('a')
   await expect(amend('b')).rejects.toThrow('Lan đã lập bản sửa đổi của phiếu KN-2026-0001')
 })

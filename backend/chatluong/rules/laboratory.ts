@@ -168,13 +168,6 @@ function isAloneInForce(ask: Ask) {
 
 export const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
-/** By name, too, nobody hides a record as somebody else. */
-export const hidesAsHimself = (ask: Ask, name: string) => {
-  const { deletedBy, deletedByName } = ask.next ?? {}
-  const isSame = !deletedByName || [ask.doc, ...binned(ask, name)].some((one) => one?.deletedByName === deletedByName)
-  return noted(isSame || isAdmin(ask) || signs(ask, deletedBy, deletedByName), 'hidden in the name of somebody else')
-}
-
 /** Deleted only together with its copy in the trash; that is as it stands now, `isCopy` sees to it. */
 export const intoTrash = (name: string, { write, ...rest }: Rule): Rule => ({
   ...rest,

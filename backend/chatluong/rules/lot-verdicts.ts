@@ -55,9 +55,6 @@ function judging({ get }: Reader, label?: string) {
   return { standard: standardLabels[standard], specOf, judge }
 }
 
-/** Is there anything that a lot of this grade could fail? */
-export const hasLimits = (from: Reader, grade: string) => Object.keys(judging(from).specOf(grade)).length > 0
-
 const whole = (value: unknown) => Math.trunc(Number(value)) || 0
 
 /** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
@@ -84,7 +81,7 @@ export const requiredOf = (from: Reader): Needed => quantities(from).required
 /** Tests are repeated for so long, in days. All sheets since an old lot would take the server a second. */
 const TESTED_FOR = 92
 /** On which days these lots can have been tested: some lie in store for months before they are sampled. */
-export function testDays(samples: readonly SvrSample[]): string[] {
+function testDays(samples: readonly SvrSample[]): string[] {
   const days = samples.flatMap(({ sampleDate, prepDate }) => [sampleDate, prepDate]).filter((day) => isDay(day))
   const starts = [...new Set(days)].sort()
   const last = addDays(today(), 7)
@@ -104,13 +101,13 @@ function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
   return days.flatMap((day) => byDay.get(day)!)
 }
 
-/** The days of the sheets on which somebody has measured anything of this very lot. */
-export function testedOn(from: Reader, sample: SvrSample): string[] {
+/** Has somebody measured anything of this very lot? */
+export function isTested(from: Reader, sample: SvrSample): boolean {
   const { batchPKN: number = '' } = sample
   const days = sheetsOf(from, [sample]).flatMap((sheet) => (lotsIn(sheet).has(number) ? sheet.testDate : []))
-  if (!days.length) return days
+  if (!days.length) return false
   const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [number]))
-  return days.filter((day) => book.keyOfRow(day, number) === lotKey(sample))
+  return days.some((day) => book.keyOfRow(day, number) === lotKey(sample))
 }
 
 const measured = new WeakMap<TestSheet, ReadonlySet<string>>()
@@ -123,7 +120,6 @@ export function lotsIn(sheet: TestSheet): ReadonlySet<string> {
   }
   return lots
 }
-export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
 /** These lots with their results and verdicts. */
 export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {

@@ -1,11 +1,7 @@
-// Quality reports: compilers draw them up and hand them in, approvers do the rest, and nothing published is changed.
+// Quality reports: a compiler draws one up, signs it and hands it in; an approver signs and publishes it, or sends it back. What was
+// published stays: its lots are withdrawn, or an amendment takes its place.
 import { isDeepStrictEqual } from 'node:util'
-import type { Data } from '#backend/services'
 import type { FileAsk, FileRule } from '#backend/files/contract'
-import { FINISHED_LOTS } from '#records/finished-lots'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
-import { LAB_SETTINGS } from '#records/laboratory-plan'
-import type { SvrSample } from '#records/laboratory-samples'
 import {
   isPublished,
   LOT_RESULTS,
@@ -14,254 +10,185 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
   REPORT_NUMBERS,
-  type ReportStep,
+  type ReportStatus,
 } from '#records/quality-reports'
 import {
-  isOtherLot,
+  changeOf,
   numberOfReport,
   reportedKey,
   sayWithdrawn,
-  sealOf,
   withdrawnSince,
 } from '#chatluong/reports/core/report-lots-rules'
-import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
-import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
+import { numberOf } from '#chatluong/terms/core/lot-identity'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
+import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { insist } from '#backend/rules/refusal'
+import { hasSigned } from '#backend/rules/signatures'
 import { WITH_LISTS, worksInLab } from './laboratory'
 import { judgeLots } from './lot-verdicts'
-import { type Asker, changed, isAdmin, isLately, mayWrite, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
-import { hasSigned } from '#backend/rules/signatures'
 
-/** Named in the approval settings. */
-export const isNamed = ({ may }: Asker, list: 'tkklUids' | 'tpknUids') =>
-  !!may?.(list === 'tpknUids' ? 'quality.approve' : 'quality.compile')
+const DRAFT: readonly ReportStatus[] = ['DRAFT', 'REJECTED']
+const OUT: readonly ReportStatus[] = ['PUBLISHED', 'AMENDED', 'SUPERSEDED']
 
-const has = (report: Data, ...states: string[]) => states.includes(String(report.status))
-
-/** Of a published report: that a lot was withdrawn, or another report took its place. */
-const afterwards = new Set(['status', 'needsAmendment', 'lotsSnapshot', 'history', 'updatedAt', 'amendedBy'])
-
-/** Of one that waits: it is approved as it was handed in, file and lots, or goes back. */
-const returned = new Set([
-  'status',
-  'rejectReason',
-  'rejectedBy',
-  'rejectedByName',
-  'rejectedAt',
-  'history',
-  'updatedAt',
-])
-
-/** What an approver says beside the state: the file, what it names, and its number. */
-const approved = new Set([
-  'status',
-  'certNumber',
-  'publishedAt',
-  'finalPdfUrl',
-  'signAnchors',
-  'standard',
-  'lotsSnapshot',
-  'history',
-  'updatedAt',
-])
-
-const stepsOf = ({ history }: Data) => (Array.isArray(history) ? (history as unknown[]) : [])
-/** What happened to a report stays told. */
-const keepsHistory = (doc: Data, next: Data) =>
-  isDeepStrictEqual(stepsOf(next).slice(0, stepsOf(doc).length), stepsOf(doc))
-
-/** A published report stays so, until the amendment that names it takes its place. */
-function staysOut({ id, doc, next, after }: Ask) {
-  if (next!.status === doc!.status) return true
-  const amendment = after(`${QUALITY_REPORTS}/${String(next!.amendedBy)}`) as QualityReport | null
-  return next!.status === 'SUPERSEDED' && amendment?.amends === id && isPublished(amendment)
+interface Step {
+  from: readonly ReportStatus[]
+  to: readonly ReportStatus[]
+  right: 'quality.compile' | 'quality.approve'
+  /** The fields that it changes, beside state and history; all, where none are named. */
+  changes?: string
+  may: (ask: Ask, was: QualityReport, is: QualityReport) => boolean
 }
 
-/** What a report says of a lot, verdict included. */
-const told = (lot: object) => Object.fromEntries(Object.entries(lot).filter(([name]) => !name.startsWith('withdrawn')))
-/** Lots leave a published report by being marked, for good; what it says of them stays. */
-function keepsLots({ doc, next }: Ask) {
-  const [before, after] = [doc, next].map((report) => (report?.lotsSnapshot ?? []) as QualityReport['lotsSnapshot'])
-  return (
-    before!.length === after!.length &&
-    before!.every(
-      (lot, at) => isDeepStrictEqual(told(lot), told(after![at]!)) && (!lot.withdrawn || !!after![at]!.withdrawn),
-    )
-  )
-}
+/** Who may take a report from which state to which: the first that fits allows it. */
+const steps: readonly Step[] = [
+  {
+    from: DRAFT,
+    to: DRAFT,
+    right: 'quality.compile',
+    may: (ask, was, is) => is.createdBy === was.createdBy && amendsAlone(ask, is),
+  },
+  {
+    from: DRAFT,
+    to: ['PENDING_APPROVAL'],
+    right: 'quality.compile',
+    may: (ask, was, is) =>
+      isSigned(ask, 'signedPdfUrl', was.draftPdfUrl, is) && amendsAlone(ask, is) && tellsOfLots(is),
+  },
+  {
+    from: ['PENDING_APPROVAL', 'APPROVED'],
+    to: ['REJECTED'],
+    right: 'quality.approve',
+    changes: 'rejectReason rejectedBy rejectedByName rejectedAt',
+    may: () => true,
+  },
+  {
+    from: ['PENDING_APPROVAL'],
+    to: ['APPROVED'],
+    right: 'quality.approve',
+    changes: 'finalPdfUrl',
+    may: (ask, was, is) =>
+      isOfAnother(ask, was) && isSigned(ask, 'finalPdfUrl', was.signedPdfUrl, is) && saysWhatIsFound(ask, is),
+  },
+  {
+    from: ['APPROVED'],
+    to: ['PUBLISHED', 'AMENDED'],
+    right: 'quality.approve',
+    changes: 'certNumber publishedAt',
+    may: (ask, was, is) => isOfAnother(ask, was) && takesNumber(ask, is),
+  },
+  // The server draws up a report each night: its approver makes the file.
+  {
+    from: ['PENDING_APPROVAL'],
+    to: ['PUBLISHED'],
+    right: 'quality.approve',
+    changes: 'certNumber publishedAt finalPdfUrl signAnchors standard lotsSnapshot',
+    may: (ask, was, is) => !!was.auto && takesNumber(ask, is) && saysWhatIsFound(ask, is),
+  },
+  {
+    from: OUT,
+    to: OUT,
+    right: 'quality.approve',
+    changes: 'needsAmendment lotsSnapshot amendedBy',
+    may: (ask, was, is) => onlyWithdraws(was, is) && staysOut(ask, was, is),
+  },
+]
 
-/** Two people answer for a report: did the caller draw it up or sign it first? Administrators count as well. */
-const answers = ({ caller, doc }: Ask) =>
-  doc!.createdBy === caller!.uid ||
-  (stepsOf(doc!) as Partial<ReportStep>[]).some(
-    ({ actor, action = '' }) => actor === caller!.uid && ['created', 'sign_1'].includes(action),
-  )
-/** Whoever hands a report in says so in its history: by that he is kept from approving it. */
-const isSigned = ({ doc, next }: Ask) =>
-  (stepsOf(next!) as Partial<ReportStep>[]).slice(stepsOf(doc!).length).some(({ action }) => action === 'sign_1')
-/** Steps are told in one's own name. */
-const signsSteps = (ask: Ask) =>
-  (stepsOf(ask.next!) as Partial<ReportStep>[])
-    .slice(ask.doc ? stepsOf(ask.doc).length : 0)
-    .every(({ actor, actorName }) => signs(ask, actor, actorName))
+/** The signed copy of the file that the person had before him takes the place that is its step's. */
+const isSigned = (ask: Ask, step: 'signedPdfUrl' | 'finalPdfUrl', from: string, is: QualityReport) =>
+  hasSigned(ask, { collection: QUALITY_REPORTS, step, file: ask.file(from), copy: is[step] })
 
-/** What is approved are the lots that were handed in, or fewer: no others, and none whose number another lot has by now. */
-function holdsOwnLots({ doc, next, earlier }: Ask) {
-  const [before, after] = [doc!, next!] as unknown as [QualityReport, QualityReport]
-  const others = after.lotsSnapshot
-    .filter(({ withdrawn }) => !withdrawn)
-    .filter((lot) => {
-      const isNamed = before.lotsSnapshot.some(
-        ({ pkn, nm, grade }) => pkn === lot.pkn && nm === lot.nm && grade === lot.grade,
-      )
-      const key = reportedKey(after, lot)
-      const own = (earlier(SAMPLES, 'batchPKN', '==', lot.pkn) as unknown as SvrSample[]).filter(
-        (sample) => lotKey(sample) === key,
-      )
-      return !isNamed || (own.length > 0 && own.every((sample) => isOtherLot(lot, sample)))
-    })
-  const numbers = others.map(({ pkn }) => pkn).join(', ')
-  return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
-}
-
-/**
- * Buyers would read that a lot has passed, and what is still to come could not be stored any more. They read the results
- * as the commit leaves them: those that stand in the signed file.
- */
-function areTested({ doc, next, after, find }: Ask) {
-  if (!has(doc!, 'PENDING_APPROVAL')) return true
-  const report = next as unknown as QualityReport
-  const out = report.lotsSnapshot.flatMap(({ withdrawn, pkn }) => (withdrawn ? pkn : []))
-  insist(!out.length, `Lô ${out.join(', ')} bị rút trước khi công bố. Trả lại báo cáo để lập lại.`)
-  if (!doc!.auto) {
-    const sameDay = find(QUALITY_REPORTS, 'sampleDate', '==', report.sampleDate ?? '') as unknown as QualityReport[]
-    const withdrawn = withdrawnSince(report, sameDay)
-    insist(!withdrawn.length, sayWithdrawn(withdrawn))
-  }
-  // The file of a daily report is made by who approves it.
-  const shown = (doc!.auto ? next : doc) as unknown as QualityReport
-  const keys = report.lotsSnapshot.map((lot) => reportedKey(report, lot))
-  const { sampleOf, statusOfLot, lackOf } = judgeLots({ get: after, earlier: find }, new Set(keys))
-  // Whatever gets its number later would be published with it, and closed to its testers.
-  const unknown = keys.filter((key) => !sampleOf(key) || sampleOf(key)!.deletedAt).map(numberOf)
-  insist(!unknown.length, `Lô ${unknown.join(', ')} không có trong sổ mẫu. Trả lại báo cáo để lập lại.`)
-  const waiting = keys
-    .filter((key) => statusOfLot(key).status === 'pending')
-    .map((key) => `${numberOf(key)} còn thiếu ${lackOf(key)}`)
-  const changed = shown.lotsSnapshot.filter((item) => {
-    const key = reportedKey(report, item)
-    const { lot } = statusOfLot(key)
-    return !!item.seal && keys.includes(key) && (!lot || sealOf(lot) !== item.seal)
-  })
-  const numbers = changed.map(({ pkn }) => pkn).join(', ')
-  return (
-    insist(!waiting.length, `Lô ${waiting.join('; ')}. Trả lại báo cáo để lập lại.`) &&
-    insist(!changed.length, `Kết quả lô ${numbers} đã đổi sau khi lập báo cáo. Trả lại báo cáo để lập lại.`)
-  )
-}
-
-/**
- * Published lots are closed from the next moment on: one that gets another name, or a part of its results, in this very one
- * would never reach its buyers.
- */
-const leavesLots = ({ stored }: Ask) =>
-  noted(![SAMPLES, TESTS_SVR, FINISHED_LOTS].some((name) => stored(name).length), 'lots that change in the same commit')
-
-/** The number that the same commit takes from the year's. */
-function takesNumber({ next, get, after }: Ask) {
-  const number = String(next!.certNumber)
-  const place = `${REPORT_NUMBERS}/${number.slice(3, 7)}`
-  const last = Number(after(place)?.last)
-  return last !== Number(get(place)?.last) && number === numberOfReport(last, number.slice(3, 7))
-}
-
-/** Buyers read the verdicts by the limits of the standard that a report names: whoever draws it up takes that of today. */
-const hasStandard = ({ doc, next, get }: Ask, mayRenew = true) =>
-  next!.standard === doc?.standard ||
-  (mayRenew && next!.standard === standardLabels[standardOf(get(`${LAB_SETTINGS}/activeStandard`)?.value)])
-
-/**
- * An approver reads the verdict of each lot, and hears when its results change. A lot that was taken out before anybody
- * published it would be in no other report: buyers would never hear that it failed.
- */
-const tellsOfLots = ({ next }: Ask) =>
+/** Two people answer for a report, administrators as well. */
+const isOfAnother = ({ caller }: Ask, { createdBy, history }: QualityReport) =>
   insist(
-    (next as unknown as QualityReport).lotsSnapshot.every(
-      ({ withdrawn, seal, ketLuan }) => !withdrawn && !!seal && !!ketLuan,
-    ),
+    createdBy !== caller!.uid &&
+      !history.some(({ actor, action }) => actor === caller!.uid && ['created', 'sign_1'].includes(action)),
+    'Bạn đã lập hoặc ký báo cáo này ở bước 1. Cần một người khác ký duyệt.',
+  )
+
+/** An approver reads the verdict of each lot, and hears when its results change. */
+const tellsOfLots = ({ lotsSnapshot }: QualityReport) =>
+  insist(
+    lotsSnapshot.every(({ withdrawn, seal, ketLuan }) => !withdrawn && !!seal && !!ketLuan),
     'Danh sách lô của phiếu thiếu kết luận: bấm "Dựng lại PDF" rồi ký lại.',
   )
 
-/**
- * An amendment names the published report that it replaces. A second one would be signed in vain: approved, it could neither
- * be published nor sent back, and its lots would stay closed.
- */
-function amendsAlone({ doc, next, get, find }: Ask) {
-  const { amends, amendsNumber } = next!
-  if (!amends || (amends === doc?.amends && amendsNumber === doc?.amendsNumber)) return true
-  const old = get(`${QUALITY_REPORTS}/${String(amends)}`) as QualityReport | null
-  const [other] = find(QUALITY_REPORTS, 'amends', '==', amends)
+/** Two people may begin the amendment of a report at the same moment. */
+function amendsAlone({ doc, find }: Ask, { amends, amendsNumber }: QualityReport) {
+  const [other] = amends && amends !== doc?.amends ? find(QUALITY_REPORTS, 'amends', '==', amends) : []
+  const by = String(other?.createdByName)
+  return insist(!other, `${by} đã lập bản sửa đổi của phiếu ${amendsNumber}. Mở bản đó để làm tiếp.`)
+}
+
+/** Buyers read the results as the commit leaves them: those that stand in the signed file. */
+function saysWhatIsFound({ after, find }: Ask, is: QualityReport) {
+  const sameDay = find(QUALITY_REPORTS, 'sampleDate', '==', is.sampleDate || '') as unknown as QualityReport[]
+  const withdrawn = is.auto ? [] : withdrawnSince(is, sameDay)
+  insist(!withdrawn.length, sayWithdrawn(withdrawn))
+  const lots = is.lotsSnapshot.map((item) => [reportedKey(is, item), item] as const)
+  const found = judgeLots({ get: after, earlier: find }, new Set(lots.map(([key]) => key)), is.standard)
+  const changes = lots.flatMap(([key, item]) => {
+    const { lot, status } = found.statusOfLot(key)
+    const isWaiting = status === 'pending'
+    const change = changeOf(item, found.sampleOf(key), lot, isWaiting ? undefined : status)
+    return change ?? (isWaiting ? `lô ${numberOf(key)} còn thiếu ${found.lackOf(key)}` : [])
+  })
+  return insist(!changes.length, `Khác với lúc lập báo cáo: ${changes.join('; ')}. Trả lại báo cáo để lập lại.`)
+}
+
+/** The next number of the year, taken in the same commit. */
+function takesNumber({ get, after }: Ask, { certNumber = '' }: Partial<QualityReport>) {
+  const year = certNumber.slice(3, 7)
+  const last = Number(after(`${REPORT_NUMBERS}/${year}`)?.last)
+  return last !== Number(get(`${REPORT_NUMBERS}/${year}`)?.last) && certNumber === numberOfReport(last, year)
+}
+
+/** Lots leave a published report by being marked, for good; what it says of them stays. */
+const onlyWithdraws = ({ lotsSnapshot: before }: QualityReport, { lotsSnapshot: after }: QualityReport) => {
+  const told = (lot: object) => Object.entries(lot).filter(([name]) => !name.startsWith('withdrawn'))
   return (
-    noted(!!old && isPublished(old) && old.certNumber === amendsNumber, 'an amendment of no published report') &&
-    insist(
-      !other,
-      `${String(other?.createdByName)} đã lập bản sửa đổi của phiếu ${String(amendsNumber)}. Mở bản đó để làm tiếp.`,
+    before.length === after.length &&
+    before.every(
+      (lot, at) => isDeepStrictEqual(told(lot), told(after[at]!)) && !(lot.withdrawn && !after[at]!.withdrawn),
     )
   )
 }
-
-/** A daily report gets its file only now, by the standard of today; what was signed before names its own. */
-function keepsTerms(ask: Ask) {
-  const { doc, next } = ask
-  const { certNumber } = next!
-  const isOwn = !certNumber || certNumber === doc!.certNumber || isAdmin(ask) || takesNumber(ask)
-  // Of two reports buyers see the results of the later one.
-  if (next!.publishedAt !== doc!.publishedAt) isLately(next!.publishedAt)
-  return hasStandard(ask, !!doc!.auto) && isOwn && changed(ask).every((field) => approved.has(field))
+/** A published report stays so, until the amendment that names it takes its place. */
+function staysOut({ id, after }: Ask, was: QualityReport, is: QualityReport) {
+  const amendment = after(`${QUALITY_REPORTS}/${String(is.amendedBy)}`) as QualityReport | null
+  return is.status === was.status || (is.status === 'SUPERSEDED' && amendment?.amends === id && isPublished(amendment))
 }
 
-/** The signed copy takes the place that is its step's; daily reports, which the server draws up, are approved without one. */
-function isSignedDigitally(ask: Ask, step: 'signedPdfUrl' | 'finalPdfUrl') {
-  const [before, after] = [ask.doc, ask.next] as unknown as [QualityReport, QualityReport]
-  const from = step === 'signedPdfUrl' ? before.draftPdfUrl : before.signedPdfUrl
-  return hasSigned(ask, { collection: QUALITY_REPORTS, step, file: ask.file(from), copy: after[step] })
+/** What happened stays told, each step in one's own name. */
+function tellsSteps(ask: Ask, was: QualityReport | null, { history = [] }: Partial<QualityReport>) {
+  const before = was?.history ?? []
+  return (
+    isDeepStrictEqual(history.slice(0, before.length), before) &&
+    history.slice(before.length).every(({ actor, actorName }) => signs(ask, actor, actorName))
+  )
 }
 
 function writes(ask: Ask) {
-  const { doc, next } = ask
-  if (!worksInLab(ask, WITH_LISTS) || (next && !signsSteps(ask))) return false
-  if (next?.auto && !doc?.auto) return false
-  const isDrawnUp = () => isNamed(ask, 'tkklUids') && noted(hasStandard(ask), 'another standard than that of today')
-  if (!doc)
-    return isDrawnUp() && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName) && amendsAlone(ask)
-  const isDraft = has(doc, 'DRAFT', 'REJECTED')
-  if (!next) return isAdmin(ask) && isDraft
-  if (!keepsHistory(doc, next)) return false
-  if (isDraft)
+  const [was, is] = [ask.doc, ask.next] as [QualityReport | null, QualityReport | null]
+  if (!worksInLab(ask, WITH_LISTS)) return false
+  if (!is) return isAdmin(ask) && DRAFT.includes(was!.status)
+  if (!tellsSteps(ask, was, is) || (is.auto && !was?.auto)) return false
+  if (!was)
     return (
-      isDrawnUp() &&
-      next.createdBy === doc.createdBy &&
-      amendsAlone(ask) &&
-      (has(next, 'DRAFT', 'REJECTED') ||
-        (has(next, 'PENDING_APPROVAL') && isSigned(ask) && isSignedDigitally(ask, 'signedPdfUrl') && tellsOfLots(ask)))
+      ask.may('quality.compile') &&
+      is.status === 'DRAFT' &&
+      signs(ask, is.createdBy, is.createdByName) &&
+      amendsAlone(ask, is)
     )
-  const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
-  const approves = has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut
-  if (!isNamed(ask, 'tpknUids') || (approves && answers(ask))) return false
-  if (approves) {
-    const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
-    return (
-      (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) &&
-      keepsTerms(ask) &&
-      holdsOwnLots(ask) &&
-      areTested(ask) &&
-      leavesLots(ask)
-    )
-  }
-  if (!isOut) return has(next, String(doc.status), 'REJECTED') && changed(ask).every((field) => returned.has(field))
-  return changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask)
+  const names = changed(ask)
+  return steps.some(
+    ({ from, to, right, changes, may }) =>
+      from.includes(was.status) &&
+      to.includes(is.status) &&
+      ask.may(right) &&
+      (!changes || names.every((name) => ['status', 'history', 'updatedAt', ...changes.split(' ')].includes(name))) &&
+      may(ask, was, is),
+  )
 }
 
 const read = (ask: Ask) => !!staff(ask)
@@ -273,7 +200,7 @@ export const rules: Rules = {
   // Each number is given once.
   [REPORT_NUMBERS]: {
     read,
-    write: (ask) => isNamed(ask, 'tpknUids') && ask.next?.last === (Number(ask.doc?.last) || 0) + 1,
+    write: (ask) => ask.may('quality.approve') && ask.next?.last === (Number(ask.doc?.last) || 0) + 1,
   },
 }
 
@@ -285,10 +212,11 @@ export const reportFiles: FileRule = {
   read: (ask) => !!staff(ask),
   write(ask: FileAsk) {
     const [id = '', name = ''] = ask.rest
-    const report = ask.get(`${QUALITY_REPORTS}/${id}`)
+    const report = ask.get(`${QUALITY_REPORTS}/${id}`) as QualityReport | null
     if (!mayWrite(ask)) return false
-    if (!report || has(report, 'DRAFT', 'REJECTED')) return isNamed(ask, 'tkklUids')
+    if (!report || DRAFT.includes(report.status)) return !!ask.may?.('quality.compile')
     const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVING
-    return name === 'final.pdf' && !isApproving && has(report, 'PENDING_APPROVAL') && isNamed(ask, 'tpknUids')
+    const mayStore = report.status === 'PENDING_APPROVAL' && !!ask.may?.('quality.approve')
+    return name === 'final.pdf' && !isApproving && mayStore
   },
 }

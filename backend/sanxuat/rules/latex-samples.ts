@@ -13,7 +13,7 @@ import { binned } from '#backend/rules/bin'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { hasFailedLatex, namesTanks, tankOf } from '#backend/chatluong/rules/issued-certificates'
-import { mayCorrect, MOST_MOVED } from '#backend/chatluong/rules/laboratory-samples'
+import { mayCorrect } from '#backend/chatluong/rules/laboratory-samples'
 import { sendsSample } from './latex-lots'
 import { isAdmin } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
@@ -115,6 +115,8 @@ function showsFailedLatex(ask: Ask) {
   )
 }
 
+/** Days by which somebody may have been wrong. */
+const MOST_MOVED = 31
 /** Pages write one day for both. By the one its tank is found, by the other its results. */
 function isOfOneDay({ doc, next }: Ask) {
   const { sampleDate = '', prepDate = '' } = (next ?? {}) as Partial<LatexSample>

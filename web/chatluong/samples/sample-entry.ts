@@ -23,7 +23,6 @@ import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
-import { me } from '#utils/me'
 import { lots, sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
 import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
@@ -267,10 +266,6 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const holding = behind.length || (isFiledAnew && !isLocal(sample.id)) ? await sheetsWith(from) : []
   // Of an indicator that was measured on both days only people know which readings count.
   holding.push(...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator)))
-  const mayRenumber = !holding.length || me.may('laboratory.canDelete')
-  const refusedNumber = () =>
-    new Error(`Lô đã có kết quả, và phải có số P.KN của năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
-  if (needsNumber && !mayRenumber) throw refusedNumber()
   let refiled: TestSheet[] = []
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
@@ -279,10 +274,8 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         // Whoever writes over a colleague's value hears it.
         for (const [field, mine] of Object.entries(changes)) merge({ shown: was[field], mine, stored: stored[field] })
         await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
-        if (isFarAhead || (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken))) {
-          if (!mayRenumber) throw refusedNumber()
+        if (isFarAhead || (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)))
           changes.batchPKN = await freeNumber(year)
-        }
         const to = filedAs({ ...sample, ...changes })
         if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })

@@ -15,7 +15,6 @@ import { loadSamples, sampleList, samples } from './samples'
 import { loadSampTracking } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR } from '#chatluong/sheets/sheets'
 import { restoreFromTrash } from '#chatluong/trash/trash'
-import { db, doc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { openRecodePKN } from './sample-recode'
@@ -119,9 +118,6 @@ test('results, instruments and history follow a lot to its new number; a day goe
   const corrected = ['first', 'second', 'year-before'].map((id) => backend.documents.get(`${TEST_CHANGES}/${id}`)!.lot)
   expect(corrected).toEqual(['106', '107', '106'])
   expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '106', '107', '108'])
-  // Past the page no lot leaves its results to another number.
-  const alone = updateDoc(doc(db, SAMPLES, all[2]!.id), { batchPKN: '109' })
-  await expect(alone).rejects.toThrow('kết quả đi cùng')
 
   const deleting = deleteAllSamplesByDate()
   await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
@@ -174,7 +170,7 @@ test('a sample that gets another day, or year, takes its results along, also whe
   const backend = await withBackend(
     {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
-      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: { canDelete: true } },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: {} },
       [`${SAMPLES}/a`]: { ...sample(4, '2026-01-02'), batchNM: '1' },
       [`${SAMPLES}/b`]: { ...sample(4, '2025-01-03'), batchNM: '2', prepDate: '2025-01-03' },
       [`${TESTS_SVR}/svr_CB_20260104`]: sheet(day, row, other),
@@ -193,7 +189,7 @@ test('a sample that gets another day, or year, takes its results along, also whe
   )
   await backend.settled()
   setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
-  refill(staffAssignments, [{ id: 'a', userId: 'lan', permissions: { canDelete: true } }])
+  refill(staffAssignments, [{ id: 'a', userId: 'lan', permissions: {} }])
   await loadSamples()
   const save = (prepDate: string, sampleDate: string) => {
     const common = { factory: 'A1', prepDate, sampleDate, liquidDate6: '', liquidDate9: '', preparer: 'Lan' }

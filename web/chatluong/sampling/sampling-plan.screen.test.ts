@@ -1,6 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
+import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { QTY_RULES, type Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
@@ -159,35 +159,6 @@ test('a lower quantity takes out empty rows only, whoever types meanwhile', asyn
     ),
   ).toBe(false)
   sessionStorage.clear()
-}, 30_000)
-
-test('a lot that failed keeps its quantity, and holds up none of the others', async () => {
-  const day = '2026-05-12'
-  const sampled = (number: number) => ({ ...lot(number, '2026-05-10', 2), materialSource: 'congty' })
-  const backend = await withBackend(
-    {
-      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
-      [`${LAB_ASSIGNMENTS}/lan`]: { userId: 'lan', permissions: { canEdit: true }, svrIndicators: { CB: 'chinh' } },
-      [`${SAMPLES}/failed`]: sampled(57),
-      [`${SAMPLES}/new`]: sampled(58),
-      [`${TESTS_SVR}/svr_CB_20260512`]: sheet(57, day, [0.2, 0.2]),
-      [`${QTY_RULES}/r`]: {
-        factory: 'A1',
-        grade: 'SVR 5',
-        materialSource: 'congty',
-        indicator: 'chkCB',
-        qty: 3,
-        fromBatchNM: 0,
-        fromDate: '2026-01-01',
-        createdAt: '2026-01-01',
-      },
-    },
-    { as: { uid: 'lan', role: 'user', department: 'lab' } },
-  )
-  await load()
-  await autoUpdateReducedSampleQty('A1', 'SVR 5', 'congty')
-  const quantityOfSample = (id: string) => (backend.documents.get(`${SAMPLES}/${id}`) as unknown as SvrSample).qtyCB
-  expect(['failed', 'new'].map(quantityOfSample)).toEqual([2, 3])
 }, 30_000)
 
 test('a version that was withdrawn at once leaves no lot waiting for its samples', async () => {

@@ -58,7 +58,7 @@ async function writeTogether(some: readonly Change[]): Promise<readonly Change[]
       console.warn(`[số mẫu] P.KN ${some[0]?.[0].batchPKN}:`, (error as Error).message)
       return []
     }
-    // One lot that failed its test holds up none of the others.
+    // One that is refused holds up none of the others.
     const half = Math.ceil(some.length / 2)
     return [...(await writeTogether(some.slice(0, half))), ...(await writeTogether(some.slice(half)))]
   }

@@ -120,7 +120,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   await expect(updateDoc(ash, { rows: [{ ...other, m2: 21 }, empty] })).rejects.toEqual(refused)
   await expect(updateDoc(ash, { submittedBy: 'lan' })).rejects.toEqual(refused)
   await expect(setDoc(doc(db, path('PRI')), sheet('PRI', [row(1, 1)]))).rejects.toEqual(refused)
-  await expect(updateDoc(ash, { rows: [{ ...other, archived: true }, empty] })).rejects.toThrow('đã có kết quả')
+  await expect(updateDoc(ash, { rows: [{ ...other, archived: true }, empty] })).rejects.toEqual(refused)
   const repaired = [{ grade: 'SVR 5' }, { archived: true }]
   await updateDoc(ash, { rows: [other, empty].map((one, at) => ({ ...one, ...repaired[at] })) })
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canDelete: true, canInput: false } })

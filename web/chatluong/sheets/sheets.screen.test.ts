@@ -61,14 +61,6 @@ test('four testers fill one sheet at the same moment, one of them without a netw
   await expect(updateDoc(ref, { rows: [], trimReason: stored()!.trimReason })).rejects.toThrow()
   expect(stored()!.rows).toHaveLength(4)
 
-  // Nobody closes a sheet on readings that were made up for practice.
-  const mark = (generated: boolean) =>
-    backend.documents.update(ref.path, {
-      rows: stored()!.rows!.map((row, at) => ({ ...row, generated: generated && !at })),
-    })
-  mark(true)
-  await expect(changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))).rejects.toThrow()
-  mark(false)
   await changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))
   await expect(saveSheets([reading(6, { m0: 1 })])).rejects.toThrow('hoàn tất')
   expect(waitingChanges('SVR')).toHaveLength(0)

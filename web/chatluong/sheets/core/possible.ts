@@ -6,7 +6,6 @@ import { type Fault, faultOf } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
 import {
   formulaResult,
-  hasResult,
   hasValue,
   type IndicatorDefinition,
   type SheetColumn,
@@ -68,20 +67,4 @@ export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields:
   )
     faults.push({ field: 'DRC', text: 'DRC (%): không thể cao hơn TSC' })
   return faults
-}
-
-/**
- * Does the stored result say what the readings say, and what is reckoned beside it (P₀)? Rows from before formulas have their
- * results alone: these stay as they `was`.
- */
-export function followsReadings(definition: IndicatorDefinition, row: TestRow, was?: TestRow) {
-  const isSame = (one: unknown, other: unknown) =>
-    hasValue(one) === hasValue(other) && Math.abs(Number(one ?? 0) - Number(other ?? 0)) < 0.001
-  for (const [field, value] of Object.entries(definition.calcExtra?.(row) ?? {})) {
-    const expected = value ?? was?.[field]
-    if (hasValue(expected) && !isSame(expected, row[field])) return false
-  }
-  const result = formulaResult(definition, row)
-  if (result === null) return true
-  return hasValue(row.result) ? Math.abs(Number(row.result) - result) < 0.001 : !hasResult(definition, { result })
 }
