@@ -2,6 +2,7 @@
 // that everything made of it comes from.
 import type { Declaration } from './declaration'
 import { factories } from './factories'
+import { COMPARTMENT, DRC, TANK } from './rubber'
 import type { StoredDate } from './values'
 
 export const BLENDING = 'eudrBlending'
@@ -158,8 +159,6 @@ export interface OldTank {
   sourceReceipts?: string[]
 }
 
-const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100 } as const
-const kg = (label: string, max: number) => ({ is: 'number', label, unit: 'kg', min: 0, max }) as const
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
 export const TANK_HELD: Declaration<BlendingTank> = {
   name: BLENDING,
@@ -168,14 +167,15 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing', 'done'] },
     materialType: { is: 'choice', label: 'Loại mủ', of: ['latex', 'coagulum'] },
     date: { ...day, label: 'Ngày tiếp nhận' },
-    totalWeight: kg('Khối lượng tươi', 5_000_000),
-    inputDryKg: kg('Khối lượng khô', 5_000_000),
-    drc,
+    totalWeight: { ...COMPARTMENT, label: 'Khối lượng tươi' },
+    inputDryKg: { ...COMPARTMENT, label: 'Khối lượng khô' },
+    drc: DRC,
     allocations: {
       is: 'rows',
       label: 'Xe',
       by: ['deliveryId'],
-      of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day },
+      // All small purchases of a day count as one truck.
+      of: { allocatedKg: { ...TANK, label: 'khối lượng' }, drc: DRC, ngay: day },
     },
     // The factory sees a card for each number up to the highest one of a day.
     tankNo: { is: 'number', label: 'Số hồ', min: 0, max: 200, texts: true },
@@ -189,7 +189,12 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     fills: {
       is: 'rows',
       label: 'Đợt nhập',
-      of: { freshKg: kg('khối lượng tươi', 300_000), dryKg: kg('khối lượng khô', 300_000), drc, date: day },
+      of: {
+        freshKg: { ...TANK, label: 'khối lượng tươi' },
+        dryKg: { ...TANK, label: 'khối lượng khô' },
+        drc: DRC,
+        date: day,
+      },
     },
   },
   rising: [['inputDryKg', 'totalWeight']],

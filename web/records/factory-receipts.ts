@@ -1,7 +1,7 @@
 // `factoryReceipts`: trucks that the factory weighed in without the weighbridge system; somebody typed their receipt.
 import type { Declaration } from './declaration'
+import { WEIGHED_TRUCK } from './rubber'
 import type { StoredDate } from './values'
-import { WEIGHED_TRUCK } from './weighed-trucks'
 
 export const FACTORY_RECEIPTS = 'factoryReceipts'
 

@@ -3,6 +3,7 @@
 // through `sanxuat/lots/core/finished-lots`. Days are texts `YYYY-MM-DD`.
 import type { Declaration } from './declaration'
 import { factories } from './factories'
+import { BALE } from './rubber'
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'
@@ -198,7 +199,7 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     soBanh: { ...units, label: 'Số bành' },
     totalWeight: weight,
     weightKg: weight,
-    baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
+    baleWeight: BALE,
     balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
     packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     productionDate: { ...day, label: 'Ngày sản xuất' },

@@ -1,6 +1,7 @@
 // What the factory accepted: a copy of the records of the outside weighbridge system Wex, one for each truck or seller
 // and day. Ids are not stable: a new import of a day writes its records anew.
 import type { Declaration } from './declaration'
+import { LATEX_DRC, LOAD } from './rubber'
 import type { StoredDate } from './values'
 
 export const HARVEST = 'harvestData'
@@ -58,7 +59,7 @@ export interface HarvestRecord {
   nongTruong?: string
 }
 
-const kg = (label: string) => ({ is: 'number', label, unit: 'kg', min: 0, max: 60_000, usual: [0, 25_000] }) as const
+const kg = (label: string) => ({ ...LOAD, label })
 
 /** A purchase truck that somebody types in; what Wex accepted is taken as it says. */
 export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
@@ -66,7 +67,7 @@ export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
   holds: {
     importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1, usualPast: 31 },
     muNuoc: kg('KL tươi'),
-    drc: { is: 'number', label: 'DRC', unit: '%', min: 10, max: 80 },
+    drc: LATEX_DRC,
     qkMuNuoc: kg('Quy khô'),
     muChen: kg('Mủ chén'),
     muDay: kg('Mủ dây'),

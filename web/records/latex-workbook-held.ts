@@ -1,6 +1,7 @@
 // What the rows of the centrifuge's books may hold: asked by their cells, and by the server for each row that is written.
 import type { ChoiceHeld, DayHeld, Declaration, Held, NumberHeld } from './declaration'
 import { STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from './latex-workbook'
+import { LATEX_DRC, LOAD, TANK, TRUCK } from './rubber'
 import type {
   Adjustment,
   BookRows,
@@ -55,18 +56,17 @@ const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
 const rising = [['drc', 'tsc']] as const
 export const SAMPLE_HELD: Declaration<Indicators> = { name: '', holds: latex, rising }
 
-/** A loaded tanker weighs 40 t at most, a feed tank takes several. */
 export const TRUCK_HELD: Declaration<TruckRow> = {
   name: '',
   holds: {
     ...latex,
-    drc: { ...latex.drc, usual: [12, 50] },
+    drc: { ...LATEX_DRC, min: 0 },
     stt: order,
-    lit: number('Đội giao', 'lít', 40_000, [50, 30_000]),
-    kgGiao: kg('Đội giao', 40_000, [50, 30_000]),
-    can1: kg('Cân lần 1', 60_000, [500, 45_000]),
-    can2: kg('Cân lần 2', 30_000, [300, 20_000]),
-    nhan: kg('Nhà máy nhận', 40_000, [50, 30_000]),
+    lit: { ...LOAD, label: 'Đội giao', unit: 'lít' },
+    kgGiao: { ...LOAD, label: 'Đội giao' },
+    can1: { ...TRUCK, label: 'Cân lần 1' },
+    can2: { ...LOAD, label: 'Cân lần 2' },
+    nhan: { ...LOAD, label: 'Nhà máy nhận' },
   },
   rising,
 }
@@ -77,8 +77,8 @@ export const FEED_HELD: Declaration<FeedBatch> = {
   holds: {
     loai: kind,
     ngayLT: day('Ngày ly tâm', 31),
-    kgMu: kg('Mủ nước', 300_000, [200, 100_000]),
-    qkMu: kg('Quy khô', 150_000, [50, 40_000]),
+    kgMu: { ...TANK, label: 'Mủ nước' },
+    qkMu: { ...TANK, label: 'Quy khô' },
     tgKhuayPh: minutes('TG khuấy'),
     tgLangPh: minutes('TG lắng'),
     tgKhuayGio: number('TG khuấy', 'giờ', 100, [0, 6]),

@@ -1,7 +1,7 @@
 // `materialReceipts`: raw latex that the factory took in from a garden, one receipt for each delivery.
 import type { Declaration } from './declaration'
+import { WEIGHED_TRUCK } from './rubber'
 import type { StoredDate } from './values'
-import { WEIGHED_TRUCK } from './weighed-trucks'
 
 export const MATERIAL_RECEIPTS = 'materialReceipts'
 

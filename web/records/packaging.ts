@@ -1,6 +1,7 @@
 // How rubber is packed: catalogs kept by the quality laboratory, read by factory and traceability.
 
 import type { Declaration } from './declaration'
+import { BALE } from './rubber'
 
 export interface PackingType {
   id: string
@@ -23,15 +24,7 @@ const count = { is: 'number', texts: true, min: 1, whole: true } as const
 export const BALE_TYPE_HELD: Declaration<BaleType> = {
   name: BALE_TYPES,
   holds: {
-    baleWeight: {
-      is: 'number',
-      texts: true,
-      label: 'Khối lượng một bành',
-      unit: 'kg',
-      min: 1,
-      max: 2000,
-      usual: [5, 50],
-    },
+    baleWeight: { ...BALE, texts: true, min: 1 },
     balesPerPackage: { ...count, label: 'Số bành một kiện', max: 500, usual: [1, 60] },
     packagesPerLot: { ...count, label: 'Số kiện một lô', max: 500, usual: [1, 12] },
   },

@@ -4,6 +4,7 @@ import type { Declaration } from './declaration'
 import { factories } from './factories'
 import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
 import type { TimelineEntry } from './production-stages'
+import { TANK } from './rubber'
 import type { StoredDate } from './values'
 
 export const PRODUCTION_BATCHES = 'productionBatches'
@@ -97,15 +98,14 @@ export interface ProductionBatch {
   deletedBy?: string | null
 }
 
-const weight = { is: 'number', unit: 'kg', min: 0, max: 300_000, usual: [0, 60_000] } as const
 export const BATCH_HELD: Declaration<ProductionBatch> = {
   name: PRODUCTION_BATCHES,
   orderedBy: 'createdAt',
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
-    inputWeight: { ...weight, label: 'KL đầu vào' },
-    outputWeight: { ...weight, label: 'KL đầu ra' },
+    inputWeight: { ...TANK, label: 'KL đầu vào' },
+    outputWeight: { ...TANK, label: 'KL đầu ra' },
     sourceTankId: { is: 'reference', label: 'Hồ / ngăn', to: BLENDING },
     status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'active', 'taodong_done', 'completed'] },
   },

@@ -1,6 +1,7 @@
 // `miscStorageLogs`: scrap latex (cup lump, tree scrap, coagulum …) put into a storage compartment at reception; and
 // `miscCompartments`: how full each compartment is, by its name. A name belongs to one factory only.
 import type { Declaration } from './declaration'
+import { COAGULUM_DRC, COMPARTMENT, TANK } from './rubber'
 import type { StoredDate } from './values'
 
 export const SCRAP_ENTRIES = 'miscStorageLogs'
@@ -45,21 +46,20 @@ export interface ScrapCompartment {
   updatedBy?: string | null
 }
 
-const weight = { is: 'number', unit: 'kg', min: 0, max: 500_000 } as const
 export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
   name: SCRAP_ENTRIES,
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
-    weight: { ...weight, label: 'Khối lượng tươi', usual: [1, 100_000] },
-    drcPercent: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [20, 90] },
-    dryWeight: { ...weight, label: 'Quy khô' },
+    weight: { ...TANK, label: 'Khối lượng tươi' },
+    drcPercent: COAGULUM_DRC,
+    dryWeight: { ...TANK, label: 'Quy khô' },
   },
   rising: [['dryWeight', 'weight']],
   lists: ['sourceReceipts'],
 }
 
 /** Sums of decimals that were added and taken away again. */
-const total = { ...weight, min: -1, max: 5_000_000 } as const
+const total = { ...COMPARTMENT, min: -1 } as const
 export const SCRAP_COMPARTMENT_HELD: Declaration<ScrapCompartment> = {
   name: SCRAP_COMPARTMENTS,
   holds: {

@@ -2,6 +2,7 @@
 // at its reception points (receipts), sends trucks from there (shipments), reloads them at the border gate onto vehicles
 // to the company (transshipments), and the factory weighs those (acceptance).
 import type { Declaration } from './declaration'
+import { COAGULUM_DRC, DRC, LOAD } from './rubber'
 import type { StoredDate } from './values'
 
 export const TOLL_PARTNERS = 'eudrTollPartners'
@@ -182,8 +183,6 @@ export const STOCK_HELD: Declaration<TollStock> = {
 }
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0, usualPast: 60 } as const
-const onTruck = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 60_000, usual: [10, 45_000] } as const
-const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [15, 90] } as const
 
 export const POINT_HELD: Declaration<TollPoint> = {
   name: TOLL_POINTS,
@@ -195,9 +194,9 @@ export const RECEIPT_HELD: Declaration<TollReceipt> = {
   name: TOLL_RECEIPTS,
   holds: {
     ngay: day,
-    freshKg: { ...onTruck, label: 'Khối lượng tươi' },
-    drc: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100 },
-    dryKg: { is: 'number', label: 'Khối lượng khô', unit: 'kg', min: 0, max: 60_000 },
+    freshKg: { ...LOAD, label: 'Khối lượng tươi' },
+    drc: DRC,
+    dryKg: { ...LOAD, label: 'Khối lượng khô' },
   },
   texts: ['receiptNo', 'subtype', 'receptionPointId', 'receptionPointName', 'vehicleNo'],
   lists: ['plotCodes'],
@@ -207,8 +206,8 @@ export const SHIPMENT_HELD: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
   holds: {
     ngay: day,
-    freshKg: { ...onTruck, label: 'Khối lượng xuất' },
-    allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: onTruck } },
+    freshKg: { ...LOAD, label: 'Khối lượng xuất' },
+    allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: LOAD } },
     receiptRefs: { is: 'reference', label: 'Phiếu nhập', to: TOLL_RECEIPTS, many: true },
   },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
@@ -219,7 +218,7 @@ export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
   name: TOLL_TRANSSHIPMENTS,
   holds: {
     ngay: day,
-    outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...onTruck, label: 'khối lượng cân' }, drc } },
+    outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...LOAD, label: 'khối lượng cân' }, drc: COAGULUM_DRC } },
   },
   texts: ['category'],
   lists: ['inputShipmentIds', 'plotCodes'],

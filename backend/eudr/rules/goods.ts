@@ -1,19 +1,9 @@
-// Tanks, containers, contracts and their deliveries: nothing leaves twice, codes are given once, and what has left stays.
+// Containers, contracts and their deliveries: nothing leaves twice, codes are given once, and what has left stays.
 import { isDeepStrictEqual } from 'node:util'
 import { profileOf } from '#eudr/channel-profiles'
 import { takenBeside } from '#eudr/containers/core/beside'
 import { linesOf, unitsByHand, unitsInContainers, unitWeight } from '#eudr/containers/core/shipped'
-import {
-  containerSettled,
-  filedFor,
-  hasLeft,
-  instructionSettled,
-  intakesStay,
-  isFiled,
-  orderSettled,
-  tankSettled,
-} from '#eudr/settled'
-import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
+import { containerSettled, filedFor, hasLeft, instructionSettled, isFiled, orderSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -22,10 +12,9 @@ import { STATEMENTS } from '#records/statements'
 import { today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
-import { mayWriteTank, isOwnStamp } from '#backend/sanxuat/rules/factory-goods'
+import { isOwnStamp } from '#backend/sanxuat/rules/factory-goods'
 import { HEAVY_BALE } from '#backend/sanxuat/rules/finished-lots'
 import { isRenamed, withCode } from '#backend/rules/codes'
-import { keepsUsedTank } from '#backend/sanxuat/rules/factory-uses'
 import { channelRuleOf, mayHold, saleOf } from './garden-gate'
 import type { Ask, Rules } from '#backend/rules/index'
 import { failedLatex } from '#backend/sanxuat/rules/latex-results'
@@ -39,14 +28,10 @@ import {
   storageOf,
   unitsThere,
 } from '#backend/sanxuat/rules/left-once'
-import { cameBeforeItsLots, feedsStorage } from '#backend/sanxuat/rules/lot-stock'
-import { isByPartner, ofBoth, shared } from './partner-records'
-import { takesFromItsPartner } from './partner-vehicles'
+import { isByPartner, ofBoth } from './partner-records'
 import { changed, partnerOf } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
-import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { isUnmarked, keepsSettled } from '#backend/rules/settled'
-import { takesWhatCame, withTicketsNow } from './tank-trucks'
 import { isAuthor, isEntrusted, mayTrace } from './traceability-rights'
 
 /**
@@ -146,35 +131,6 @@ function joinsFiled({ doc, next, earlier }: Ask) {
     !insist(!filedFor(next, earlier).length, 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.')
   )
 }
-function keepsTank(ask: Ask) {
-  const { id, doc, next, earlier, find } = ask
-  const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
-  // What its lots declare follows behind the commit: those that leave in it have left.
-  const heldBy = (fills = was) => intakesStay(id, fills, is, earlier) || intakesStay(id, fills, is, find)
-  const held = doc?.materialType === 'coagulum' && heldBy() && heldBy(withTicketsNow(ask, was, is))
-  // Each kind keeps other fields of what has left.
-  const [before, now] = [doc, next].map((tank) => tank && tank.materialType === 'coagulum')
-  if (!noted(!doc || !next || before === now, 'a tank became a compartment, or the reverse')) return false
-  return (
-    isUnmarked(ask) &&
-    isOwnStamp(ask) &&
-    noted(!doc?.factory || !next || next.factory, 'a tank of no factory') &&
-    keepsSettled(ask, tankSettled) &&
-    insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
-  )
-}
-/** A compartment is filled again and again; each filling of a year has the number after the highest one. */
-const fillings: NumberBook = {
-  name: BLENDING,
-  ofSeries: (series) => ['binNumber', '==', Number(series.split('/')[0])],
-  placeOf({ materialType, deletedAt, binNumber, binYear, binCycle }) {
-    if (materialType !== 'coagulum' || deletedAt) return undefined
-    return [`${Number(binNumber)}/${Number(binYear) || ''}`, Number(binCycle) || 1]
-  },
-  skips: 20,
-  begins: 200,
-}
-
 /** Slips in a container on its way are corrected by whoever packs; once it has arrived, by who packed it or answers for it. */
 const mayCorrect = (ask: Ask) =>
   partnerOf(ask) ? isByPartner(ask) : ask.doc?.status !== 'delivered' || isEntrusted(ask) || isAuthor(ask, 'createdBy')
@@ -382,22 +338,6 @@ const byPartner = (keeps: (ask: Ask) => boolean) => (ask: Ask) =>
   (!isEmptied(ask) || insist(isByPartner(ask), 'Công ty đã lập hồ sơ này: nhờ công ty xóa.')) && keeps(ask)
 
 export const rules: Rules = {
-  // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
-  [BLENDING]: {
-    holds: TANK_HELD,
-    ...shared(
-      (ask) =>
-        mayWriteTank(ask) &&
-        keepsUsedTank(ask) &&
-        keepsTank(ask) &&
-        runsOn(ask, fillings) &&
-        takesWhatCame(ask) &&
-        cameBeforeItsLots(ask) &&
-        feedsStorage(ask) &&
-        takesFromItsPartner(ask),
-      () => false,
-    ),
-  },
   [CONTAINERS]: {
     holds: CONTAINER_HELD,
     ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), byPartner(keepsContainer)),

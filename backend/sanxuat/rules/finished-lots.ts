@@ -9,6 +9,7 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import type { StorageLot } from '#records/latex-workbook'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import { BALE } from '#records/rubber'
 import {
   inBinText,
   isDouble,
@@ -147,7 +148,7 @@ function isLabelled(ask: Ask) {
 }
 
 /** Of older lots nobody tells what their bales weigh, kg. */
-export const HEAVY_BALE = 50
+export const HEAVY_BALE = BALE.usual[1]
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
 const MOST_BALES = 5000
 /** Lots of one purchase. Their numbers are drawn one by one. */

@@ -15,6 +15,7 @@ import {
 import { OVEN_DAY_HELD, OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { BALE_TYPES } from '#records/packaging'
 import { BATCH_HELD, PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { USUAL_BALE } from '#records/rubber'
 import {
   BATCH_STAGES,
   type CountedBy,
@@ -144,7 +145,6 @@ function signsStages(ask: Ask) {
   return noted(fits, 'a stage in the name of somebody else')
 }
 
-const LIGHT_BALE = 20 // kg, while nobody has chosen a type
 /** Trucks are typed in when their papers come, often after the bales are counted: only a digit too many shows here. */
 function isNoSlip({ doc, next, get, after }: Ask) {
   const bales = (record: Data | null) => {
@@ -155,7 +155,7 @@ function isNoSlip({ doc, next, get, after }: Ask) {
   if (!tank || bales(next) <= bales(doc)) return true
   const dry = dryIn(after(`${BLENDING}/${tank as string}`))
   const kg =
-    bales(next) * (Number(get(`${BALE_TYPES}/${(next!.baleTypeId as string) || '-'}`)?.baleWeight) || LIGHT_BALE)
+    bales(next) * (Number(get(`${BALE_TYPES}/${(next!.baleTypeId as string) || '-'}`)?.baleWeight) || USUAL_BALE)
   const words = `${showNumber(bales(next))} bành, mà hồ / ngăn chỉ có ${showNumber(dry ?? 0, 0)} kg khô: thừa một chữ số?`
   return insist(!isSlip(kg, [dry]), words)
 }

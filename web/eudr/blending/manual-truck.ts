@@ -2,6 +2,7 @@
 import { ask, askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
+import { KG_MAX, LATEX_DRC } from '#records/rubber'
 import { EudrFactories } from '#eudr/factories'
 import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
@@ -20,9 +21,6 @@ import { form, heldKg } from './tank-form-trucks'
 
 const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
 
-/** No truck brings more, kg. */
-const MOST = 60_000
-
 export const manualTrucks = {
   toggleManualForm(show = !form?.typed) {
     if (form) form.typed = show ? (form.typed ?? blank()) : undefined
@@ -39,8 +37,8 @@ export const manualTrucks = {
     if (!plate) return notify('Nhập biển số xe', 'error')
     if (!name) return notify('Nhập tên KH / đội', 'error')
     if (!(kg > 0)) return notify('Nhập KL tươi > 0', 'error')
-    if (kg > MOST) return notify(`KL tươi: không quá ${showNumber(MOST)} kg`, 'error')
-    if (drc < 10 || drc > 80) {
+    if (kg > KG_MAX) return notify(`KL tươi: không quá ${showNumber(KG_MAX)} kg`, 'error')
+    if (drc < LATEX_DRC.min || drc > LATEX_DRC.max) {
       const hint = drc > 100 ? ' Có thể thiếu dấu phẩy — vd 22385 phải là 22,385.' : ''
       return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')
     }

@@ -1,8 +1,8 @@
 // Intakes of a compartment: what a truck brings of each kind, trucks that are typed in, a truck taken out again, and what
 // becomes of intakes that two people changed.
 import type { BinCategory, Fill, VehicleRef } from '#records/blending'
+import { COAGULUM_DRC, DRC_MAX, DRC_MIN, KG_MAX } from '#records/rubber'
 import { CATEGORY, SUBTYPE as kinds, type TollKind } from '#records/toll'
-import { DRC_MAX, DRC_MIN, DRC_USUAL, KG_MAX } from '#eudr/constants'
 import { dryRubber } from '#utils/dry-rubber'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -62,7 +62,8 @@ export function readTyped({ vehicleNo, freshKg, drc: percent }: TypedTruck): Rea
 }
 export const isWhole = ({ plate, fresh, drc }: ReadTruck) => !!plate && fresh > 0 && drc > 0
 export const isBlank = ({ vehicleNo, freshKg, drc }: TypedTruck) => !`${vehicleNo}${freshKg}${drc}`.trim()
-export const isUnusual = ({ drc }: { drc: number }) => drc > 0 && (drc < DRC_USUAL[0] || drc > DRC_USUAL[1])
+const [LEAST, MOST] = COAGULUM_DRC.usual
+export const isUnusual = ({ drc }: { drc: number }) => drc > 0 && (drc < LEAST || drc > MOST)
 
 const percentText = (drc: number) => String(drc).replace('.', ',')
 

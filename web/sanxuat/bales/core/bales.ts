@@ -2,13 +2,12 @@
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { BaleCounts, CountedBy, ExtraBales } from '#records/production-stages'
+import { USUAL_BALE } from '#records/rubber'
 import { mainCampaign } from '#sanxuat/lines/core/line-days'
 
 /** A lot has at most eight packages. */
 export const PACKAGE_LETTERS = 'ABCDEFGH'
 
-/** Most rubber is pressed in bales of this weight, kg; the company's to confirm. */
-const USUAL_BALE = 33.33
 export const usualBaleType = <Type extends { baleWeight?: unknown }>(types: readonly Type[]): Type | undefined =>
   types.find(({ baleWeight }) => Number(baleWeight) === USUAL_BALE) ?? types[0]
 

@@ -26,7 +26,7 @@ test('a truck: weighings with thousands dots, and an imported one keeps its orig
   fillIn({ xCan1: '12.500' })
   await press('Lưu')
   await vi.waitFor(() => expect(said()).toContain('Nhập đủ Cân lần 1 và Cân lần 2'))
-  fillIn({ xCan2: '2.300', xDrc: '100' })
+  fillIn({ xCan2: '2.300', xDrc: '0' })
   await press('Lưu')
   await press('Đúng, lưu')
   await vi.waitFor(() => expect(said()).toContain('DRC phải trong khoảng 0–100%'))
