@@ -14,7 +14,8 @@ export const LOAD = { ...kg, max: KG_MAX, usual: [0, 30_000] } as const
 export const TANK = { ...kg, max: 300_000, usual: [0, 60_000] } as const
 export const COMPARTMENT = { ...kg, max: 5_000_000 } as const
 
-export const BALE = { ...kg, label: 'Khối lượng một bành', max: 2000, usual: [5, 50] } as const
+/** Of latex a kilogram counts as one. */
+export const BALE = { ...kg, label: 'Khối lượng một bành', max: 2000, usual: [1, 50] } as const
 /** Most rubber is pressed in such bales. */
 export const USUAL_BALE = 33.33
 
