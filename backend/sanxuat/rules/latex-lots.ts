@@ -37,13 +37,13 @@ import { tankOf } from '#backend/chatluong/rules/issued-certificates'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { bearsItsResults, keepsFailures, RESULT, testsOf } from './latex-results'
 import {
-  type Action,
   areLight,
   areReal,
   areSigned,
   type Entries,
   isOwnName,
   may,
+  mayRemove,
   worksHere,
   worksOn,
   lotAfter,
@@ -200,8 +200,10 @@ const keepsWhatLeft = (ask: Ask) =>
 const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) => boolean = () => false) => {
   const [before, after] = [(ask.doc?.[field] ?? {}) as Data, (ask.next?.[field] ?? {}) as Data]
   return changed({ doc: before, next: after }).every((entry) => {
-    const actions: Action[] = !after[entry] ? ['delete'] : before[entry] ? ['edit'] : ['create', 'edit']
-    return actions.some((action) => may(ask, action, 'bon')) || otherwise(entry)
+    const isGiven = !after[entry]
+      ? mayRemove(ask, 'bon', before[entry] as Data)
+      : may(ask, 'edit', 'bon') || (!before[entry] && may(ask, 'create', 'bon'))
+    return isGiven || otherwise(entry)
   })
 }
 const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')

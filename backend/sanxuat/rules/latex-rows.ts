@@ -23,6 +23,9 @@ const anyAction: readonly Action[] = ['create', 'edit', 'delete']
 export const may = (ask: Ask, action: Action, book?: string) => mayInFactory(ask, 'lytam', action, book)
 export const worksOn = (ask: Ask, ...books: string[]) =>
   books.some((book) => anyAction.some((action) => may(ask, action, book)))
+/** Whoever enters rows takes his own out again: one that he entered twice. */
+export const mayRemove = (ask: Ask, book: string, row: Data | undefined) =>
+  may(ask, 'delete', book) || (may(ask, 'create', book) && isOwnName(ask, row?.suaBoi))
 /** Changes something in any of the books. */
 export const worksHere = (ask: Ask) => anyAction.some((action) => mayOnTabs(ask, action, 'lytam'))
 

@@ -48,6 +48,8 @@ const newLot = (bon: number, lan = 1) => ({
 
 const writes = {
   'adds a truck': () => setDoc(doc(db, day), { xe: { x2: { xe: '7B', ...by } } }, { merge: true }),
+  'takes out a truck that it entered twice': () => updateDoc(doc(db, day), { 'xe.own': deleteField() }),
+  "takes out a colleague's truck": () => updateDoc(doc(db, day), { 'xe.x1': deleteField() }),
   'changes a truck': () => updateDoc(doc(db, day), { 'xe.x1.nhan': 1 }),
   'brings a reading into a truck': () => updateDoc(doc(db, day), { 'xe.x1.drc': 30 }),
   'adds a transfer': () => pump('t1', '4'),
@@ -88,7 +90,11 @@ const writes = {
 
 test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof writes)[]]>([
   ['somebody without an entry', undefined, []],
-  ['who may only add trucks', { tabs: { lytam: flagsOf('V') }, stages: { xe: flagsOf('VC') } }, ['adds a truck']],
+  [
+    'who may only add trucks',
+    { tabs: { lytam: flagsOf('V') }, stages: { xe: flagsOf('VC') } },
+    ['adds a truck', 'takes out a truck that it entered twice'],
+  ],
   [
     'the laboratory',
     { tabs: { lytam: flagsOf('V') }, stages: { ptn: flagsOf('VCE') } },
@@ -128,7 +134,7 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
       [day]: {
         factory: 'A2',
         ngay: '2026-03-02',
-        xe: { x1: { xe: '12A' } },
+        xe: { x1: { xe: '12A' }, own: { xe: '12A', ...by } },
         tc: { t0: { loId, kg: 900, lit: 957 } },
       },
       [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),

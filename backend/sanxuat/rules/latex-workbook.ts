@@ -34,6 +34,7 @@ import {
   type Entries,
   isOwnName,
   may,
+  mayRemove,
   onlyReadings,
   worksHere,
   worksOn,
@@ -137,7 +138,7 @@ const stamps = new Set(['factory', 'ngay', 'updatedAt', 'updatedBy'])
 
 function mayChangeRow(ask: Ask, field: string, before: Data | undefined, after: Data | undefined) {
   const book = dayBooks[field]!
-  if (!after) return may(ask, 'delete', book)
+  if (!after) return mayRemove(ask, book, before)
   if ((field === 'xe' || field === 'ho' ? !!before : field === 'clNgay') && onlyReadings(before ?? {}, after))
     if (worksOn(ask, 'ptn')) return true
   // A result of the day and by-products are entered into cards that are always there.

@@ -11,12 +11,12 @@ import { numberField, typedNumber } from '#components/fields/number-field'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import type { Indicators } from '#records/latex-workbook'
+import type { BookRows, Indicators } from '#records/latex-workbook'
 import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { fmt, gioChuan, plain, so } from './calculations'
-import { addToWorkbook, offersDeletion, operation, quyen, sync, TabLyTam, unread } from './workbook'
+import { addToWorkbook, findRow, mayRemove, operation, quyen, sync, TabLyTam, unread } from './workbook'
 
 export const toast = showToast
 /** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
@@ -300,8 +300,9 @@ export function _nutIn(
 }
 
 /** "Sửa" and "Xoá" of a row: they call `moXe(id)` and `xoaXe(id)` for the kind `Xe`. */
-export const _nutDong = (kind: string, id: string) =>
-  html`<span class="text-nowrap" data-write
+export function _nutDong(kind: string, id: string) {
+  const row = findRow(kind.toLowerCase() as keyof BookRows, id)
+  return html`<span class="text-nowrap" data-write
     >${
       quyen('edit')
         ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`mo${kind}`)?.(id)}>
@@ -309,13 +310,14 @@ export const _nutDong = (kind: string, id: string) =>
           </button>`
         : nothing
     }${
-      offersDeletion()
+      mayRemove(row)
         ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`xoa${kind}`)?.(id)}>
             Xoá
           </button>`
         : nothing
     }</span
   >`
+}
 
 /** In place of rows. While the day is not known yet, it says so. */
 export const _rong = (text: unknown, waiting: unknown = 'Đang tải…') =>

@@ -1,7 +1,7 @@
 // Latex that was pumped from one storage tank into another. The books know it by what left the one and came into the other by
 // hand.
-import type { StorageLot } from '#records/latex-workbook'
-import { addDays, isDay } from '#utils/dates'
+import type { Adjustment, StorageLot } from '#records/latex-workbook'
+import { addDays, daysBetween, isDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { CORRECTED, TOLERANCE } from './specification'
 
@@ -18,6 +18,19 @@ const changesOf = ({ xuLy }: Treated) =>
 
 /** Two tanks hardly measure the same. */
 const MEASURED = 1.02
+
+/** Of latex that was pumped from one tank into another the line in the other lot. */
+export function otherLine<Lot extends Treated>({ ngay, kgThayDoi: kg }: Adjustment, id: string, lots: readonly Lot[]) {
+  const isOther = (change: { ngay: string; kg: number }) =>
+    !!kg &&
+    kg * change.kg < 0 &&
+    Math.abs(daysBetween(ngay, change.ngay)) <= 1 &&
+    Math.abs(kg + change.kg) <= Math.abs(kg) * (MEASURED - 1) + TOLERANCE
+  return lots
+    .filter((lot) => lot.id !== id)
+    .flatMap((lot) => changesOf(lot).map((change) => ({ lot, ...change })))
+    .find(isOther)
+}
 
 /** All that was added to the lot by hand. `lots`: those of the factory. Some write the two lines a day apart. */
 export function mixedInto<Lot extends Treated>(lot: Treated, lots: readonly Lot[]): Mixed<Lot>[] {

@@ -27,7 +27,11 @@ test('feed tanks: what waits, what runs, and what the books lack', () => {
         c: { hoSo: '3' },
       },
     },
-    '2026-03-09': { tc: { t: { loai: 'HA', kg: 900 } }, ho: { d: { hoSo: '4', ngayLT: '2026-03-10', kgMu: 50 } } },
+    '2026-03-09': {
+      tc: { t: { loai: 'HA', kg: 900 } },
+      clNgay: { HA: { drc: 60 } },
+      ho: { d: { hoSo: '4', ngayLT: '2026-03-10', kgMu: 50 } },
+    },
     '2026-03-10': {
       tc: { t: { loai: 'HA', kg: 100 } },
       ho: {
@@ -51,6 +55,7 @@ test('feed tanks: what waits, what runs, and what the books lack', () => {
     ['xe', '2026-03-08', 'Xe 61H-8 đổ vào hồ 8, sổ hồ tiếp liệu ngày đó chưa có hồ 8'],
     ['tc', '2026-03-09', 'Hồ 1: ngày ly tâm 09/03/2026 nhưng sổ bồn trung chuyển ngày đó chưa có Latex LA'],
     ['ho', '2026-03-08', 'Hồ 3 (sổ 08/03/2026) chưa ghi "Ngày ly tâm"'],
+    ['cl', '2026-03-10', 'Ngày 10/03/2026 chưa có DRC mẫu ngày của Zudor AD'],
     ['ho', '2026-03-10', 'Hồ 5 mới lắng 6,5 giờ (< 8) — chưa được ly tâm'],
   ])
 })

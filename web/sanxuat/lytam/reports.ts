@@ -15,6 +15,7 @@ import {
   drcLo,
   feedMass,
   fmt,
+  so,
   tonLo,
   transferTotals,
   truckTotals,
@@ -22,7 +23,7 @@ import {
 } from './calculations'
 import { dmy } from './cells'
 import { NO_BATCH } from './parts'
-import { tenLoai } from './specification'
+import { KINDS, tenLoai } from './specification'
 import type { BookKey } from './workbook'
 
 // ---- feed tanks
@@ -63,9 +64,16 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
   const overview: Overview = { cho: [], dang: [], viec: [] }
   const wasMade = (day: string, kind: LatexKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
   for (const dates of Object.keys(days).sort()) {
-    const { ho, xe } = days[dates] ?? {}
+    const { ho, xe, clNgay } = days[dates] ?? {}
     const lost = dates < today ? trucksOfNoBatch({ ho, xe }) : [] // today's tanks are written down after their trucks
     for (const truck of lost) overview.viec.push({ so: 'xe', ngay: dates, text: NO_BATCH(truck) })
+    for (const kind of KINDS)
+      if (wasMade(dates, kind) && so(clNgay?.[kind]?.drc) === null)
+        overview.viec.push({
+          so: 'cl',
+          ngay: dates,
+          text: `Ngày ${dmy(dates)} chưa có DRC mẫu ngày của ${tenLoai(kind)}`,
+        })
     for (const batch of Object.values(ho ?? {})) {
       const { ngayLT = '', tgLangGio = null } = batch
       const type = batch.loai || 'HA'

@@ -1,6 +1,7 @@
 // The state of the workbook, `TabLyTam`: the chosen day and book, what its live documents hold, and who may do what. Each
 // file in `books/` adds its own operations.
 import { redraw } from '#components/screens'
+import { forgetMessages } from '#components/toast'
 import {
   type BookRows,
   EXPORT_SLIPS,
@@ -9,6 +10,7 @@ import {
   STORAGE_LOTS,
   type StorageLot,
   type TruckRow,
+  type Written,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
   type WorkbookDay,
@@ -37,7 +39,7 @@ import { onChanged } from '#utils/news'
 import { whileLine } from '#utils/line'
 import { isOffline } from '#utils/documents/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
-import { knowsAlso } from '#sanxuat/late-work'
+import { knowsAlso, signature } from '#sanxuat/late-work'
 import { applySettings } from './specification'
 import { SxPerm } from '#sanxuat/perm'
 
@@ -122,7 +124,9 @@ const words: Record<Action, string> = { view: 'xem', create: 'nháº­p', edit: 'sá
 export const quyen = (action: Action, whose: Whose = false): boolean =>
   SxPerm.can('lytam', action, stage(whose)) ?? action === 'view'
 
-export const offersDeletion = () => SxPerm.offersDeletion('lytam', stage(false))
+/** Whoever enters rows takes his own out again: one that he entered twice. */
+export const mayRemove = (row: Written | undefined, whose: Whose = false) =>
+  quyen('delete', whose) || (!!row && row.suaBoi === signature() && quyen('create', whose))
 
 /** The same for what is done: says so when the answer is no. `if (!chan('edit')) return` */
 export function chan(action: Action, whose: Whose = false): boolean {
@@ -337,6 +341,7 @@ const _ve = redraw
 
 export function chonBuoc(book: BookKey) {
   TabLyTam._buoc = book
+  forgetMessages()
   if (book !== 'bon') TabLyTam._loChon = null
   redraw()
 }
@@ -344,6 +349,7 @@ export function chonBuoc(book: BookKey) {
 export function chonNgay(day: string) {
   if (!day) return
   TabLyTam._ngay = day
+  forgetMessages()
   _ngheNgay(day)
   redraw()
 }

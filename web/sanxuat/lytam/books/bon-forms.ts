@@ -19,10 +19,21 @@ import { lotIn, lotsIn } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
+import { otherLine } from '#sanxuat/lytam/mixed'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { LOAI_MAU, TT_LO } from '#sanxuat/lytam/specification'
 import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, idMoi, loById, lotRef, lotsOfTank, nguoi, TabLyTam } from '#sanxuat/lytam/workbook'
+import {
+  addToWorkbook,
+  chan,
+  idMoi,
+  loById,
+  lotRef,
+  lotsOfTank,
+  mayRemove,
+  nguoi,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
 import { collection, db, deleteField, FieldPath, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { codeIn } from '#utils/documents/declared'
@@ -238,9 +249,9 @@ const removeEntry = async (entry: Omit<LotEntry, 'row'>) =>
   !!(await changeEntry({ ...entry, row: null }, `Xoá một mục của lô ${loById(entry.lot)?.code ?? ''}`))
 
 async function xoaKN(lotId: string, knId: string) {
-  if (!chan('delete', 'bon')) return
   const lot = loById(lotId)
   const result = lot?.kn?.[knId]
+  if (!(mayRemove(result, 'bon') || chan('delete', 'bon'))) return
   const held = result && resultHeld(lot, result, today())
   if (held) return void refuse(held)
   await removing(
@@ -294,9 +305,13 @@ async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
 
 async function xoaXL(id: string, xlId: string) {
   const shown = loById(id)?.xuLy?.[xlId]
-  if (!shown || !chan('delete', 'bon')) return
+  if (!shown || !(mayRemove(shown, 'bon') || chan('delete', 'bon'))) return
   const kg = shown.kgThayDoi ? ` (${fmtKg(shown.kgThayDoi)} kg)` : ''
-  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dmy(shown.ngay)}?`
+  const other = otherLine(shown, id, TabLyTam._lots)
+  const both = other
+    ? ` Lô ${other.lot.code} có dòng ${fmtKg(other.kg)} kg ngày ${dmy(other.ngay)}: nếu là một lần bơm sang bồn khác thì xoá cả dòng đó.`
+    : ''
+  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dmy(shown.ngay)}?${both}`
   await removing(question, () => removeEntry({ lot: id, map: 'xuLy', id: xlId, shown }), { failed })
 }
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { tiles } from '#components/tables/tiles'
-import type { LotStatus, StorageLot } from '#records/latex-workbook'
+import type { LotStatus, StorageLot, Written } from '#records/latex-workbook'
 import {
   datCT,
   drcLo,
@@ -18,7 +18,7 @@ import {
 import { _nutIn, _nutThem, cot, dmy, judged } from '#sanxuat/lytam/cells'
 import { verdictTag } from '#sanxuat/lytam/parts'
 import { conditionOf, LE_CT, LOAI_MAU, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'
-import { _trangThaiKiem, operation, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _trangThaiKiem, mayRemove, operation, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
 import { redraw } from '#components/screens'
 import { lotEvents } from './print-lots'
 
@@ -60,12 +60,12 @@ const actions = (lot: StorageLot) =>
 
 const shown = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc', 'non', 'mst', 'nhot'] as const
 
-const rowActions = (lot: string, id: string, change: string, remove: string) => {
+const rowActions = (lot: string, row: Written & { id: string }, change: string, remove: string) => {
   const act = (name: string, label: string) =>
-    html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot, id)}>
+    html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot, row.id)}>
       ${label}
     </button>`
-  return html`${quyen('edit') ? act(change, 'Sửa') : nothing}${quyen('delete') ? act(remove, 'Xoá') : nothing}`
+  return html`${quyen('edit') ? act(change, 'Sửa') : nothing}${mayRemove(row) ? act(remove, 'Xoá') : nothing}`
 }
 
 function testLine(lot: StorageLot, result: StoredResult) {
@@ -82,7 +82,7 @@ function testLine(lot: StorageLot, result: StoredResult) {
     <td class="k-wrap">
       ${result.ghiChu} ${result.cuaLoKhac ? 'Mẫu của lô khác: không tính cho mủ còn lại.' : nothing}
     </td>
-    <td class="k-end k-acts text-nowrap text-end" data-write>${rowActions(lot.id, result.id, 'moKN', 'xoaKN')}</td>
+    <td class="k-end k-acts text-nowrap text-end" data-write>${rowActions(lot.id, result, 'moKN', 'xoaKN')}</td>
   </tr>`
 }
 
@@ -172,7 +172,7 @@ function ledger(lot: StorageLot) {
                       <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${cot(ra)}</td>
                       <td class="k-num fw-semibold k-lead" data-label="kg tồn">${cot(ton)}</td>
                       <td class="k-end k-acts text-nowrap text-end" data-write>
-                        ${xl && lot.status !== 'het' ? rowActions(lot.id, xl, 'moXL', 'xoaXL') : nothing}
+                        ${xl && lot.status !== 'het' ? rowActions(lot.id, { ...lot.xuLy?.[xl], id: xl }, 'moXL', 'xoaXL') : nothing}
                       </td>
                     </tr>`,
                 )}

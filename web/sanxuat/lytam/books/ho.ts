@@ -42,7 +42,17 @@ import { REST } from '#sanxuat/lytam/origin'
 import { _hangCT, _oCT, computed, headCT, removing, told, TWICE, verdictTag } from '#sanxuat/lytam/parts'
 import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
 import { _ghiDong, _xoaDong } from '#sanxuat/lytam/rows'
-import { _hoTuXe, addToWorkbook, chan, findRow, hang, idMoi, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
+import {
+  _hoTuXe,
+  addToWorkbook,
+  chan,
+  findRow,
+  hang,
+  idMoi,
+  mayRemove,
+  type Row,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 
 const HOURS = 8 // of settling, at least
@@ -322,7 +332,7 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
 async function xoaHo(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('ho', id)
-  if (!row || !chan('delete')) return
+  if (!row || !(mayRemove(row) || chan('delete'))) return
   await removing(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('ho', id, day))
 }
 

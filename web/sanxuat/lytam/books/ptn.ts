@@ -53,6 +53,7 @@ import {
   findRow,
   hang,
   idMoi,
+  mayRemove,
   nguoi,
   quyen,
   refNgay,
@@ -306,9 +307,8 @@ async function apply(samples: (string | undefined)[], day: string, failure: stri
 }
 
 export async function xoaPTN(id: string) {
-  if (!chan('delete', 'ptn')) return
   const run = findRow('ptn', id)
-  if (!run) return
+  if (!run || !(mayRemove(run, 'ptn') || chan('delete', 'ptn'))) return
   const day = TabLyTam._ngay
   const question = `Xoá lần thử ${testOf(run.loai).ten} của ${run.tenMau ?? ''}? (Giá trị đã điền vào nơi dùng sẽ tính lại theo các lần còn lại)`
   if (await removing(question, () => _xoaDong('ptn', id, day))) await apply([run.mau], day, 'Lỗi xoá', run)

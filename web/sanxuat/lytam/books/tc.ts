@@ -72,6 +72,7 @@ import {
   loById,
   loMoCuaBon,
   lotsOfTank,
+  mayRemove,
   nguoi,
   type Row,
   TabLyTam,
@@ -426,7 +427,7 @@ const removeTransfer = workOf('xoaTC', async (transaction, { id, day, seen }: Re
 async function xoaTC(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('tc', id)
-  if (!row || !chan('delete')) return
+  if (!row || !(mayRemove(row) || chan('delete'))) return
   const less = belowNothing(row, 0)
   if (less) return toast(less, 'error')
   const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`

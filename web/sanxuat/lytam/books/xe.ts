@@ -32,7 +32,17 @@ import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { _ghiCacDong, _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, findRow, hang, idMoi, quyen, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
+import {
+  addToWorkbook,
+  chan,
+  findRow,
+  hang,
+  idMoi,
+  mayRemove,
+  quyen,
+  type Row,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
 import { typedBefore } from './xe-wex'
 
 /** Teams by their code, as suggestions. */
@@ -281,7 +291,7 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
 async function xoaXe(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('xe', id)
-  if (!row || !chan('delete')) return
+  if (!row || !(mayRemove(row) || chan('delete'))) return
   await removing(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('xe', id, day))
 }
 
