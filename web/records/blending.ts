@@ -108,7 +108,7 @@ export interface BlendingTank {
   fills?: Fill[]
   startDate?: string
   lastInputDate?: string
-  /** Its trucks are typed in: material without garden lots. */
+  /** Material without garden lots is in it: its trucks are typed in, or some of its latex was bought. Of tanks the server says it. */
   noTrace?: boolean
 
   note?: string

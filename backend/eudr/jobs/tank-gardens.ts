@@ -7,7 +7,7 @@ import { strangersIn } from '#backend/eudr/rules/lot-gardens'
 import { type Documents, one } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays } from '#eudr/blending/core/allocations'
-import { union } from '#eudr/blending/core/tanks'
+import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -184,15 +184,16 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   const parts = [...(allocations ?? []), ...(fills ?? [])]
   const toldBy = (some: readonly { plotCodes?: string[] }[]) => union(some.map((one) => one.plotCodes))
   const found = toldBy(parts)
+  const { strangers, areAll } = strangersIn(is, (path) => documents.get(path))
   // The trucks of older tanks do not say what they brought. What others told of left with them.
-  const isSilent =
-    !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length &&
-    !strangersIn(is, (path) => documents.get(path)).areAll
+  const isSilent = !toldBy([...(was?.allocations ?? []), ...(was?.fills ?? [])]).length && !areAll
   const plotCodes = parts.length && !found.length && isSilent ? (was?.plotCodes ?? []) : found
   const change = {
     ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),
     ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
     ...(!same(plotCodes, is.plotCodes) && { plotCodes }),
+    // Of a compartment people say it themselves.
+    ...(!isCompartment(is) && !!is.noTrace !== strangers.length > 0 && { noTrace: strangers.length > 0 }),
   }
   // Of a partner's gardens its own papers tell, as long as nothing of the company's is among them.
   const isPartners =

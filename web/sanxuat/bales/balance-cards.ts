@@ -58,9 +58,11 @@ import {
   groupsOf,
   tankName,
   tankOf,
+  tanksFailed,
   tanksOfWeek,
+  tanksRead,
 } from './day-tanks'
-import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
+import { _hoBalLoadWide, weekFailed } from './week-sheets'
 
 const BOX = 'hoBalanceCards'
 const mayCount = () => mayAt('epbanh')('edit')
@@ -395,14 +397,9 @@ function cardView(card: Card) {
 
 // ---- the area
 
-/** Sheets of the days before and shift plans still come: no tank yet is not none. */
-const isReading = () =>
-  (!weekRead() && !weekFailed()) ||
-  (!plansFailed() && Object.values(tanksOfWeek()).some((tank) => groupsOf(tank).pending))
-
 function cardsView() {
   const cards = cardsOfDay()
-  if (!cards.length && isReading()) return skeleton()
+  if (!cards.length && !tanksRead() && !tanksFailed()) return skeleton()
   return cards.length
     ? html`<div class="row g-3">
         ${repeat(

@@ -1,7 +1,7 @@
 // The tanks around the day in view with their trolleys, and what their balance is reckoned from: the dry rubber of the
 // blending tanks, the types of bales, the grades, and how much may be lost.
 import { redraw } from '#components/screens'
-import { BLENDING, OLD_TANKS } from '#records/blending'
+import { BLENDING, type BlendingTank, OLD_TANKS } from '#records/blending'
 import { type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { isBeyond } from '#sanxuat/core/surplus'
@@ -11,14 +11,16 @@ import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
 import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
 import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
 import { type Grade, loadGrades } from '#sanxuat/lots/factory-lots'
+import { sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords, mesTankData } from '#sanxuat/processing/processing-state'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { db, doc, getDoc } from '#utils/db'
+import { plansFailed } from '#sanxuat/shifts/shift-plans'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { pressedBy } from './trolley-exits'
-import { _hoLotWideRecs } from './week-sheets'
+import { _hoLotWideRecs, weekFailed, weekRead } from './week-sheets'
 
 // ---- tanks
 
@@ -33,6 +35,11 @@ export function tanksOfWeek(): Record<string, TankTrolleys> {
   return last.tanks
 }
 export const groupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
+
+/** Trolleys, days and gardens of a tank rest on the sheets of the days before, the shift plans and the blending tanks. */
+export const tanksRead = () =>
+  weekRead() && sheetsRead() && !asked.size && !Object.values(tanksOfWeek()).some((tank) => groupsOf(tank).pending)
+export const tanksFailed = () => weekFailed() || !!sheetsProblem() || plansFailed()
 
 /** Batches that the page's list does not reach; null for one that does not exist. */
 const others = new Map<string, ProductionBatch | null>()
@@ -66,36 +73,45 @@ export const tankChanged = (id: string) => (others.has(id) ? _hoLoadMissingBatch
 
 export const tankName = ({ id, batchNo }: Pick<ProductionBatch, 'id' | 'batchNo'>) => batchNo || `#${id.slice(0, 6)}`
 
-// ---- dry rubber of the blending tanks
+// ---- the blending tanks that fed them
 
-const weights = new Map<string, number>()
-const weighing = new Set<string>()
-onChanged('tanks', () => weights.clear())
-type Weighed = { inputDryKg?: unknown; totalDryWeight?: unknown } | undefined
-const dryOf = (tank: Weighed) => readNumber(tank?.inputDryKg ?? tank?.totalDryWeight) ?? 0
+type Fed = Partial<BlendingTank> & { totalDryWeight?: unknown }
+const fed = new Map<string, Fed>()
+const asked = new Set<string>()
+onChanged('tanks', () => fed.clear())
 
 async function _hoLoadTankDry(id: string): Promise<void> {
-  if (!id || weights.has(id) || weighing.has(id)) return
-  weighing.add(id)
+  if (!id || fed.has(id) || asked.has(id)) return
+  asked.add(id)
   try {
-    let tank = modules.EudrBlending?.getById(id) as Weighed
+    let tank = modules.EudrBlending?.getById(id) as Fed | undefined
     for (const name of [BLENDING, OLD_TANKS]) tank ??= (await getDoc(doc(db, name, id))).data()
-    weights.set(id, dryOf(tank))
-    if (weights.get(id)) redraw()
+    fed.set(id, tank ?? {})
+    redraw()
   } catch (error) {
     console.warn('[hoDry] tra quy khô hồ phối liệu lỗi:', (error as Error).message)
   } finally {
-    weighing.delete(id)
+    asked.delete(id)
   }
 }
+
+/** Undefined until it is read. */
+function fedBy({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): Fed | undefined {
+  if (!sourceTankId) return undefined
+  if (!fed.has(sourceTankId)) void _hoLoadTankDry(sourceTankId)
+  return fed.get(sourceTankId)
+}
+
+/** Of some of its latex nobody knows the gardens: what is packed with it cannot be sold to Europe. */
+export const isUntraced = (batch: Pick<ProductionBatch, 'sourceTankId'>) => !!fedBy(batch)?.noTrace
 
 /** Kilograms; 0 until it is known. */
 function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
   if (!sourceTankId) return 0
   const today = mesTankData.find(({ id }) => id === sourceTankId)
   if (today) return readNumber(today.totalDryWeight) ?? 0
-  if (!weights.has(sourceTankId)) void _hoLoadTankDry(sourceTankId)
-  return weights.get(sourceTankId) ?? 0
+  const tank = fedBy({ sourceTankId })
+  return readNumber(tank?.inputDryKg ?? tank?.totalDryWeight) ?? 0
 }
 
 export const _hoQuyKhoInfo = (batch: ProductionBatch, chosen: Record<number, boolean | undefined>) =>

@@ -1,4 +1,4 @@
-// Bales that are in no lot yet, by what is packed together: people tick the tanks, and see which lots will be made.
+// Packing bales into lots, on a card for each kind: people tick the tanks, and see which lots will be made.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
@@ -28,6 +28,7 @@ import {
   runOf,
   type Taken,
 } from './packing-groups'
+import { tanksRead } from './day-tanks'
 import { _hoLotGoLot } from '#sanxuat/lots/ways-to-lots'
 
 interface Choice {
@@ -161,6 +162,7 @@ function planOf(group: PackingGroup, from: readonly Taken[]) {
       materialSource: group.source,
       baleTypeId: group.baleTypeId,
       productionLine: group.line,
+      untraced: group.untraced,
       topUpMode: choice.topUp,
       startNum: choice.startNum,
     })
@@ -183,7 +185,7 @@ function packing(group: PackingGroup) {
   const taken = plan.newLots.filter(({ nm, year }) => isTaken(group, nm, year)).map(({ nm }) => nm)
   const next = _suggestNextNum(group.grade, group.source, plan.newLots[0]?.year)
   const below = plan.newLots.length > 0 && !!choice.startNum && !taken.length && Number(choice.startNum) < Number(next)
-  const wrong = taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
+  const wrong = !tanksRead() || taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
   const open = plan.incompletesAll ?? []
   const lots = plan.topUps.length + plan.newLots.length
   async function make(tell: Tell) {

@@ -22,6 +22,7 @@ import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { tanksRead } from './day-tanks'
 import {
   groupsHere,
   gradeEdge,
@@ -302,7 +303,7 @@ function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: Gro
               + Thêm dòng lô
             </button>
             <span class="k-push">Hợp lệ: ${valid}/${rows.length} dòng</span>
-            ${packButton(key, `🔒 Chốt ${valid} lô`, (tell) => _lmChot(key, tell), !valid || left < 0)}
+            ${packButton(key, `🔒 Chốt ${valid} lô`, (tell) => _lmChot(key, tell), !tanksRead() || !valid || left < 0)}
           </div>`
         : nothing
     }`

@@ -35,7 +35,7 @@ import { addDays, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { _loadHoBalCfg, groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { _loadHoBalCfg, groupsOf, isUntraced, tankName, tankOf, tanksOfWeek } from './day-tanks'
 import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
@@ -45,7 +45,7 @@ function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
     const batch = tankOf(id)
     const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length
-    return batch ? [{ batch, tank, name: tankName(batch), out }] : []
+    return batch ? [{ batch, tank, name: tankName(batch), out, isUntraced: () => isUntraced(batch) }] : []
   })
 }
 
@@ -93,13 +93,20 @@ export const gradeEdge = ({ grade }: PackingGroup) => {
   return `border-left:.4rem solid var(${colours[Math.max(0, place) % colours.length]})`
 }
 
-export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
+export function groupTitle({ grade, source, baleTypeId, line, untraced }: PackingGroup) {
   const type = baleTypeOf(baleTypeId)
   return html`<b class="fs-5">${productLabel(grade)}</b>
     <span class="text-secondary"
       >${sourceOf(source)?.name || source || '—'} · ${type ? type.name || type.code || 'Bành' : '—'}
       ${line ? html`· <span class="text-nowrap">🏭 ${lineName(line)}</span>` : nothing}</span
-    >`
+    >
+    ${
+      untraced
+        ? html`<span class="k-st warn" title="Hồ có xe mủ mua không rõ vườn: không tự lấp vào lô đã truy xuất đủ"
+            >chưa rõ vườn: đóng lô riêng</span
+          >`
+        : nothing
+    }`
 }
 
 /** Without a type of bales nobody knows how many a lot takes. */
@@ -177,7 +184,7 @@ export async function packBales(
   >,
 ): Promise<boolean> {
   if (!SxPerm.guard('donggoi', 'create')) return false
-  const { grade, source, baleTypeId, line } = group
+  const { grade, source, baleTypeId, line, untraced } = group
   const made = await makeLots({
     ...options,
     entered: { grade, source, baleTypeId, line, taken, ...options },
@@ -186,6 +193,7 @@ export async function packBales(
     materialSource: source,
     baleTypeId,
     productionLine: line,
+    untraced,
   })
   return !!made
 }

@@ -36,6 +36,10 @@ test('bales fill up unfinished lots of the line, then begin new ones', () => {
   ])
   expect(plan.incompletesAll?.map(({ id }) => id)).toEqual(['other', 'own'])
   expect(planLots(book, { ...ask, topUpMode: 'none' }).newLots.map(({ bales }) => bales)).toEqual([144, 56])
+  const traced = book.map((lot) => ({ ...lot, tracing: { inside: 2, outside: 0 } }))
+  expect(
+    [planLots(traced, ask), planLots(traced, { ...ask, untraced: true })].map(({ topUps }) => topUps.length),
+  ).toEqual([1, 0])
   expect(planLots(book, { ...ask, topUpMode: 'other', soBanh: 10 }).topUps).toMatchObject([{ add: 10, newBales: 40 }])
   const old = lot('old', '716', 100, { year: 2025 })
   expect(

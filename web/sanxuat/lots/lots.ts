@@ -1,4 +1,4 @@
-// Bales become finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
+// Packing bales into finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot, type PackedTrolley } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
@@ -69,6 +69,7 @@ export interface PlanOptions {
   product?: string
   materialSource?: string
   productionLine?: string
+  untraced?: boolean
   topUpMode?: string
   startNum?: number | string | null
   trolleys?: readonly TrolleyBales[]

@@ -128,6 +128,8 @@ export interface PackingGroup {
   baleTypeId: string
   /** Home line of its tanks. */
   line: string
+  /** Nobody knows all gardens of its latex: it is packed apart. */
+  untraced: boolean
   hos: PackedTank[]
   banh: number
   packed: number
@@ -139,6 +141,8 @@ export interface TankInWork {
   tank: TankTrolleys
   name: string
   out: number
+  /** Asked of tanks with bales that wait. */
+  isUntraced?: () => boolean
 }
 
 /** `keep` leaves out what the day in view is not about. */
@@ -149,16 +153,18 @@ export function packingGroups(
 ): Map<string, PackingGroup> {
   const held = lotsOfTanks(lots)
   const groups = new Map<string, PackingGroup>()
-  for (const { batch, tank, name, out } of tanks) {
+  for (const { batch, tank, name, out, isUntraced } of tanks) {
     const line = homeLine(tank)
     const source = batch.materialSource ?? ''
-    const about = { id: batch.id, name, out, date: batchDay(batch), closed: !!batch.hoChot }
+    const named = { id: batch.id, name, out, date: batchDay(batch), closed: !!batch.hoChot }
     for (const of of baleLines(batch, held.get(batch.id))) {
-      const entry: PackedTank = { ...of, ...about, expected: expectedTrolleys(tank) }
+      const entry: PackedTank = { ...of, ...named, expected: expectedTrolleys(tank) }
       if (!keep(entry)) continue
       const { grade, baleTypeId } = of
-      const key = [grade, source, baleTypeId, line].join('|')
-      const group = groups.get(key) ?? { key, grade, source, baleTypeId, line, hos: [], banh: 0, packed: 0, remain: 0 }
+      const untraced = of.remain > 0 && !!isUntraced?.()
+      const key = [grade, source, baleTypeId, line, ...(untraced ? ['untraced'] : [])].join('|')
+      const about = { key, grade, source, baleTypeId, line, untraced }
+      const group = groups.get(key) ?? { ...about, hos: [], banh: 0, packed: 0, remain: 0 }
       groups.set(key, group)
       group.hos.push(entry)
       for (const sum of ['banh', 'packed', 'remain'] as const) group[sum] += entry[sum]

@@ -19,6 +19,8 @@ export interface PlanRequest {
   product?: string
   materialSource?: string
   productionLine?: string
+  /** Nobody knows all gardens of these bales: by itself the plan spoils no lot with them that names its own. */
+  untraced?: boolean
   /** "auto", "none", or the id of one unfinished lot. */
   topUpMode?: string
   /** The first number of new lots. */
@@ -88,6 +90,7 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
   const chosen = unfinished.filter((lot) => {
     if (topUpMode === 'none') return false
     if (topUpMode !== 'auto') return lot.id === topUpMode
+    if (request.untraced && lot.tracing?.inside && !lot.tracing.outside) return false
     return !lot.productionLine || !productionLine || lot.productionLine === productionLine
   })
   let left = total

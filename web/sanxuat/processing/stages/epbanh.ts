@@ -5,13 +5,14 @@ import { bookRead } from '#sanxuat/lots/lot-book'
 import { openBalance, readWaitingTanks } from '#sanxuat/bales/packing-groups'
 import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
 import { lotMapping } from '#sanxuat/bales/lot-mapping'
-import { _loadHoBalCfg } from '#sanxuat/bales/day-tanks'
-import { _hoBalLoadWide, weekFailed } from '#sanxuat/bales/week-sheets'
+import { _loadHoBalCfg, tanksFailed, tanksRead } from '#sanxuat/bales/day-tanks'
+import { _hoBalLoadWide } from '#sanxuat/bales/week-sheets'
 import { book, loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
-import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets } from '#sanxuat/processing/day-sheets'
+import { readPlansAgain } from '#sanxuat/shifts/shift-plans'
 import { rollingLines } from '#sanxuat/processing/shift-windows'
 import { worksCoagulum } from '#sanxuat/page'
 
@@ -46,7 +47,7 @@ const _lmModeBtns = () =>
 function panel() {
   if (book.failed && !bookRead)
     return failure('Không tải được sổ lô thành phẩm.', 'Chưa biết bành nào đã xếp lô.', () => void loadFinishedLots())
-  if (!bookRead || !lists.batches?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
+  if (!bookRead || !lists.batches?.loaded || (!tanksRead() && !tanksFailed())) return skeleton()
   return _lmMode === 'manual' ? lotMapping() : lotCards()
 }
 
@@ -71,8 +72,11 @@ export function view() {
       </button>
     </div>
     ${
-      weekFailed() || sheetsProblem()
-        ? failure('Chưa đọc được phiếu các ngày trước.', 'Có thể thiếu hồ còn bành.', () => void open())
+      tanksFailed()
+        ? failure('Chưa đọc được phiếu, lịch ca các ngày trước.', 'Đọc được rồi mới đóng lô.', () => {
+            readPlansAgain()
+            void open()
+          })
         : nothing
     }
     ${panel()}

@@ -79,6 +79,9 @@ test('bales that filled up an older lot are packed on the day of the filling, th
   const prev = { totalWeight: 3333, packDate: earlier }
   const filled = lot({ weightKg: 4800, packDate: pressed, topUps: [{ addBales: 44, prev, at: `${day}T02:00:00Z` }] })
   expect([earlier, pressed, day].map((one) => packedOn(filled, one))).toEqual([3333, 0, 1467])
+  const packedTrolleys = [{ recId: 'r', trolleyNo: '1', packedAt: `${day}T02:00:00Z` }]
+  const fresh = lot({ weightKg: 4800, packDate: pressed, packedTrolleys })
+  expect([pressed, day].map((one) => packedOn(fresh, one))).toEqual([0, 4800])
 })
 
 test('a typed lot number means the lots of which something can go out or come back; a year settles it', () => {

@@ -24,15 +24,15 @@ export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: stri
 }
 
 /**
- * Kilograms that were packed on a day: a lot that is filled up later has some of several days. Its own day is then that of
- * the bales, which may have waited since the day before.
+ * Kilograms that were packed on a day: a lot that is filled up later has some of several days. Its own day is that of the
+ * bales, which may have waited since the day before; it counts where nobody knows when they were packed.
  */
 export function packedOn(lot: FinishedLot, day: string): number {
   const { topUps = [] } = lot
   const states = [...topUps.map(({ prev }) => (prev ?? {}) as FinishedLot), lot]
   return states.reduce((sum, state, at) => {
-    const filled = at ? dayOf(topUps[at - 1]!.at) : ''
-    const isOfDay = (filled || state.packDate || state.productionDate)?.startsWith(day)
+    const packed = dayOf(at ? topUps[at - 1]!.at : state.packedTrolleys?.[0]?.packedAt)
+    const isOfDay = (packed || state.packDate || state.productionDate)?.startsWith(day)
     return isOfDay ? sum + weightOf(state) - (at ? weightOf(states[at - 1]!) : 0) : sum
   }, 0)
 }
