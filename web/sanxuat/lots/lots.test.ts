@@ -36,7 +36,7 @@ test('bales fill up unfinished lots of the line, then begin new ones', () => {
   ])
   expect(plan.incompletesAll?.map(({ id }) => id)).toEqual(['other', 'own'])
   expect(planLots(book, { ...ask, topUpMode: 'none' }).newLots.map(({ bales }) => bales)).toEqual([144, 56])
-  const traced = book.map((lot) => ({ ...lot, tracing: { inside: 2, outside: 0 } }))
+  const traced = book.map((lot) => ({ ...lot, declaredSource: { plotCodes: ['VA1'] } }))
   expect(
     [planLots(traced, ask), planLots(traced, { ...ask, untraced: true })].map(({ topUps }) => topUps.length),
   ).toEqual([1, 0])

@@ -8,7 +8,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
 import { PACKAGE_LETTERS, wholeNumber } from '#sanxuat/bales/core/bales'
-import { bookOrder, capacityOf, lotBales, lotCode, lotYear, mayGrow, storeOf } from './finished-lots'
+import { bookOrder, capacityOf, lotBales, lotCode, lotPlots, lotYear, mayGrow, storeOf } from './finished-lots'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { troughsOf } from '#sanxuat/rolling/core/troughs'
 
@@ -90,7 +90,7 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
   const chosen = unfinished.filter((lot) => {
     if (topUpMode === 'none') return false
     if (topUpMode !== 'auto') return lot.id === topUpMode
-    if (request.untraced && lot.tracing?.inside && !lot.tracing.outside) return false
+    if (request.untraced && lotPlots(lot).length && !lot.tracing?.outside) return false
     return !lot.productionLine || !productionLine || lot.productionLine === productionLine
   })
   let left = total
