@@ -175,7 +175,6 @@ export function readingSheets<
     openDialog({
       title: `📋 Phiếu ${sheet.maPhieu}`,
       size: 'xl',
-      firm: true,
       body: () => body(now()),
       buttons: () =>
         html`<button type="button" class="btn btn-outline-secondary" @click=${() => print(id)}>🖨 In phiếu</button>

@@ -135,6 +135,9 @@ test('a sheet: sections, own rows, explanation and signers; subtotals are no ite
     lech: [{ id: 'lt_nh3', ten: 'Amoniac (NH3)', tuCong: 1250, excel: 5200 }],
     tong: 1,
   })
+  expect(kiemLuyKe([read], { 2: { tt: { lt_nh3: 3950 } } }).lech, 'the page has the month that the file lacks').toEqual(
+    [],
+  )
 })
 
 afterEach(() => {
@@ -170,7 +173,7 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   documents.update(id, { tt: { old: 1 } })
   // With another year in view, too, the preview says what it would replace.
   Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
-  const co = await monthsThere(2026, [5])
+  const co = await monthsThere(2026, 5)
   expect(co[5]).toMatchObject({ tt: { old: 1 } })
   TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), sau: [], rong: [], co }
   documents.update(id, { tt: { old: 2 } }) // a colleague's, since then

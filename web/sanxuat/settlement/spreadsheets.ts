@@ -51,11 +51,8 @@ export async function docFile(input: HTMLInputElement) {
       showToast(problem, 'error')
       return
     }
-    const co = await monthsThere(
-      year,
-      months.map(({ thang }) => thang),
-    )
-    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months), sau: later, rong: empty, co }
+    const co = await monthsThere(year, months.at(-1)!.thang)
+    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months, co), sau: later, rong: empty, co }
     _xemTruocNhap()
   } catch (error) {
     console.error('[VatTu] Excel', error)
@@ -66,9 +63,12 @@ export async function docFile(input: HTMLInputElement) {
 }
 
 /** In January people take over the old year with the new one in view, or a sheet that still names the old year. */
-export async function monthsThere(year: number, months: readonly number[]): Promise<PendingImport['co']> {
+export async function monthsThere(year: number, last: number): Promise<PendingImport['co']> {
+  const months = Array.from({ length: last }, (_, at) => at + 1)
   const found = await Promise.all(months.map((month) => getDocFromServer(monthRef(month, year))))
-  return Object.fromEntries(found.map((one, at) => [months[at], one.data() as SettledMonth | undefined]))
+  return Object.fromEntries(
+    found.flatMap((one, at) => (one.exists() ? [[months[at], one.data() as SettledMonth]] : [])),
+  )
 }
 
 function _xemTruocNhap() {

@@ -1,5 +1,5 @@
 // The factory's own workbooks of settlements: a sheet for each month, in the layout of the printed form.
-import type { OwnRow, Signers } from '#records/materials-settlement'
+import type { OwnRow, SettledMonth, Signers } from '#records/materials-settlement'
 import { round, sum } from '#utils/numbers'
 import { aliasMap, DM_BY, SEC_G0 } from './catalogue'
 import { foldKeepingD, so } from './numbers'
@@ -168,14 +168,19 @@ export interface Check {
   lech: { id: string; ten: string; tuCong: number; excel: number }[]
   tong: number
 }
-/** Do the months add up to what the last sheet says from January on? */
-export function kiemLuyKe(list: readonly SheetMonth[]): Check {
+/** Do the months add up to what the last sheet says from January on? `there`: those that the file may lack. */
+export function kiemLuyKe(
+  list: readonly SheetMonth[],
+  there: Partial<Record<number, Pick<SettledMonth, 'tt'>>> = {},
+): Check {
+  const missing = Object.entries(there).filter(([month]) => !list.some(({ thang }) => thang === Number(month)))
+  const months = [...list, ...missing.map(([, month]) => month!)]
   const check: Check = { lech: [], tong: 0 }
   const last = list.at(-1)
   for (const [id, { tt: excel }] of Object.entries(last?.lk ?? {})) {
     if (excel === null) continue
     check.tong++
-    const tuCong = sum(list.map(({ tt }) => tt[id]))
+    const tuCong = sum(months.map(({ tt }) => tt?.[id]))
     if (Math.abs(tuCong - excel) > 0.5)
       check.lech.push({ id, ten: DM_BY[id]?.t ?? last!.them[id]?.t ?? id, tuCong: round(tuCong, 2), excel })
   }
