@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { exportCheck } from '#sanxuat/lytam/calculations'
+import { exportCheck } from '#sanxuat/lytam/core/lot-tests'
 import type { StorageLot } from '#records/latex-workbook'
 import { addDays, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'

@@ -6,7 +6,7 @@ import { LATEX_SAMPLES } from '#records/laboratory'
 import type { Backend } from '#backend/services'
 import { all } from '#backend/eudr/trace/records'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { receivedBy } from '#sanxuat/lytam/calculations'
+import { receivedBy } from '#sanxuat/lytam/core/stock'
 import { onWrite } from '#backend/jobs/index'
 
 type Tests = Record<string, Pick<LotResult, 'ngay'> | undefined>

@@ -1,7 +1,8 @@
 // Latex of the centrifuge: what is in a storage lot came on trucks, which are free for no other tank.
 import { vehicleKey } from '#eudr/blending/core/tanks'
 import { FAC, type TruckRow, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
-import { tonLo, truckTotals } from '#sanxuat/lytam/calculations'
+import { truckTotals } from '#sanxuat/lytam/core/masses'
+import { tonLo } from '#sanxuat/lytam/core/stock'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isSlip } from './balance'

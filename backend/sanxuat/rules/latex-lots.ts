@@ -14,7 +14,8 @@ import {
   type WorkbookDay,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
-import { fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { fillOf } from '#sanxuat/lytam/core/masses'
+import { firstDayOf, openLot, tonLo } from '#sanxuat/lytam/core/stock'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import {
   exportFault,

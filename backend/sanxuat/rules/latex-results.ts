@@ -10,7 +10,8 @@ import {
   WORKBOOK_SETTINGS,
   type WorkbookSettings,
 } from '#records/latex-workbook'
-import { datCT, exportCheck, nonRubber } from '#sanxuat/lytam/calculations'
+import { datCT, nonRubber } from '#sanxuat/lytam/core/limits'
+import { exportCheck } from '#sanxuat/lytam/core/lot-tests'
 import { exportFault } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults } from '#sanxuat/lytam/specification'

@@ -17,7 +17,8 @@ import {
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
-import { _tcKg, fillOf, textCT } from '#sanxuat/lytam/calculations'
+import { textCT } from '#sanxuat/lytam/core/limits'
+import { _tcKg, fillOf } from '#sanxuat/lytam/core/masses'
 import { otherLotFault, pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { _gop, defaults, KINDS, TEN_CT, TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'

@@ -68,7 +68,7 @@ async function failedLatex(packed: readonly string[]): Promise<FinishedLot[]> {
     return lot?.lyTamLoId ? [lot] : []
   })
   if (!tanks.length) return []
-  const { exportCheck } = await import('#sanxuat/lytam/calculations')
+  const { exportCheck } = await import('#sanxuat/lytam/core/lot-tests')
   const ids = [...new Set(tanks.map(({ lyTamLoId }) => lyTamLoId!))]
   const failing = new Set<string>()
   for (let at = 0; at < ids.length; at += AT_ONCE) {

@@ -15,7 +15,8 @@ import type { BookRows, Indicators } from '#records/latex-workbook'
 import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { fmt, gioChuan, plain, so } from './calculations'
+import { fmt, plain, so } from './core/numbers'
+import { gioChuan } from './core/times'
 import { addToWorkbook, findRow, mayRemove, operation, quyen, sync, TabLyTam, unread } from './workbook'
 
 export const toast = showToast

@@ -1,6 +1,8 @@
 // The deployment sheet of a day: what three crews and three shifts are to do, who does which work, and the grade given.
 import type { Assignment, DeploymentSheet, LatexKind, StorageLot, Text, WorkbookDay } from '#records/latex-workbook'
-import { fmt, fmtKg, gioChuan, textCT } from './calculations'
+import { textCT } from './core/limits'
+import { fmt, fmtKg } from './core/numbers'
+import { gioChuan } from './core/times'
 import { SPEC, tenLoai } from './specification'
 
 /** Lines of the assignment tables, of the crews and of a shift leader; each line has two assignments. */

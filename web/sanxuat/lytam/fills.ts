@@ -2,7 +2,7 @@
 // transaction, so that two shifts that save at once both find all rows counted.
 import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
 import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
-import { fillOf } from './calculations'
+import { fillOf } from './core/masses'
 import { Refused } from './cells'
 import { isPassed, lotIdOf, lotToFill } from './lot-rules'
 import { tenLoai } from './specification'

@@ -1,7 +1,7 @@
 // Brings the laboratory's averages to where the samples are used: trucks, feed tanks, the day's results, storage lots.
 import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
-import { enteredAt } from './calculations'
+import { enteredAt } from './core/lot-tests'
 import { dmy, toast } from './cells'
 import type { LabRun } from '#records/latex-workbook'
 import { workOf } from '#sanxuat/late-work'

@@ -3,7 +3,7 @@ import type { Amount, Indicator, LabRun, StorageLot, WorkbookDay } from '#record
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { faultsOf } from '#utils/documents/declared'
 import { mean, round, showNumber } from '#utils/numbers'
-import { so } from './calculations'
+import { so } from './core/numbers'
 import { PTN as normalities } from './specification'
 
 export interface LabTest {

@@ -4,7 +4,10 @@ import type { FinishedLot } from '#records/finished-lots'
 import { FAC, type FeedBatch, type StorageLot, type TransferRow, type TruckRow } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { round } from '#utils/numbers'
-import { _xeTinh, type DaysByDate, ngaySinhNhat, tongMay, tonLo } from './calculations'
+import { type DaysByDate } from './core/balance'
+import { _xeTinh } from './core/masses'
+import { ngaySinhNhat, tonLo } from './core/stock'
+import { tongMay } from './core/times'
 
 /** Latex is centrifuged at most so many days after it arrived. */
 export const REST = 2

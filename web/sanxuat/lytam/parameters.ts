@@ -10,7 +10,7 @@ import { mineStays } from '#utils/together/both-told'
 import { db, runTransaction, setDoc } from '#utils/db'
 import { fieldAt, put } from '#utils/documents/field-at'
 import { merge } from '#utils/together/merge'
-import { plain, so } from './calculations'
+import { plain, so } from './core/numbers'
 import { _o, _v, cellNumber, dongModal, moModal, refuse, toast } from './cells'
 import {
   defaults,

@@ -1,7 +1,7 @@
 // What the quality laboratory measured of a storage lot's sample, as the workbook takes it over.
 import type { TestSheet } from '#records/laboratory-sheets'
 import { mean } from '#utils/numbers'
-import { so, tron } from './calculations'
+import { so, tron } from './core/numbers'
 
 /** Indicators of the laboratory's sheets, and the readings that they become here; the pH stands beside the ammonia. */
 const CT_QLCL = {

@@ -10,17 +10,11 @@ import type {
 } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import {
-  type DaysByDate,
-  drcLo,
-  feedMass,
-  fmt,
-  so,
-  tonLo,
-  transferTotals,
-  truckTotals,
-  trucksOfNoBatch,
-} from './calculations'
+import { type DaysByDate, feedMass, trucksOfNoBatch } from './core/balance'
+import { drcLo } from './core/lot-tests'
+import { transferTotals, truckTotals } from './core/masses'
+import { fmt, so } from './core/numbers'
+import { tonLo } from './core/stock'
 import { dmy } from './cells'
 import { NO_BATCH } from './parts'
 import { KINDS, tenLoai } from './specification'

@@ -2,7 +2,8 @@
 import type { BookRows } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
 import { normCode } from '#utils/text'
-import { _tcKg, _xeTinh, fmtKg } from './calculations'
+import { _tcKg, _xeTinh } from './core/masses'
+import { fmtKg } from './core/numbers'
 
 type Row<Book extends keyof BookRows> = BookRows[Book]
 /** By what a row is known again, where it says all of it. */

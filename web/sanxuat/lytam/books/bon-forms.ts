@@ -12,7 +12,9 @@ import {
   type StorageLot,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
-import { enteredAt, firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
+import { enteredAt } from '#sanxuat/lytam/core/lot-tests'
+import { fmtKg } from '#sanxuat/lytam/core/numbers'
+import { firstDayOf, ngaySinhNhat, tonLo } from '#sanxuat/lytam/core/stock'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIn, lotsIn } from '#sanxuat/lytam/fills'

@@ -3,18 +3,10 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { tiles } from '#components/tables/tiles'
 import type { LotStatus, StorageLot, Written } from '#records/latex-workbook'
-import {
-  datCT,
-  drcLo,
-  exportCheck,
-  firstDayOf,
-  fmt,
-  nonRubber,
-  resultsOf,
-  so,
-  type StoredResult,
-  tonLo,
-} from '#sanxuat/lytam/calculations'
+import { datCT, nonRubber } from '#sanxuat/lytam/core/limits'
+import { drcLo, exportCheck, resultsOf, type StoredResult } from '#sanxuat/lytam/core/lot-tests'
+import { fmt, so } from '#sanxuat/lytam/core/numbers'
+import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
 import { _nutIn, _nutThem, cot, dmy, judged } from '#sanxuat/lytam/cells'
 import { verdictTag } from '#sanxuat/lytam/parts'
 import { conditionOf, LE_CT, LOAI_MAU, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'

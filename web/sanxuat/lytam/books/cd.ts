@@ -8,12 +8,11 @@ import {
   type BalanceRow,
   type BalanceTotal,
   canDoi,
-  fmt,
-  fmtKg,
   isOpen,
   tanksCountedTwice,
   trucksOfNoBatch,
-} from '#sanxuat/lytam/calculations'
+} from '#sanxuat/lytam/core/balance'
+import { fmt, fmtKg } from '#sanxuat/lytam/core/numbers'
 import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { NO_BATCH, TWICE } from '#sanxuat/lytam/parts'

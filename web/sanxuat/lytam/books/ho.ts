@@ -4,20 +4,10 @@ import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
-import {
-  farFromNeeded,
-  feedMass,
-  fmtKg,
-  huongXuLyHo,
-  kiemBo,
-  nh3CanSac,
-  nuocPhaLoang,
-  plain,
-  restsOnTrucks,
-  tanksCountedTwice,
-  tron,
-  type Verdict,
-} from '#sanxuat/lytam/calculations'
+import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
+import { kiemBo, type Verdict } from '#sanxuat/lytam/core/limits'
+import { fmtKg, plain, tron } from '#sanxuat/lytam/core/numbers'
+import { farFromNeeded, huongXuLyHo, nh3CanSac, nuocPhaLoang } from '#sanxuat/lytam/core/treatment'
 import {
   _docCT,
   _kl,

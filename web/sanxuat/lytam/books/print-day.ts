@@ -1,7 +1,9 @@
 // The printed forms of a day's books: trucks, feed tanks, machines, transfers, quality.
 import { html } from 'lit-html'
 import type { FeedBatch, TransferRow, TruckRow } from '#records/latex-workbook'
-import { _xeTinh, feedMass, gioTuPhut, tongMay, transferTotals } from '#sanxuat/lytam/calculations'
+import { feedMass } from '#sanxuat/lytam/core/balance'
+import { _xeTinh, transferTotals } from '#sanxuat/lytam/core/masses'
+import { gioTuPhut, tongMay } from '#sanxuat/lytam/core/times'
 import { dmy, dtn } from '#sanxuat/lytam/cells'
 import { whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, number, printTable, total } from '#sanxuat/lytam/print/columns'

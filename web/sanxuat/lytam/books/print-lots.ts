@@ -1,7 +1,8 @@
 // The printed forms of storage lots and export slips.
 import { html } from 'lit-html'
 import type { ExportSlip, LotResult, SlipRow, StorageLot } from '#records/latex-workbook'
-import { isComplete, kiemBo, ngaySinhNhat, nonRubber } from '#sanxuat/lytam/calculations'
+import { isComplete, kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
+import { ngaySinhNhat } from '#sanxuat/lytam/core/stock'
 import { dmy } from '#sanxuat/lytam/cells'
 import { type Column, type Columns, number, printTable, total } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'

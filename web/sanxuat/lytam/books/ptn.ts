@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
-import { fmt } from '#sanxuat/lytam/calculations'
+import { fmt } from '#sanxuat/lytam/core/numbers'
 import {
   _n,
   _nutDong,

@@ -6,20 +6,12 @@ import { bounds } from '#components/forms/stands'
 import { takenBeside } from '#eudr/containers/core/beside'
 import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_HELD } from '#records/latex-workbook-held'
-import {
-  _tcKg,
-  datCT,
-  ddTheoTyLe,
-  farFromNeeded,
-  fmt,
-  fmtKg,
-  gioChuan,
-  nh3CanSac,
-  textCT,
-  tonLo,
-  tron,
-  tyLeTuDd,
-} from '#sanxuat/lytam/calculations'
+import { datCT, textCT } from '#sanxuat/lytam/core/limits'
+import { _tcKg } from '#sanxuat/lytam/core/masses'
+import { fmt, fmtKg, tron } from '#sanxuat/lytam/core/numbers'
+import { tonLo } from '#sanxuat/lytam/core/stock'
+import { gioChuan } from '#sanxuat/lytam/core/times'
+import { ddTheoTyLe, farFromNeeded, nh3CanSac, tyLeTuDd } from '#sanxuat/lytam/core/treatment'
 import {
   _kl,
   _n,

@@ -8,7 +8,7 @@ import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_HELD } from '#records/latex-workbook-held'
 import { teams } from '#records/teams'
 import { sum } from '#utils/numbers'
-import { _xeTinh, truckTotals } from '#sanxuat/lytam/calculations'
+import { _xeTinh, truckTotals } from '#sanxuat/lytam/core/masses'
 import {
   _kl,
   _n,

@@ -11,7 +11,9 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
-import { firstDayOf, fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
+import { fmtKg, so } from '#sanxuat/lytam/core/numbers'
+import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
+import { gioChuan } from '#sanxuat/lytam/core/times'
 import {
   _nutDong,
   _nutIn,

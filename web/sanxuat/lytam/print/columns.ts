@@ -1,6 +1,6 @@
 // The tables of the printed forms, described by their columns.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { fmt, plain } from '#sanxuat/lytam/calculations'
+import { fmt, plain } from '#sanxuat/lytam/core/numbers'
 import type { Amount } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 

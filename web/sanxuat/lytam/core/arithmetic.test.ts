@@ -1,23 +1,14 @@
 import { afterEach, expect, test } from 'vitest'
 import type { FeedBatch, StorageLot, WorkbookDay } from '#records/latex-workbook'
-import {
-  beginsTooEarly,
-  canDoi,
-  tanksCountedTwice,
-  checkState,
-  drcLo,
-  gioChuan,
-  huongXuLyHo,
-  kiemBo,
-  nh3CanSac,
-  nuocPhaLoang,
-  so,
-  textCT,
-  tongMay,
-  tonLo,
-} from './calculations'
-import { readCells } from './parameters'
-import { _gop, applySettings, defaults, PTN, SPEC, TY_TRONG } from './specification'
+import { canDoi, tanksCountedTwice } from './balance'
+import { kiemBo, textCT } from './limits'
+import { checkState, drcLo } from './lot-tests'
+import { so } from './numbers'
+import { tonLo } from './stock'
+import { beginsTooEarly, gioChuan, tongMay } from './times'
+import { huongXuLyHo, nh3CanSac, nuocPhaLoang } from './treatment'
+import { readCells } from '#sanxuat/lytam/parameters'
+import { _gop, applySettings, defaults, PTN, SPEC, TY_TRONG } from '#sanxuat/lytam/specification'
 
 afterEach(() => applySettings(null))
 
