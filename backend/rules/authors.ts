@@ -1,19 +1,15 @@
-// Whose name a record bears, and who may judge a team's work.
+// Whose name a record bears, and who may judge a team's work. A signature is an account, its name and its day (`signsNow`); a name
+// that somebody types into a register is text, as it stands on the paper that he copies.
 import { type Department, DEPARTMENTS } from '#records/departments'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
-import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
-import { foldWords } from '#utils/text'
-import { binned, moved } from './bin'
 import { chargesOf, inCharge } from '#backend/sanluong/rules/garden'
 import type { Ask } from './index'
-import { fullNames, isNameOf, isOfAnother } from './names'
+import { isNameOf, isOfAnother } from './names'
 import { isAdmin, isLately, LATE, staff } from './people'
-import { insist, noted } from './refusal'
-import { perCommit } from './per-commit'
+import { noted } from './refusal'
 import { isNamed, unitsOf } from './rights-of'
 import { personNow, workerAt } from './workplace'
 
@@ -43,49 +39,6 @@ const LONGEST_WAIT = 7
 /** A signature bears the day on which it was given: dated back it would prove what nobody had looked at by then. */
 export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): boolean =>
   signs(ask, uid, name) && isLately(day, LONGEST_WAIT)
-
-type Colleague = Personnel & { id: string }
-const colleagues = perCommit<Colleague[]>()
-/** A backup brings hundreds of records that name somebody: the list of all people is read for them once. */
-function employedPeople({ earlier }: Ask) {
-  const known = colleagues({ earlier })
-  let all = known.get('')
-  if (!all) {
-    all = fullNames.flatMap((one) => earlier(PERSONNEL, one, '>', '') as unknown as Colleague[]).filter(isEmployed)
-    known.set('', all)
-  }
-  return all
-}
-
-/** As whole words: "KTV. Trần Anh" is no Trần An. */
-const wordsIn = (text: string) => ` ${foldWords(text) || '-'} `
-
-/**
- * Who approves or judges enters his own name, and may do so: nobody writes a colleague's. A name that nobody here has, of a
- * former head or a committee, is taken as it is typed.
- */
-export function isOwnWord(ask: Ask, typed: unknown, may = true): boolean {
-  const name = String(typed ?? '').trim()
-  if (!name) return true
-  const isAllowed = (isOwn: boolean) =>
-    insist(may || !isOwn, 'Bạn chưa có quyền phê duyệt: nhờ người có quyền mở hồ sơ này và ghi tên mình.')
-  if (isNameOf(ask, ask.caller?.uid, name)) return isAllowed(true)
-  const other = employedPeople(ask).find(
-    (one) => one.id !== ask.caller?.uid && wordsIn(name).includes(wordsIn(userName(one))),
-  )
-  insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
-  const own = wordsIn(userName(staff(ask)))
-  return isAllowed(wordsIn(name).includes(own) || own.endsWith(wordsIn(name)))
-}
-
-/** The same of a field, which may have said so already: also in the bin, or where the record stood before. */
-export function approvesHimself(ask: Ask, collection: string, field: string, may = true): boolean {
-  const { doc, next } = ask
-  const isSame = String(next?.[field] ?? '').trim() === String(doc?.[field] ?? '').trim()
-  if (isSame || (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])))
-    return true
-  return isOwnWord(ask, next?.[field], may)
-}
 
 /** Who is shown as the last to have changed a record. */
 export function signsLastChange(ask: Ask): boolean {

@@ -1,26 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
-import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
-import { EVALUATIONS } from '#records/laboratory-assurance'
-import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
+import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import {
   CHEMICALS,
   COMPLAINTS,
   CONTROL_SAMPLES,
-  type ControlSample,
   CONTROL_SHEETS,
   ENV_AREAS,
-  type EnvArea,
   ENV_SHEETS,
   RISK_ROUNDS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
-import { copyOfArea } from '#chatluong/registers/environment/core/environment-rules'
-import { snapshotOf } from '#chatluong/registers/stability/core/stability-rules'
-import { arrayUnion, db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -50,7 +44,6 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   await setDoc(at(`${ENV_SHEETS}/other`), other)
   await setDoc(at(`${ENV_SHEETS}/back`), { ...room(''), createdAt: now() }) // and then its own one again
   await expect(setDoc(at(`${ENV_SHEETS}/x`), { ...room(''), createdAt: now() })).rejects.toMatchObject(refused)
-  await expect(setDoc(at(`${ENV_SHEETS}/bare`), { maPhieu: 'MT', dongDo: [] })).rejects.toMatchObject(refused)
   await setDoc(at(`${ENV_SHEETS}/restored`), { ...room(''), createdAt: '2026-01-01T00:00:00.000Z' })
   await expect(setDoc(at(`${CONTROL_SHEETS}/b`), { ...control('po'), createdAt: now() })).rejects.toMatchObject(refused)
   await setDoc(at(`${CONTROL_SHEETS}/c`), { ...control('ml'), createdAt: now() })
@@ -60,52 +53,6 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
     await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
   await deleteDoc(at(`${ENV_AREAS}/kho`))
-})
-
-test('readings of a room are judged by what was measured, and by the limits of the room', async () => {
-  const older = { maMau: 'PO', chiTieuTen: 'Po', mean: 40, S: 1, buoc: 0.5 }
-  const tMin = '20' as unknown as number // as older programs stored it
-  const area = { ten: 'Phòng cân', tMin, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
-  await withBackend(
-    {
-      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
-      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
-      [`${ENV_AREAS}/can`]: area,
-      [`${CONTROL_SAMPLES}/po`]: older,
-      [`${LAB_EQUIPMENT}/nhiet-ke`]: { code: 'NK-01', nextCalibDate: '2026-03-01' },
-      [`${ENV_SHEETS}/unread`]: { maPhieu: 'MT-2022', ky: '2022-03', ts: { khuVucId: 'can' } },
-    },
-    { as: { uid: 'u', role: 'user', department: 'lab' } },
-  )
-  const sheet = at(`${ENV_SHEETS}/a`)
-  const begin = (more: object, hanHC = '2026-03-01', createdAt = now()) => {
-    const ts = { ...copyOfArea({ ...area, id: 'can' } as EnvArea, hanHC, 'Lan'), ...more }
-    return setDoc(sheet, { maPhieu: 'MT', ngayBatDau: '2026-02-01', ts, dongDo: [], createdAt })
-  }
-  for (const since of [now(), '2026-02-01T00:00:00.000Z'])
-    await expect(begin({ tMax: 40 }, '2026-03-01', since)).rejects.toMatchObject(refused)
-  await expect(begin({}, '2099-01-01')).rejects.toMatchObject(refused)
-  await begin({})
-  const read = (more: object) => {
-    const reading = { ngay: '2026-02-02', buoi: '1', nhietDoDo: 24, doAmDo: null, nhietDo: 24.5, doAm: null, xuLy: '' }
-    return updateDoc(sheet, { dongDo: arrayUnion({ ...reading, ...more }) })
-  }
-  await expect(read({ nhietDoDo: 30 })).rejects.toThrow('không khớp số đọc')
-  await expect(read({ nhietDoDo: 30, nhietDo: 30.5 })).rejects.toThrow('xử lý thế nào')
-  await expect(read({ ngay: '2026-03-02' })).rejects.toThrow('quá hiệu lực hiệu chuẩn')
-  await expect(updateDoc(sheet, { 'ts.tMax': 40, updatedBy: 'u' })).rejects.toMatchObject(refused)
-  await read({})
-
-  await updateDoc(at(`${ENV_SHEETS}/unread`), { 'buocTiep.luu': { by: 'u', byName: '', at: now(), ghiChu: '' } })
-
-  // An older control sample has neither a last day nor a reference instrument, nor a unit.
-  const ts = snapshotOf({ ...older, id: 'po' } as ControlSample & { id: string })
-  const control = { maPhieu: 'KS', thietBiId: 'm', ngayBatDau: '2026-02-01', dongDo: [], createdAt: now() }
-  const controls = at(`${CONTROL_SHEETS}/a`)
-  await expect(setDoc(controls, { ...control, ts: { ...ts, S: 9 } })).rejects.toMatchObject(refused)
-  await setDoc(controls, { ...control, ts })
-  const value = { ngay: '2026-02-02', soDoc: 60, giaTri: 40, xuLy: '' }
-  await expect(updateDoc(controls, { dongDo: arrayUnion(value) })).rejects.toThrow('không khớp số đọc')
 })
 
 test('records of an older register move over as they were, and nobody changes them there', async () => {
@@ -153,132 +100,33 @@ test('steps are confirmed in one’s own name, and taken back by everybody', asy
   await updateDoc(place, { 'buocTiep.nhan': deleteField() })
 })
 
-test('nobody signs a blank assessment, nor one from before its year', async () => {
-  const blank = { status: 'draft', nam: 2026, ngayDanhGia: '2016-12-31' }
-  await withBackend({ [`${LAB_ASSESSMENTS}/an_2026`]: blank }, { as: { uid: 'u', role: 'admin' } })
-  const signed = { status: 'signed', kyTPQLCL: { userId: 'u', ten: 'U', ngayKy: '2026-12-24' } }
-  await expect(updateDoc(at(`${LAB_ASSESSMENTS}/an_2026`), signed)).rejects.toThrow(
-    /Còn thiếu: đánh giá .*, ngày đánh giá từ năm 2026/,
-  )
-})
-
-test('who approves enters his own name; one that nobody here has is taken as it is typed', async () => {
-  const registers = [
-    [SUPPLIERS, 'nguoiPheDuyet', {}],
-    [RISK_ROUNDS, 'nguoiPheDuyet', { nam: 2026 }],
-    [COMPLAINTS, 'nguoiPheDuyet', {}],
-    [ISO_NCRS, 'nguoiChoPhep', { domain: 'ISO/IEC 17025', labKind: 'nonconforming' }],
-  ] as const
+test('a register says who approved as the signed paper has it, whoever copies it; the log keeps what stood there', async () => {
   const backend = await withBackend(
     {
-      ...Object.fromEntries(registers.map(([name, field, more]) => [`${name}/a`, { ...more, [field]: 'Ông Tư' }])),
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true, canManageHR: true } },
       [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
-      [`${PERSONNEL}/tu`]: { hoTen: 'Trần Văn Tư', status: 'resigned' },
-      [`${PERSONNEL}/nam`]: { name: 'Đỗ Văn Năm' }, // as older records have it
     },
-    { as: { uid: 'u', role: 'admin', hoTen: 'Lan' } },
+    { as: { uid: 'u', role: 'user', department: 'lab', hoTen: 'Lan' } },
   )
-  for (const [name, field] of registers) {
-    const place = at(`${name}/a`)
-    for (const other of ['Cao Thị Hiền', 'TP. cao thi hien'])
-      await expect(updateDoc(place, { [field]: other }), name).rejects.toThrow('nhờ Cao Thị Hiền')
-    await expect(updateDoc(place, { [field]: 'Đỗ Văn Năm' }), name).rejects.toThrow('nhờ Đỗ Văn Năm')
-    for (const own of ['', 'Trần Văn Tư', 'Ban Giám đốc', 'Lan']) await updateDoc(place, { [field]: own })
-  }
-  // What he approved stays known.
-  await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Đạt' })
+  const approved = { nguoiPheDuyet: 'Cao Thị Hiền' }
+  await setDoc(at(`${COMPLAINTS}/KHN-2026-001`), { so: 'KHN-2026-001', noiDung: 'Sai nhãn', ...approved })
+  await setDoc(at(`${RISK_ROUNDS}/a`), { nam: 2026, ...approved })
+  const work = { so: 'KPH-2026-001', ncrCode: 'KPH-2026-001', nguoiChoPhep: 'Cao Thị Hiền' }
+  await setDoc(at(`${ISO_NCRS}/KPH-2026-001`), { domain: 'lab17025', labKind: 'nonconforming', ...work })
+  await setDoc(at(`${SUPPLIERS}/a`), { ten: 'Đo lường', ketQuaDanhGia: 'Đạt', ...approved })
   await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Không đạt' })
   // So does until when a reagent was good.
   await setDoc(at(`${CHEMICALS}/a`), { ten: 'Axit', hanNSX: '2026-11-30' })
-  await updateDoc(at(`${CHEMICALS}/a`), {
-    ten: 'Axit axetic',
-    hanNSX: '2028-11-30',
-    ngayMo: '2026-01-05',
-    thangSauMo: 6,
-  })
+  const later = { ten: 'Axit axetic', hanNSX: '2028-11-30', ngayMo: '2026-01-05', thangSauMo: 6 }
+  await updateDoc(at(`${CHEMICALS}/a`), later)
   await updateDoc(at(`${CHEMICALS}/a`), { thangSauMo: 36 })
   // … and between which limits a room had to be.
   await setDoc(at(`${ENV_AREAS}/a`), { ten: 'Phòng cân', tMax: 29 })
   await updateDoc(at(`${ENV_AREAS}/a`), { tMax: 35 })
   const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
-  expect(log).toContainEqual({ before: { ketQuaDanhGia: 'Đạt' } })
-  expect(log).toContainEqual({ before: { hanNSX: '2026-11-30' } })
-  expect(log).toContainEqual({ before: { thangSauMo: 6 } })
-  expect(log).toContainEqual({ before: { tMax: 29 } })
-})
-
-test('who only enters results allows no work to go on, and judges nobody in the name of another', async () => {
-  const nonconforming = { domain: 'lab17025', labKind: 'nonconforming', so: 'KPH-2026-001', ncrCode: 'KPH-2026-001' }
-  const backend = await withBackend(
-    {
-      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
-      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
-      [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
-      [`${LAB_EQUIPMENT}/a`]: { code: 'CB-01', kiemTraTroLai: [{ ngay: '2026-01-05', nguoiChoPhep: 'Cao Thị Hiền' }] },
-      [`${COMPLAINTS}/a`]: { so: 'KHN-2026-001' },
-      [`${ISO_NCRS}/a`]: nonconforming,
-      [`${LAB_PROFILES}/nam`]: { userId: 'nam', supervisedFrom: '2026-01-02', accuracyTestRecords: [] },
-      [`${LAB_TRAININGS}/a`]: { userId: 'nam', type: 'completed' },
-    },
-    { as: { uid: 'u', role: 'user', department: 'lab', hoTen: 'Lan' } },
-  )
-  const hien = { ngay: '2026-01-05', nguoiChoPhep: 'Cao Thị Hiền' }
-  const back = (nguoiChoPhep: string) =>
-    updateDoc(at(`${LAB_EQUIPMENT}/a`), {
-      updatedBy: 'u',
-      kiemTraTroLai: [hien, { ngay: '2026-02-05', noiDung: 'sau sửa chữa', nguoiChoPhep }],
-    })
-  const approvals = [
-    back,
-    (nguoiPheDuyet: string) => updateDoc(at(`${COMPLAINTS}/a`), { nguoiPheDuyet }),
-    (nguoiChoPhep: string) => updateDoc(at(`${ISO_NCRS}/a`), { nguoiChoPhep }),
-  ]
-  for (const approve of approvals) {
-    await expect(approve('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
-    for (const own of ['Lan', 'KTV. Lan']) await expect(approve(own)).rejects.toThrow('chưa có quyền phê duyệt')
-    await approve('')
-  }
-  const judgements = [
-    (nguoiDanhGia: string) =>
-      updateDoc(at(`${LAB_TRAININGS}/a`), { danhGiaHieuQua: { nguoiDanhGia, ngay: '2026-02-05', ketLuan: 'Đạt' } }),
-    (nguoiKiemTra: string) =>
-      updateDoc(at(`${LAB_PROFILES}/nam`), {
-        accuracyTestRecords: [{ ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra, dat: true }],
-      }),
-  ]
-  for (const judge of judgements) {
-    await expect(judge('Cao Thị Hiền')).rejects.toThrow('nhờ Cao Thị Hiền')
-    await judge('Lan')
-  }
-  const judged = { userId: 'nam', noiDung: 'Độ tro', danhGiaHieuQua: { nguoiDanhGia: 'Cao Thị Hiền', ketLuan: 'Đạt' } }
-  backend.documents.set(`${LAB_TRAININGS}/b`, judged)
-  await expect(updateDoc(at(`${LAB_TRAININGS}/b`), { userId: 'moi' })).rejects.toThrow('nhờ Cao Thị Hiền')
-  await updateDoc(at(`${LAB_TRAININGS}/b`), { noiDung: 'Độ tro SVR' })
-
-  await expect(updateDoc(at(`${LAB_PROFILES}/nam`), { supervisedUntil: '2026-02-05' })).rejects.toThrow('giám sát')
-  // Older profiles lie under ids of their own: one under the person's would be read first.
-  backend.documents.set(`${LAB_PROFILES}/older`, { userId: 'moi', supervisedFrom: '2026-01-02' })
-  await expect(setDoc(at(`${LAB_PROFILES}/moi`), { userId: 'moi' })).rejects.toThrow('giám sát')
-  await expect(updateDoc(at(`${LAB_PROFILES}/older`), { userId: 'khac' })).rejects.toThrow('giám sát')
-  await setDoc(at(`${LAB_PROFILES}/moi`), { userId: 'moi', supervisedFrom: '2026-01-02' })
-
-  // Nor by way of a copy in the bin, or of somebody else's evaluation.
-  const allowed = { code: 'CB-01', kiemTraTroLai: [hien] }
-  const old = { originalCollection: LAB_EQUIPMENT, originalId: 'a', originalData: allowed }
-  backend.documents.set(`${TRASH_COLLECTION}/old`, old)
-  backend.documents.set(`${LAB_EQUIPMENT}/a`, { ...allowed, kiemTraTroLai: [] })
-  await expect(setDoc(at(`${LAB_EQUIPMENT}/a`), allowed)).rejects.toThrow('nhờ Cao Thị Hiền')
-  backend.documents.delete(`${LAB_EQUIPMENT}/a`)
-  await setDoc(at(`${LAB_EQUIPMENT}/a`), allowed)
-  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'lan' })
-  const row = { ngay: '2026-02-05', chiTieu: 'TRO', nguoiKiemTra: 'Cao Thị Hiền', dat: true, evalId: 'e', maMau: '7/1' }
-  const borrow = () => updateDoc(at(`${LAB_PROFILES}/nam`), { accuracyTestRecords: [row] })
-  await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
-  const evaluated = { performerId: 'nam', indicator: 'TRO', rows: [{ lot: '7', sampleNo: '1', pass: false }] }
-  backend.documents.set(`${EVALUATIONS}/e`, evaluated)
-  await expect(borrow()).rejects.toThrow('nhờ Cao Thị Hiền')
-  backend.documents.set(`${EVALUATIONS}/e`, { ...evaluated, rows: [{ lot: '7', sampleNo: '1', pass: true }] })
-  await borrow()
+  for (const before of [{ ketQuaDanhGia: 'Đạt' }, { hanNSX: '2026-11-30' }, { thangSauMo: 6 }, { tMax: 29 }])
+    expect(log).toContainEqual({ before })
 })
 
 test('complaints that arrive together under one number get one each, and keep nobody waiting', async () => {

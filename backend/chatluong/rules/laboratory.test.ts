@@ -18,8 +18,6 @@ import { QTY_RULES } from '#records/laboratory-plan'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { EVALUATIONS } from '#records/laboratory-assurance'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
@@ -184,36 +182,21 @@ test('a failed sample stays with its tank, also when a tester dates it to the ol
   expect(Object.values(backend.documents.get(tank)!.kn as object)).toMatchObject([{ drc: 50 }])
 })
 
-test('who approves signs the assessments of others, in his own name; nobody judges his own course or ends his supervision', async () => {
+test('who approves signs the assessments of others, in his own name; nobody proves his own competence', async () => {
   const supervised = { supervisedFrom: '2026-01-05', supervisedUntil: '' }
   const profiles = { [`${LAB_PROFILES}/lan`]: supervised, [`${LAB_PROFILES}/an`]: supervised }
-  const backend = await start(profiles, 'canApprove', 'canInput')
-  const end = (uid: string) => updateDoc(doc(db, LAB_PROFILES, uid), { supervisedUntil: '2026-02-05' })
-  await expect(end('lan')).rejects.toThrow('của chính mình')
-  await end('an')
-  const failed = { chiTieu: 'TRO', maMau: '7/1', dat: false }
-  const tested = [failed, { ...failed, evalId: 'e' }]
-  backend.documents.update(`${LAB_PROFILES}/lan`, { accuracyTestRecords: tested })
-  backend.documents.set(`${EVALUATIONS}/e`, { performerId: 'an' })
-  const forget = (left: object[]) => updateDoc(doc(db, LAB_PROFILES, 'lan'), { accuracyTestRecords: left })
-  await expect(forget([])).rejects.toThrow('của chính mình')
-  await forget([failed]) // the other one was entered for her by mistake
+  const backend = await start({ ...profiles, 'categoryPersonnel/an': { hoTen: 'An' } }, 'canApprove', 'canInput')
+  const change = (uid: string, fields: object) => updateDoc(doc(db, LAB_PROFILES, uid), fields)
+  for (const proof of [{ supervisedUntil: '2026-02-05' }, { accuracyTestRecords: [{ chiTieu: 'TRO', dat: true }] }]) {
+    await expect(change('lan', proof)).rejects.toThrow('của chính mình')
+    await change('an', proof)
+  }
+  await change('lan', { queQuan: 'Tây Ninh', accuracyTestRecords: [] }) // as the form stores it
   const course = (userId: string, ketLuan: string) =>
     setDoc(doc(db, LAB_TRAININGS, userId), { userId, type: 'completed', danhGiaHieuQua: { ketLuan } })
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
   await course('lan', '')
   await course('an', 'Đạt')
-  backend.documents.set(`${LAB_TRAININGS}/lan`, {
-    userId: 'lan',
-    noiDung: 'Độ tro',
-    danhGiaHieuQua: { ketLuan: 'Đạt' },
-  })
-  const learns = (noiDung: string) => updateDoc(doc(db, LAB_TRAININGS, 'lan'), { noiDung })
-  await expect(learns('Mọi phép thử')).rejects.toThrow('đã được đánh giá')
-  const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
-  await expect(becomes('lan')).rejects.toThrow('của chính mình')
-  await setDoc(doc(db, LAB_TRAININGS, 'an'), { type: 'completed', danhGiaHieuQua: { ketLuan: 'Đạt' } })
-  await expect(becomes('lan'), 'judged while it was nobody’s').rejects.toThrow('của chính mình')
   const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
   const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`, ngayKy = today()) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
@@ -227,16 +210,12 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   backend.documents.update('categoryPersonnel/lan', { email: 'lan@dorvan.example' })
   for (const own of ['lan', 'lan@dorvan.example', 'Lan@Dorvan.example'])
     await expect(sign(own), own).rejects.toThrow('của chính mình')
-  await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
-  const nobodys = {
-    noiDung,
-    ketLuan: 'Đạt',
-    status: 'signed',
-    kyTPQLCL: { userId: 'lan', ten: 'Lan', ngayKy: today() },
-  }
-  await expect(setDoc(doc(db, LAB_ASSESSMENTS, 'lan_2026'), nobodys), 'without a person').rejects.toEqual(refused)
+  await expect(sign('an', 'An')).rejects.toEqual(refused)
   await expect(sign('an', 'Lan', 'an_2026', '2025-12-18'), 'dated back').rejects.toThrow('Ngày giờ')
   await sign('an')
+  const assessment = doc(db, LAB_ASSESSMENTS, 'an_2026')
+  await expect(updateDoc(assessment, { ketLuan: 'Không đạt' })).rejects.toThrow('hủy ký')
+  await updateDoc(assessment, { status: 'draft', kyTPQLCL: null })
   // Who only sees the page reads nothing of its people.
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
   await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
@@ -296,80 +275,25 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   await setDoc(place, { sources: [...sources, { id: 'tm' }] })
 })
 
-test('a device is calibrated until the day that its certificate says', async () => {
-  const plan = (moc: string) => ({ plan: { hieuchuan: { chuKy: 12, moc } }, calibDate: moc })
-  const backend = await start(
-    { [`${LAB_EQUIPMENT}/can`]: { code: 'CAN-01', ...plan('2025-05-01'), nextCalibDate: '2026-05-01' } },
-    'canInput',
-  )
+test('a device has a code of its own; what a certificate said, and its file, stay known', async () => {
+  const old = { code: 'CAN-01', nextCalibDate: '2026-05-01', tepNghiemThu: [{ duong: 'equipmentRecords/can/1.pdf' }] }
+  const backend = await start({ [`${LAB_EQUIPMENT}/can`]: old }, 'canInput')
   const device = doc(db, LAB_EQUIPMENT, 'can')
-  const next = { ...plan('2026-04-20'), nextCalibDate: '2027-04-20', updatedBy: 'lan' }
-  await expect(updateDoc(device, next)).rejects.toThrow('theo giấy chứng nhận')
-  await expect(updateDoc(device, { plan: {}, nextCalibDate: '', updatedBy: 'lan' })).rejects.toThrow(
-    'theo giấy chứng nhận',
-  )
-  await updateDoc(device, { location: 'Phòng cân', updatedBy: 'lan' })
-  await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01', ...next })).rejects.toThrow(
-    'đã có thiết bị khác',
-  )
+  await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01' })).rejects.toThrow('đã có thiết bị khác')
+  await updateDoc(device, { nextCalibDate: '2027-04-20' }) // its paper comes next week
   const paperOf = 'equipmentRecords/can/1.pdf'
   await backend.files.put(paperOf, '%PDF', 'application/pdf')
-  backend.documents.update(`${LAB_EQUIPMENT}/can`, { tepNghiemThu: [{ duong: paperOf }], note: null })
-  const old = backend.documents.get(`${LAB_EQUIPMENT}/can`)!
   const gone = { originalCollection: LAB_EQUIPMENT, originalId: 'can', originalData: old }
   backend.documents.commit([{ set: `${TRASH_COLLECTION}/t`, data: gone }, { delete: `${LAB_EQUIPMENT}/can` }])
-  for (const id of ['can', 'other']) {
-    const anew = setDoc(doc(db, LAB_EQUIPMENT, id), { code: 'CAN-01', ...next })
-    await expect(anew, id).rejects.toThrow('theo giấy chứng nhận')
-  }
   await expect(deleteObject(ref(storage, paperOf))).rejects.toMatchObject({ code: 'storage/unauthorized' })
-  // Nor does a copy from before it failed make it fit again.
-  const failure = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', ketQua: 'Không đạt' }
-  const [later, said] = [`${TRASH_COLLECTION}/a`, `${EQUIPMENT_RECORDS}/failure`]
-  backend.documents.commit([
-    { set: later, data: { ...gone, originalData: { ...old, khongDat: true, conclusion: 'KPH' } } },
-    { set: said, data: failure },
-  ])
-  await expect(setDoc(device, old)).rejects.toThrow('không đạt ở lần hiệu chuẩn')
-  backend.documents.commit([
-    { set: `${LAB_EQUIPMENT}/older`, data: { code: 'CAN-02', conclusion: 'KPH' } },
-    { set: `${EQUIPMENT_RECORDS}/older`, data: { ...failure, equipId: 'older' } },
-  ])
-  const fit = updateDoc(doc(db, LAB_EQUIPMENT, 'older'), { conclusion: 'PH', updatedBy: 'lan' })
-  await expect(fit).rejects.toThrow('không đạt ở lần hiệu chuẩn')
-  backend.documents.set(`${LAB_EQUIPMENT}/unfit`, { code: 'CAN-03', uValue: 0.6, reqValue: 0.5, unit: 'mg' })
-  const unfit = (change: object) => updateDoc(doc(db, LAB_EQUIPMENT, 'unfit'), { ...change, updatedBy: 'lan' })
-  await expect(unfit({ conclusion: 'PH' })).rejects.toThrow('nhờ người có quyền phê duyệt đổi kết luận')
-  // Without its code it would leave that to a new one, which has no past.
-  for (const code of ['CAN-03 cũ', '']) await expect(unfit({ code })).rejects.toThrow('giữ mã của nó')
-  await unfit({ uValue: 0.06 }) // a slip
-  await unfit({ code: 'CAN-04' })
-  backend.documents.commit([{ delete: later }, { delete: said }])
-  // Nor does it come back with a time for its day, or lie there so: no question by the day would find it.
-  const odd = { ...old, calibDate: new Date('2025-05-01') }
-  for (const anew of [setDoc(device, odd), setDoc(doc(db, later), { ...gone, originalData: odd })])
-    await expect(anew).rejects.toThrow('calibDate: không phải là chữ')
   await setDoc(device, old)
-  const batch = writeBatch(db)
   const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
-  batch.set(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
-  batch.update(device, next)
-  await batch.commit()
-  // What a certificate said is kept with the name of who changed it.
-  const failed = { ketQua: 'Không đạt' }
-  await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'an' })).rejects.toEqual(refused)
-  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'lan' })
+  await setDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
+  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Không đạt' })
   const told = backend.documents.list(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'hc']] })
   expect(told.map(({ data }) => data)).toMatchObject([
     { action: 'update', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
   ])
-  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Đạt', updatedBy: 'lan' })
-  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
-  await updateDoc(device, { nextCalibDate: '2027-06-01', updatedBy: 'lan' })
-  const listed = (ketLuan: string) =>
-    setDoc(doc(db, CALIBRATION_LIST, 'can'), { year: 2026, kdbdd: '±0,06 g', yeuCauSuDung: '0,05 g', ketLuan })
-  await expect(listed('PH')).rejects.toThrow('kết luận là KPH')
-  await listed('KPH')
 })
 
 test('a daily report is approved for its own day, and goes back or out', async () => {

@@ -77,14 +77,6 @@ test('whoever tests types what can be measured, in his own name, and changes a s
     return batch.commit()
   }
   const weighed = entry('m2', 20.001, 20.003)
-  const late = entry('result', 0.01, 0.03, { timestamp: new Date('2099-01-01') }) // it would hide all others
-  await expect(explained(weighed, late)).rejects.toEqual(refused)
-  // People look for it by the day of its sheet, and see the address where there is no name.
-  const result = (more: object) => entry('result', 0.01, 0.03, more)
-  for (const other of [{ testDate: '2020-05-12' }, { userName: '', userEmail: 'an@example.com' }])
-    await expect(explained(weighed, result(other))).rejects.toEqual(refused)
-  await expect(explained(weighed, result({ timestampLocal: '2020-05-12T07:00:00Z' }))).rejects.toThrow('đồng hồ')
-  await expect(setDoc(doc(db, TEST_CHANGES, 'alone'), weighed)).rejects.toEqual(refused)
   for (const other of [[], [entry('result', 0.01, 0.03, { reason: ' ' })], [entry('result', 0.01, 0.02)]])
     await expect(explained(weighed, ...other)).rejects.toThrow('có lý do')
   await explained(weighed, entry('result', 0.01, 0.03))
@@ -196,10 +188,6 @@ test('an entry of the trash ends when its record stands again, whatever it holds
   await expect(deleteDoc(entry)).rejects.toEqual(refused)
   await setDoc(doc(db, TESTS_SVR, 'old'), originalData)
   await deleteDoc(entry)
-  // Of what stays there is no copy to bring it back by.
-  const copy = { originalCollection: TESTS_SVR, originalId: 'old', originalData, deletedBy: 'lan' }
-  await expect(setDoc(doc(db, TRASH_COLLECTION, 'kept'), copy)).rejects.toEqual(refused)
-
   // It comes back as it was: also a colleague's readings, and what nobody would take today.
   const older = { ...originalData, rows: [{ lot: '91', sampleNo: 2, result: -1, testers: { an: 'An' } }] }
   backend.documents.set(`${TRASH_COLLECTION}/t`, {

@@ -1,7 +1,6 @@
 // The register of nonconformities, which the laboratory and the management system share, and internal audits: an audit is
 // planned by the administrators, and answered by its auditor until it is completed.
 import { isDeepStrictEqual } from 'node:util'
-import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
 import {
   isLaboratory,
@@ -20,15 +19,13 @@ import {
   type Nonconformity,
   QUESTION_SETS,
 } from '#records/iso-audits'
-import { COMPLAINTS, type NonconformingWork } from '#records/laboratory-registers'
+import { COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
-import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
-import { approvesHimself } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isIsoAdmin, isIsoOwner } from './iso'
-import { keepsNumbers, staysWhole } from '#backend/chatluong/rules/lab-registers'
-import { keeps } from '#backend/chatluong/rules/laboratory'
+import { keepsNumbers } from '#backend/chatluong/rules/lab-registers'
+import { DAILY, register } from '#backend/chatluong/rules/laboratory'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
 import { isNow, keepsDecisions, keptFor } from './iso-traces'
@@ -55,9 +52,6 @@ function keepsSigned({ doc, next }: Ask) {
   return !!next && signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 }
 
-const lacksOf = (work: Data) => workLacks(work as unknown as NonconformingWork)
-const closesWhole = (ask: Ask) => ask.doc?.labKind !== 'nonconforming' || staysWhole(ask, lacksOf)
-
 const sheets: NumberBook = {
   name: ISO_NCRS,
   placeOf: placeOfSheet,
@@ -72,7 +66,7 @@ function writesForLaboratory(ask: Ask) {
   const { doc, next } = ask
   // What kind of form it is, and who began it.
   const stays = ['labKind', 'createdBy'].every((name) => !next || !doc?.[name] || next[name] === doc[name])
-  return stays && mayGo && keeps.write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
+  return stays && mayGo && register(DAILY).write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
 }
 
 const planAt = (ask: Ask, id: unknown) =>
@@ -189,10 +183,8 @@ export const rules: Rules = {
       noted(bearsOwnNumber(ask), 'the number of another form') &&
       hasFreeNumber(ask) &&
       keepsNamedNumber(ask) &&
-      closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&
-      keepsDecisions(ask, { verifiedBy: 'verifiedAt' }) &&
-      approvesHimself(ask, ISO_NCRS, 'nguoiChoPhep', isIsoAdmin(ask) || ask.may('laboratory.canApprove')),
+      keepsDecisions(ask, { verifiedBy: 'verifiedAt' }),
   },
   [ISO_AUDIT_PLANS]: {
     holds: AUDIT_PLAN_HELD,

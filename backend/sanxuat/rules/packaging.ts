@@ -1,7 +1,7 @@
 // How rubber is packed, which decides the weight of every lot: read by everybody who works here.
 import { BALE_TYPE_HELD, BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rules } from '#backend/rules/index'
-import { catalog } from '#backend/chatluong/rules/laboratory'
+import { catalog } from '#backend/chatluong/rules/lab-settings'
 import { partnerOf, staff } from '#backend/rules/people'
 
 export const rules: Rules = {

@@ -34,9 +34,6 @@ export interface Field {
   disabled?: boolean
 }
 
-/** Beside who approved: the server takes a colleague's name only from himself. */
-export const OWN_NAME = 'Người ấy tự ghi tên mình'
-
 const widths = {
   full: 'col-12',
   half: 'col-md-6',

@@ -11,7 +11,7 @@ import {
   workLacks,
 } from '#chatluong/registers/complaints/core/complaints-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { type Field, OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
+import { type Field, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import type { Register } from '#chatluong/register-frame/register-frame'
 import { actionOf } from './complaint-corrective'
 
@@ -19,7 +19,6 @@ const options = (all: readonly (readonly [string, string, ...unknown[]])[]) =>
   all.map(([value, label]) => ({ value, label }))
 
 const person = (name: string, label: string): Field => ({ name, label, suggest: peopleNames() })
-const approver = (name: string, label: string): Field => ({ ...person(name, label), hint: OWN_NAME })
 const day = (name: string, label: string): Field => ({ name, label, kind: 'date' })
 const text = (name: string, label: string): Field => ({ name, label, kind: 'area', width: 'full' })
 
@@ -70,7 +69,7 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
   ]
   const investigation: Field[] = [
     person('nguoiDieuTra', 'Người điều tra'),
-    approver('nguoiPheDuyet', 'Người phê duyệt kết quả'),
+    person('nguoiPheDuyet', 'Người phê duyệt kết quả'),
     action(register, one, one.thuocTrachNhiem),
     text('ketQuaDieuTra', 'Kết quả điều tra'),
     { ...text('nguyenNhan', 'Nguyên nhân'), width: 'half' },
@@ -126,7 +125,7 @@ export function workForm(register: Register<NonconformingWork>, one: Nonconformi
         decision('thongBaoKhachHang', 'Đã thông báo khách hàng?', 'Đã thông báo', 'Không cần'),
         { ...text('nguyenNhan', 'Nguyên nhân'), width: 'half' },
         { ...text('bienPhap', 'Biện pháp'), width: 'half' },
-        approver('nguoiChoPhep', 'Người cho phép tiếp tục công việc'),
+        person('nguoiChoPhep', 'Người cho phép tiếp tục công việc'),
         day('ngayChoPhep', 'Ngày cho phép'),
         decision('canHDKP', 'Cần mở hành động khắc phục?', 'Cần', 'Không cần'),
         ...(one.canHDKP ? [action(register, one, true)] : []),

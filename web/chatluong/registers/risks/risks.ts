@@ -17,7 +17,7 @@ import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
 import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
-import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
+import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
@@ -144,7 +144,7 @@ function detail(row: RiskRound) {
         { name: 'soCoHoi', label: 'Số cơ hội nhận diện', kind: 'number', hint: 'Không có cơ hội nào: ghi 0' },
         { name: 'ketLuan', label: 'Kết luận', kind: 'area', width: 'full' },
         { name: 'ngayPheDuyet', label: 'Ngày phê duyệt', kind: 'date' },
-        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames(), hint: OWN_NAME },
+        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames() },
         { name: 'ghiChu', label: 'Ghi chú' },
       ])}
       ${recordFiles(register, {

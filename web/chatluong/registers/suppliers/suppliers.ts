@@ -7,7 +7,7 @@ import { publish } from '#utils/modules'
 import { compareText, fold } from '#utils/text'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { recordBook } from '#chatluong/register-frame/register-book'
-import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
+import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { dueDay, type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
@@ -132,7 +132,7 @@ function detail(row: Supplier) {
         { name: 'ketQuaDanhGia', label: 'Kết quả đánh giá', kind: 'area', width: 'half' },
         { name: 'daPheDuyet', label: 'Đã phê duyệt sử dụng', kind: 'flag' },
         { name: 'ngayPheDuyet', label: 'Ngày phê duyệt', kind: 'date', required: row.daPheDuyet },
-        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames(), hint: OWN_NAME },
+        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames() },
         { name: 'chuKyThang', label: 'Chu kỳ đánh giá lại', kind: 'number', unit: 'tháng' },
         { name: 'ngayDanhGiaLai', label: 'Ngày đánh giá lại gần nhất', kind: 'date' },
       ])}

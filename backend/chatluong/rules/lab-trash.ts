@@ -1,0 +1,45 @@
+// The laboratory's trash, and the log of what people did to its records.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
+import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from '#records/lab-trash'
+import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
+import { signs } from '#backend/rules/authors'
+import type { Ask, Rule, Rules } from '#backend/rules/index'
+import { isAdmin } from '#backend/rules/people'
+import { inLab, WITH_LISTS, worksInLab } from './laboratory'
+
+/** Written anew it has got other stamps. */
+const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest
+const isOf = (entry: Data, record: Data | null) =>
+  !!record && isDeepStrictEqual(content(record), content(entry.originalData as Data))
+const recordOf = ({ originalCollection, originalId }: Data) => `${String(originalCollection)}/${String(originalId)}`
+/** An entry holds a record as it stands, and goes when that is back; administrators clear away what has expired. */
+const bins = (ask: Ask) =>
+  ask.next
+    ? !ask.doc && isOf(ask.next, ask.get(recordOf(ask.next))) && signs(ask, ask.next.deletedBy, ask.next.deletedByName)
+    : isAdmin(ask) || isOf(ask.doc!, ask.after(recordOf(ask.doc!)))
+
+/** Entries are added in one's own name, and never changed. */
+const log: Rule = {
+  read: inLab,
+  write: (ask) =>
+    worksInLab(ask, WITH_LISTS) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
+}
+
+export const rules: Rules = {
+  [TRASH_COLLECTION]: {
+    holds: TRASH_HELD,
+    read: inLab,
+    write: (ask) => worksInLab(ask, WITH_LISTS) && bins(ask),
+  },
+  [AUDIT_LOG_COLLECTION]: {
+    holds: ACTIONS_HELD,
+    ...log,
+    // What stood in a record that was deleted, assessments of colleagues too: the factories see the page, and not these.
+    closed: {
+      fields: ['metadata', 'snapshot'],
+      to: (ask) => isAdmin(ask) || !!ask.may?.('laboratory.work') || (() => false),
+    },
+  },
+  [TEST_CHANGES]: { holds: CHANGES_HELD, ...log },
+}
