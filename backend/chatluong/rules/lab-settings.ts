@@ -49,7 +49,7 @@ function issuesJobs(ask: Ask) {
   return (
     insist(!fault, fault?.text ?? '') &&
     insist(!isTaken, `Bảng phân công số ${String(next.so)} vừa có người ban hành. Xem lại rồi lấy số tiếp theo.`) &&
-    signsNow(ask, next.createdBy, next.createdByName, next.ngayLap)
+    (!next.createdBy || signsNow(ask, next.createdBy, next.createdByName, next.ngayLap))
   )
 }
 

@@ -33,10 +33,13 @@ const keepsPeople = (ask: Ask) =>
 
 /** What is said there; older records lack what was left empty. */
 const said = (value: unknown) => Object.values(Object(value ?? {})).filter(Boolean)
-/** Does the caller write this of himself? */
-const writesOfHimself = (ask: Ask, ...fields: string[]) =>
-  [ask.id, ask.doc?.userId, ask.next?.userId].some((one) => isCaller(ask, one)) &&
-  fields.some((field) => !isDeepStrictEqual(said(ask.doc?.[field]), said(ask.next?.[field])))
+/** Does the caller write this of himself, or give himself what was said of another? */
+function writesOfHimself(ask: Ask, ...fields: string[]) {
+  const [before, now] = [ask.doc, ask.next].map((one) =>
+    one && [ask.id, one.userId].some((name) => isCaller(ask, name)) ? one : null,
+  )
+  return fields.some((field) => !isDeepStrictEqual(said(before?.[field]), said(now?.[field])))
+}
 
 const PROOF = ['accuracyTestRecords', 'supervisedFrom', 'supervisedUntil'] satisfies (keyof LabProfile)[]
 const JUDGED = 'danhGiaHieuQua' satisfies keyof Training
@@ -47,6 +50,7 @@ export const rules: Rules = {
     ...kept(
       (ask) =>
         keepsPeople(ask) &&
+        (!ask.next?.heSoLuong || managesPeople(ask)) &&
         insist(!writesOfHimself(ask, ...PROOF), 'Tay nghề và thời gian giám sát của chính mình: nhờ người khác ghi.'),
     ),
   },

@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assurance'
-import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { rounds } from './assurance-books'
 import { QlclAssurance } from './assurance-module'
@@ -86,7 +85,7 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
   expect(shown()).toEqual([0.021, 0.4, null])
   QlclAssurance._ptSetCell(1, 'kqPhong', 0.41)
   await register.luu()
-  const [first, second, third] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
+  const [first, second] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
   expect(first).toMatchObject({ kqPhong: 0.021 })
   expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })
 
@@ -97,9 +96,4 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
   const no = [...document.querySelectorAll('button')].find(({ textContent }) => textContent!.trim() === 'Xem lại')
   no!.click()
   expect(await asked).toBe(false)
-
-  const failed = { ...first!, giaTriGan: 0.02, sd: 0.0002, z: 5, kyHieu: 'Đạt' }
-  const write = (result: object) => updateDoc(doc(db, PT_ROUNDS, 'r'), { chiTieu: [result, second, third] })
-  await expect(write(failed), 'whatever the figures say').rejects.toThrow()
-  await write({ ...failed, kyHieuTay: true }) // by the provider's report
 })

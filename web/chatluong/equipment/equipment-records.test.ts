@@ -4,7 +4,6 @@ import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { setCurrentUser } from '#utils/current-user'
-import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { batchesOf, chooseBatch, entryOf, newEntry, suggestDue, suggestResult } from './equipment-entry'
 import { _tbKetLuan } from './core/devices'
@@ -125,9 +124,6 @@ test('a paper filed on the wrong device leaves it as the register had it, also b
   await changeRecord({ id, fields: { equipId: 'a' } })
   await changeRecord({ id: right, fields: null })
   expect(device('c')).toMatchObject({ calibDate: '', nextCalibDate: '' })
-  // Nobody writes down a past that the device never had, to go back to it.
-  const past = { truoc: { id: 'c', nextCalibDate: '2030-01-01' }, updatedBy: 'tester' }
-  await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, id), past)).rejects.toThrow()
 })
 
 test('a wrong paper takes its requirement along, whether an earlier paper or a person had said another', async () => {

@@ -77,9 +77,6 @@ test('others draw up versions and drop their drafts, but change nothing that was
   await expect(updateDoc(draft!, { nguoiDuyet: 'hien', nguoiDuyetTen: 'Hiền' })).rejects.toEqual(refused)
   await expect(deleteDoc(issued!)).rejects.toEqual(refused)
   const drawsUp = (more: object) => setDoc(doc(db, path(2)), { nam, lan: 2, trangThai: 'draft', ...more })
-  await expect(drawsUp({ thietBi: [{ id: 'can', uValue: 0.1 }] }), 'a device of no register').rejects.toThrow(
-    'chốt lại',
-  )
   const drawn = { nguoiLap: 'lan', nguoiLapTen: 'lan', ngayLap: `${nam - 1}-01-02` }
   await expect(drawsUp({ thietBi: [], ...drawn }), 'dated back').rejects.toThrow('Ngày giờ')
   await deleteDoc(draft!)

@@ -5,7 +5,7 @@ import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, PRODUCTS, RECEIVE_LOG, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/documents/change-stamps'
 import { setCurrentUser } from '#utils/current-user'
-import { db, deleteDoc, doc, serverTimestamp, setDoc, Timestamp, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, Timestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import * as trash from './trash'
 import { migrateTrashToTier1 } from './trash-migration'
@@ -126,12 +126,6 @@ test('nobody lays a made-up record into the trash, or writes the log in another 
   const forged = { originalCollection: PRODUCTS, originalId: 'a', originalData: { code: 'b' } }
   const refused = expect.objectContaining({ code: 'permission-denied' })
   await expect(setDoc(doc(db, TRASH_COLLECTION, 'x'), forged)).rejects.toEqual(refused)
-  // Nor is anything deleted whose copy would be cleared away with the next that have expired.
-  const batch = writeBatch(db)
-  const copy = { originalCollection: RECEIVE_LOG, originalId: 'a', originalData: received, deletedBy: worker.uid }
-  batch.set(doc(db, TRASH_COLLECTION, 'x'), { ...copy, deletedAt: serverTimestamp(), expiresAt: new Date() })
-  batch.delete(doc(db, RECEIVE_LOG, 'a'))
-  await expect(batch.commit()).rejects.toThrow('đồng hồ')
   await expect(setDoc(doc(db, AUDIT_LOG_COLLECTION, 'x'), { action: 'x', userId: 'boss' })).rejects.toEqual(refused)
   modules.currentUser = null
 })

@@ -14,11 +14,6 @@ function scoreOf({ kqPhong, giaTriGan, sd }: Pick<PtRow, 'kqPhong' | 'giaTriGan'
     : round((kqPhong - giaTriGan) / sd, 3)
 }
 
-/** Does the row say what follows from its figures, or that somebody took it from the provider's report? */
-export const isReckoned = (row: PtRow) =>
-  (!!row.zTay || (row.z ?? null) === scoreOf(row)) &&
-  (!!row.kyHieuTay || (row.kyHieu ?? null) === symbolOf(row.z ?? null))
-
 /** A cell of the row has changed: what is reckoned follows, what was taken from the provider's report stays. */
 export function changeCell(row: PtRow, field: keyof PtRow, typed: unknown): PtRow {
   const next: PtRow = { ...row }

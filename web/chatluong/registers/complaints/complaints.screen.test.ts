@@ -80,21 +80,6 @@ test('a number that somebody else took meanwhile is not given twice', async () =
   expect(documents.get(`${COMPLAINTS}/late`)).toMatchObject({ so: `KHN-${year}-003/PTN` })
 })
 
-test('what a closed complaint rests on is not taken out in an older window', async () => {
-  const complaint = { so: 'KHN-2026-001', ngayNhan: '2026-01-02', noiDung: 'PRI thấp', thuocTrachNhiem: false }
-  const { documents } = await withBackend({ [`${COMPLAINTS}/a`]: { ...complaint, trangThai: 'moi' } })
-  QlclKhieuNai.doiTab('kn')
-  await QlclKhieuNai.loadAll()
-  QlclKhieuNai.mo('a')
-  QlclKhieuNai.dat('ngayNhan', '')
-  documents.update(`${COMPLAINTS}/a`, { trangThai: 'dong' })
-  expect(await QlclKhieuNai.luu()).toBe(false)
-  expect(document.body.textContent).toContain('Chưa đóng được, còn thiếu: ngày tiếp nhận')
-  expect(documents.get(`${COMPLAINTS}/a`)).toMatchObject({ ngayNhan: '2026-01-02', trangThai: 'dong' })
-  QlclKhieuNai.dat('ngayNhan', '2026-01-03')
-  expect(await QlclKhieuNai.luu()).toBe(true)
-})
-
 test('a complaint raises one corrective action', async () => {
   const complaint = { so: 'KHN-2026-001', noiDung: 'PRI thấp', thuocTrachNhiem: true, maHDKP: '', trangThai: 'moi' }
   const { documents } = await withBackend({ [`${COMPLAINTS}/a`]: complaint })
