@@ -21,6 +21,15 @@ export function noted(holds: unknown, what: string): boolean {
   return !!holds
 }
 
+/**
+ * Why a record is refused, as one table: sentences that must hold, each with its condition. The first that does not stands in
+ * the log; words for the person give the conditions themselves, by `insist`.
+ */
+export const holdsAll =
+  <Asked>(table: Record<string, (ask: Asked) => boolean>) =>
+  (ask: Asked): boolean =>
+    Object.entries(table).every(([sentence, holds]) => noted(holds(ask), sentence))
+
 /** The rule's answer; a text is its refusal, '' without a reason. */
 export function asked(rule: () => boolean): true | string {
   missed = []

@@ -6,6 +6,7 @@ import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/account/permissions'
+import { isEntrusted } from './entrusted'
 import type {} from './page'
 
 const APP = 'eudr'
@@ -19,10 +20,6 @@ const tabs: Record<number, string> = {
   8: 'dds:view',
   9: 'delivery:view',
 }
-
-const work = ['blending', 'lots', 'containers', 'orders', 'delivery', 'dds'].flatMap((area) =>
-  ['create', 'edit', 'delete', 'approve'].map((action) => `${area}:${action}`),
-)
 
 /** Undefined until the switch was read: then nobody is held up, as while it is off. */
 let controlled: boolean | undefined
@@ -74,7 +71,7 @@ export const EudrAccess = {
   },
 
   /** Partners' records and the rules of the channels stay with whom the server knows to have work here, whatever the switch says. */
-  isEntrusted: () => work.some((permission) => me.sees(`eudr.${permission}`)),
+  isEntrusted: () => isEntrusted(me.sees),
 
   /**
    * For what writes lots and tanks: they are the factory's. While everybody may do all on this page, the server still asks

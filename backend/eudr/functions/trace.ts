@@ -32,6 +32,7 @@ import type { Plot } from '#records/plots'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { partsOf } from '#utils/map/geo'
+import { round, sum } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { byText, codeKey, normCode } from '#utils/text'
 import { everybody, FunctionError, plain, text } from '#backend/functions/registry'
@@ -118,8 +119,8 @@ function containerOf(container: Container, source: Source, own: boolean, filed: 
     containerNo: container.containerNo ?? '',
     sealCode: container.sealCode ?? '',
     destination: container.destination ?? '',
-    totalBales: container.totalBales ?? 0,
-    totalWeight: container.totalWeight ?? 0,
+    totalBales: sum(lines.map(({ bales }) => bales)),
+    totalWeight: round(sum(lines.map(({ weight }) => weight)), 2),
     latex: found.some(({ latex }) => latex),
     count: lines.length,
     lots: found,

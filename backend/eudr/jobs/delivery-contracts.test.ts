@@ -13,11 +13,10 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
     'eudrContainers/c': { containerCode: 'C', ...container },
   })
   const change = (path: string, data: object) => updateDoc(doc(db, path), data)
-  const stray = { orderId: 'th', publicTraceGeo: false }
-  await expect(change('eudrContainers/c', stray)).rejects.toThrow('Chỉ thị CT-1 thuộc hợp đồng khác')
+  await change('eudrContainers/c', { orderId: 'th', publicTraceGeo: false }) // on a page that has not heard of it
+  expect(documents.get('eudrContainers/c')).toMatchObject(container)
   const delivery = doc(db, 'eudrDeliveryInstructions/d')
   await deleteDoc(delivery)
-  await expect(change('eudrContainers/c', { status: 'shipped' })).rejects.toThrow('Chỉ thị giao hàng này không còn')
   await setDoc(delivery, { diCode: 'CT-1', orderId: 'th' }) // written anew, for another buyer
   const moved = { orderId: 'th', orderCode: 'HD-TH', channel: 'standard', publicTraceGeo: false }
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
@@ -56,7 +55,7 @@ test('no partner opens the gardens of what the company packed by way of its own 
   const change = (path: string, data: object) => updateDoc(doc(db, path), data)
   const shown = (id: string) => documents.get<{ publicTraceGeo: boolean }>(`eudrContainers/${id}`)!.publicTraceGeo
   const refused = 'Công ty đã đóng container'
-  await expect(change('eudrContainers/company', { publicTraceGeo: true })).rejects.toThrow(refused)
+  await expect(change('eudrContainers/company', { publicTraceGeo: true })).rejects.toThrow('nhờ công ty sửa')
   await expect(change('eudrOrders/a', { channel: 'eudr' })).rejects.toThrow(refused)
   await expect(change('eudrDeliveryInstructions/d', { orderId: 'b' })).rejects.toThrow(refused)
   expect(shown('company')).toBe(false)

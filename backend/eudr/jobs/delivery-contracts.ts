@@ -6,7 +6,7 @@ import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled, instructionSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { CONTAINERS } from '#records/containers'
-import { INSTRUCTIONS, ORDERS } from '#records/orders'
+import { type Instruction, INSTRUCTIONS, ORDERS } from '#records/orders'
 import { correct } from '#backend/jobs/correct'
 import { onChange, onWrite } from '#backend/jobs/index'
 
@@ -16,17 +16,25 @@ function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
   return { channel: channel.key, publicTraceGeo: channel.publicTraceGeo !== false }
 }
 
-onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
-  const { documents } = backend
-  // One that was deleted and written anew has its containers still.
-  if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
-  const order = one(documents, ORDERS, is.orderId)
+function takeAlong(backend: Backend, id: string, delivery: Partial<Instruction>) {
+  const order = one(backend.documents, ORDERS, delivery.orderId)
   const fields = {
-    orderId: is.orderId ?? '',
-    orderCode: order?.orderCode ?? is.orderCode ?? '',
-    ...shownIn(backend, order?.channel ?? is.channel),
+    orderId: delivery.orderId ?? '',
+    orderCode: order?.orderCode ?? delivery.orderCode ?? '',
+    ...shownIn(backend, order?.channel ?? delivery.channel),
   }
-  correct(documents, CONTAINERS, { diId: id }, fields, containerSettled)
+  correct(backend.documents, CONTAINERS, { diId: id }, fields, containerSettled)
+}
+
+onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
+  // One that was deleted and written anew has its containers still.
+  if (is && !(was && (was.orderId || '') === (is.orderId || ''))) takeAlong(backend, id, is)
+})
+
+/** It was packed on a page that had not heard of the delivery's new contract. */
+onWrite(CONTAINERS, ({ backend, after: is, judged }) => {
+  const delivery = judged && is?.diId ? one(backend.documents, INSTRUCTIONS, is.diId) : undefined
+  if (delivery && (delivery.orderId || '') !== (is!.orderId || '')) takeAlong(backend, is!.diId!, delivery)
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */

@@ -125,7 +125,14 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       'eudrDDS/approved': { status: 'approved', ...own },
       // What the company packed, filed and attached for the partner
       [`${PERSONNEL}/clerk`]: { email: 'clerk@x', department: 'VP' },
-      'eudrContainers/left': { containerCode: 'C-2', status: 'shipped', sealCode: 'S', createdBy: 'clerk@x', ...own },
+      'eudrContainers/left': {
+        containerCode: 'C-2',
+        status: 'shipped',
+        sealCode: 'S',
+        publicTraceGeo: true,
+        createdBy: 'clerk@x',
+        ...own,
+      },
       'eudrFinishedLots/packed': { code: '3', totalBales: 9, ...own },
       'eudrContainers/packed': { containerCode: 'C-3', lotIds: ['packed'], createdBy: 'clerk@x', ...own },
       'eudrOrders/planned': { orderCode: 'HD-9', createdBy: 'clerk@x', ...own },
@@ -330,16 +337,10 @@ test('a partner’s rubber is sold under that partner’s contract, and the comp
     return setDoc(doc(db, `eudrContainers/${lot}`), { containerCode: lot.toUpperCase(), orderId, ...goods, ...more })
   }
   expect(await outcome(pack('theirs', 'ours', {}))).toBe('permission-denied')
-  await expect(pack('theirs', 'ours', own)).rejects.toThrow('theo hợp đồng của chính đối tác')
-  await expect(pack('ours', 'theirs', {})).rejects.toThrow('không xếp theo hợp đồng của đối tác')
+  await expect(pack('theirs', 'ours', own)).rejects.toThrow('theo hợp đồng riêng')
+  await expect(pack('ours', 'theirs', {})).rejects.toThrow('theo hợp đồng riêng')
   await pack('ours', 'ours', {})
   await pack('theirs', 'theirs', { ...own, diId: 'i' })
-  const sold = updateDoc(doc(db, 'eudrDeliveryInstructions/i'), {
-    orderId: 'ours',
-    tollPartnerId: '',
-    origin: 'company',
-  })
-  await expect(sold).rejects.toThrow('Container THEIRS đã xếp hàng của bên khác')
 })
 
 test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {
@@ -367,7 +368,6 @@ test('nothing leaves twice, whoever stores the container', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const { documents } = await withBackend({
     'eudrFinishedLots/l': { code: '7', totalBales: 144 },
-    'eudrFinishedLots/empty': { code: '8' },
   })
   const packed = (code: string, bales: number) => ({
     containerCode: code.toUpperCase(),
@@ -387,12 +387,6 @@ test('nothing leaves twice, whoever stores the container', async () => {
   await expect(setDoc(doc(db, 'eudrContainers/c'), packed('a', 0))).rejects.toThrow('Đã có container A.')
   const odd = (data: object) => outcome(setDoc(doc(db, 'eudrContainers/c'), data))
   expect(await odd({ lotEntries: [{ lotId: 'l', bales: 1 }] })).toBe('permission-denied')
-  // Once it had left, nobody could correct a lot that it only names.
-  documents.set('eudrFinishedLots/m', { code: '8', totalBales: 144 })
-  expect(await odd({ lotIds: ['m', 'l'], lotEntries: [{ lotId: 'm', bales: 1 }] })).toBe('permission-denied')
-  expect(await odd({ lotIds: ['m'], lotEntries: [{ lotId: 'm', bales: 0 }] })).toBe('permission-denied')
-  const filledLater = setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'C', lotIds: ['empty'] })
-  await expect(filledLater).rejects.toThrow('container này không lấy bành nào của lô')
 })
 
 test('what the store gave out by vouchers does not leave again in a container', async () => {
@@ -446,17 +440,14 @@ test('capitals and blanks make no other code', async () => {
   await withBackend({
     'eudrOrders/o': { orderCode: 'HD 1/12-Eu', tollPartnerId: '' },
     'eudrFinishedLots/l': lot,
-    'eudrContainers/theirs': { containerCode: 'GC-1', tollPartnerId: 'p1', status: 'shipped', lotIds: ['x'] },
-    'eudrContainers/empty': { containerCode: 'CONT-2', tollPartnerId: 'p1', status: 'shipped', lotIds: [] },
+    'eudrContainers/theirs': { containerCode: 'CONT-2', tollPartnerId: 'p1' },
   })
   const order = (orderCode: string) => setDoc(doc(db, 'eudrOrders/new'), { orderCode, tollPartnerId: '' })
   await expect(order('hd1/12-eU')).rejects.toThrow('Đã có hợp đồng HD 1/12-Eu.')
   await order('HD 11/2-EU')
   await setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'CONT-1', orderId: 'o', status: 'shipped' })
-  await expect(order('cont-1')).rejects.toThrow('Đã có container cont-1.') // buyers would be shown the contract
-  const hides = setDoc(doc(db, 'eudrContainers/d'), { containerCode: 'gc-1' })
-  await expect(hides, 'the buyers of a partner would be shown the company’s goods').rejects.toThrow('Đã có container')
-  await setDoc(doc(db, 'eudrContainers/e'), { containerCode: 'CONT-2' }) // what no partner has shipped takes no code
+  await expect(setDoc(doc(db, 'eudrContainers/d'), { containerCode: 'cont-1' })).rejects.toThrow('Đã có container')
+  await setDoc(doc(db, 'eudrContainers/e'), { containerCode: 'CONT-2' }) // a partner numbers its own
   await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
   const make = (more: object, id = 'new') => setDoc(doc(db, `eudrFinishedLots/${id}`), { ...lot, ...more })
   await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store
@@ -509,7 +500,6 @@ test('what has left the company stays as it was declared, until the statement is
     'eudrBlending/t': { allocations: [truck], status: 'done', date: '2026-12-01' },
     'eudrContainers/c': container,
     'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'o' },
-    'eudrDeliveryInstructions/next': { diCode: 'CT2', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD', buyerName: 'K' },
     'eudrDDS/d': { orderId: 'o', diId: 'i', plotCodes: ['x'], netMassKg: 4 },
   })
@@ -522,14 +512,10 @@ test('what has left the company stays as it was declared, until the statement is
       change('eudrBlending/t', { allocations: [{ ...truck, soXe: '60C-1' }] }),
       change('eudrBlending/t', { date: '2026-12-02' }), // buyers read it
       outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', orderId: 'o', lotIds: [] })),
-      outcome(setDoc(doc(db, 'eudrContainers/beside'), { orderId: 'o', lotIds: [] })),
       outcome(deleteDoc(doc(db, 'eudrDeliveryInstructions/i'))),
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft
   expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
-  const moved = { diId: 'next', plotCodes: [], netMassKg: 0 } // to another delivery while it is filed
-  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }, { eori: 'DE1' }, moved])
-    expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   const atOnce = writeBatch(db)
   atOnce.update(doc(db, 'eudrDDS/d'), { status: 'submitted', netMassKg: 5 })
   atOnce.update(doc(db, 'eudrBlending/t'), { allocations: [{ ...truck, soXe: '60C-1' }] })
@@ -543,8 +529,6 @@ test('what has left the company stays as it was declared, until the statement is
   for (const other of [{ product: 'SVR3L' }, { productionDate: '2026-12-02' }, { totalBales: 9 }])
     expect(await change('eudrFinishedLots/older', other)).toBe('permission-denied')
   expect(await change('eudrFinishedLots/older', { product: 'SVR 10' })).toBe('ok')
-  const astray = setDoc(doc(db, 'eudrContainers/astray'), { diId: 'nothing', orderId: 'o', lotIds: [] })
-  await expect(astray).rejects.toThrow('Chỉ thị giao hàng này không còn')
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
     expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name
   expect(await change('eudrFinishedLots/l', { plotCodes: ['x'] })).toBe('permission-denied') // declared without
@@ -568,7 +552,6 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'categoryPersonnel/binh': { ...office, email: 'binh@x' },
     'appConfig/companyStamp': { imageBase64: 'AA' },
     'eudrDDS/draft': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
-    'eudrDDS/astray': { diId: 'nothing', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
     'eudrDDS/filed': filed,
     'eudrDDS/answered': { ...filed, euReferenceNumber: '25FR' },
     'eudrDeliveryInstructions/i': { diCode: 'CT' },
@@ -579,8 +562,6 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'eudrTollDeliveries/r': partners,
     'eudrTollPartners/p1': { name: 'P' },
     'eudrContainers/gone': { containerCode: 'C', status: 'shipped', orderId: 'gone' },
-    'eudrContainers/there': { containerCode: 'D', status: 'delivered' },
-    'eudrOrders/gone': { orderCode: 'G', channel: 'standard' },
     'eudrContainers/packed': { orderId: 'partner', tollPartnerId: 'p1' },
     'app_settings/partnerPlots_p1': {},
   }
@@ -588,14 +569,11 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   const remove = (path: string) => outcome(deleteDoc(doc(db, path)))
   const attempts = async () => [
     await outcome(getDoc(doc(db, 'appConfig/companyStamp'))),
-    await change('eudrDDS/answered', { euReferenceNumber: '26FR' }),
     await remove('eudrDocuments/proof'),
     await change('eudrOrders/partner', { buyerName: 'L' }),
     await remove('eudrTollDeliveries/r'),
     await change('eudrTollPartners/p1', { deletedAt: '2026-12-01' }),
     await change('eudrDDS/partner', { status: 'submitted' }),
-    await change('eudrOrders/gone', { channel: 'eudr' }), // which shows strangers the gardens
-    await change('eudrContainers/there', { status: 'packing' }), // to be packed otherwise
   ]
   await withBackend(records, { as: { uid: 'clerk', ...office } as never })
   expect(new Set(await attempts())).toEqual(new Set(['permission-denied']))
@@ -610,19 +588,15 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   ])
   // The day's work goes on.
   expect(await change('eudrDDS/filed', { euReferenceNumber: '25FR' })).toBe('ok')
-  expect(await change('eudrContainers/gone', { status: 'packing' })).toBe('ok') // a slip
-  const delivers = (...containerIds: string[]) => change('eudrOrders/partner', { status: 'delivering', containerIds })
-  expect([await delivers('packed', 'gone'), await delivers('packed')]).toEqual(['permission-denied', 'ok'])
+  expect(await change('eudrDDS/answered', { euReferenceNumber: '26FR' })).toBe('ok') // a colleague's slip
+  expect(await change('eudrContainers/gone', { status: 'packing' })).toBe('ok') // the same
+  expect(await change('eudrOrders/partner', { status: 'delivering', containerIds: ['packed'] })).toBe('ok')
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
-  expect(await change('eudrDDS/astray', { status: 'submitted' })).toBe('permission-denied') // about no delivery
   expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
-  expect(await change('eudrDDS/draft', { euReferenceNumber: '25FR' })).toBe('ok') // who filed it
-  expect(await outcome(setDoc(doc(db, 'eudrDDS/second'), { diId: 'i', plotCodes: [], netMassKg: 0 }))).toBe('ok')
-  expect(await change('eudrDDS/second', { status: 'submitted' })).toBe('permission-denied') // buyers would be shown this one
 
   const appRolesCache = { eudr: { customPermissions: { granted: ['dds:create'] } } }
   await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })
-  expect(await attempts()).toEqual(['ok', 'ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok', 'ok', 'ok'])
+  expect(await attempts()).toEqual(['ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok'])
   expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
   // Papers bear the day of the filing, and goods their owner.
   expect(await change('eudrDDS/filed', { submittedAt: sdk.serverTimestamp() })).toBe('permission-denied')

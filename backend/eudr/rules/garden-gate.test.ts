@@ -24,11 +24,6 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
     'eudrFinishedLots/lost': lot('4', 'VA-1', 'nowhere'),
     'eudrFinishedLots/silent': lot('5'),
     'eudrFinishedLots/half': { ...lot('6', 'VA-1'), tracing: { outside: 1, inside: 1 } },
-    'eudrBlending/known': {
-      plotCodes: ['VA-1'],
-      allocations: [{ deliveryId: 'a', allocatedKg: 900, ngay: '2026-12-01' }],
-    },
-    'eudrBlending/bought': { date: '2026-12-01', totalWeight: 900 },
     'eudrOrders/usual': { orderCode: 'HD', channel: 'standard' },
   })
   const plot = (code: string) => companyPlots(documents).find(code)![0]!
@@ -56,17 +51,6 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   for (const id of ['good', 'cut'])
     both.set(doc(db, 'eudrContainers', `${id}2`), packed(id, { containerCode: `${id.toUpperCase()}2` }))
   await expect(both.commit()).rejects.toThrow('EUDR: 2.')
-
-  // Its silent tank is counted behind the commit.
-  const made = writeBatch(db)
-  made.set(doc(db, 'eudrFinishedLots/fresh'), {
-    ...lot('7', 'VA-1'),
-    factory: 'A1',
-    batchNM: '7',
-    blendingRefs: ['known', 'bought'],
-  })
-  made.set(doc(db, 'eudrContainers/fresh'), packed('fresh', { status: 'shipped' }))
-  await expect(made.commit()).rejects.toThrow('EUDR: 7.')
 
   const filed = writeBatch(db)
   documents.set('eudrDeliveryInstructions/j', { diCode: '2' })

@@ -9,10 +9,12 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
 import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
+import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import type { Ask, Rule } from '#backend/rules/index'
-import { changed, isLight, partnerOf, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { changed, isAdmin, isLight, partnerOf, staff } from '#backend/rules/people'
+import { holdsAll, insist, noted } from '#backend/rules/refusal'
+import { isUnmarked } from '#backend/rules/settled'
 import { isEntrusted } from './traceability-rights'
 
 /** The company's records name no partner, and a stranger belongs to none. */
@@ -36,54 +38,38 @@ const idOf = (one: unknown) => {
   const { lotId, receiptId } = (one ?? {}) as { lotId?: unknown; receiptId?: unknown }
   return typeof one === 'string' ? one : String(lotId ?? receiptId ?? '')
 }
-/** The order of its members is no difference. */
-const told = (one: unknown) =>
-  one && typeof one === 'object'
-    ? Object.entries(one)
-        .map((member) => JSON.stringify(member))
-        .sort()
-        .join()
-    : ''
-const namedBy = (record: Data | null) =>
-  Object.entries(named).flatMap(([field, collection]) =>
-    [record?.[field] ?? []]
-      .flat()
-      .flatMap((one) => (idOf(one) ? { path: `${collection}/${idOf(one)}`, told: told(one) } : [])),
-  )
 
-/**
- * A partner's record speaks of that partner's records alone: it neither ships the company's lots nor declares them. What the
- * company packed beside them stays as it is, to the bale.
- */
-function staysHome(ask: Ask) {
-  const before = new Set(namedBy(ask.doc).map((one) => one.path + one.told))
-  const { refId } = ask.next ?? {}
-  const about =
-    typeof refId === 'string' && refId !== ask.doc?.refId ? PARTNER_SCOPED.map((name) => `${name}/${refId}`) : []
-  return (
-    namedBy(ask.next).every((one) => before.has(one.path + one.told) || isOwn(ask, ask.after(one.path))) &&
-    about.every((path) => !ask.after(path) || isOwn(ask, ask.after(path)))
+/** It neither ships the company's lots nor declares them. What the company packed beside them stays, to the bale. */
+function namesOwnRecords(ask: Ask) {
+  const listed = (record: Data | null, field: string) => [record?.[field] ?? []].flat().filter((one) => !!idOf(one))
+  const paths = Object.entries(named).flatMap(([field, collection]) =>
+    added(listed(ask.doc, field), listed(ask.next, field)).map((one) => `${collection}/${idOf(one)}`),
   )
+  const [about] = added(listed(ask.doc, 'refId'), listed(ask.next, 'refId'))
+  const papers = about ? PARTNER_SCOPED.map((name) => `${name}/${idOf(about)}`).filter((path) => ask.after(path)) : []
+  return [...paths, ...papers].every((path) => isOwn(ask, ask.after(path)))
 }
 
-const byPartner = (ask: Ask) =>
-  !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
+const ofPartner = holdsAll<Ask>({
+  'a partner writes its own records': (ask) =>
+    !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)),
+  'they speak of its own records': namesOwnRecords,
+})
 
 /** Lists, papers and the choice of lots go by `origin`, rights by the partner's id: both say whose it is. */
-const saysWhose = (ask: Ask) => {
+function saysWhose(ask: Ask) {
   const { doc, next } = ask
-  // A company lot that is said to be a partner's, of nobody, would stand in no list.
-  const isTold = next?.tollPartnerId
+  if (!next || (doc && !changed(ask).some((name) => name === 'origin' || name === 'tollPartnerId'))) return true
+  const isTold = next.tollPartnerId
     ? next.origin === 'toll' || (!next.origin && !doc?.origin)
-    : !doc || next?.origin !== 'toll'
-  const isOld = !!doc && !changed(ask).some((name) => name === 'origin' || name === 'tollPartnerId')
-  return noted(isTold || isOld, "a partner's goods as the company's")
+    : !doc || next.origin !== 'toll'
+  return noted(isTold, "a partner's goods as the company's")
 }
 
 /** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
 export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): Rule => ({
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
-  write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)) && saysWhose(ask),
+  write: (ask) => (partnerOf(ask) ? ofPartner(ask) && partner(ask) : company(ask)) && saysWhose(ask),
 })
 
 /** Partners' accounts have a record among the people, too, but no department. */
@@ -95,25 +81,33 @@ export function isByPartner({ doc, earlier }: Pick<Ask, 'doc' | 'earlier'>) {
     : []
   return !authors.some(({ department, role }) => department || role === 'admin')
 }
+/** What the company wrote into a partner's record stays; what it left empty the partner fills in. */
+export function keepsCompanys(ask: Ask) {
+  const { doc, next } = ask
+  const isOther = !next || changed(ask).some((name) => !name.startsWith('updated') && (doc?.[name] ?? '') !== '')
+  return insist(!doc || !isOther || isByPartner(ask), 'Công ty đã lập hồ sơ này: nhờ công ty sửa hoặc xóa.')
+}
 /** What the company's packing and weighing write into a partner's records. */
 const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
 export const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
 /** Letters: each list in a record is looked through before it is stored. */
 const LARGEST = 150_000
+const ofEverybody = holdsAll<Ask>({
+  'it is no longer than any real one': (ask) => isLight(ask, LARGEST),
+  'it bears the name of whoever writes it': (ask) => isStampedByCaller(ask) || isAdmin(ask),
+  'there is no bin: everybody would still see and count it': isUnmarked,
+})
 /**
  * Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. Who made
  * one decides that: a partner writes none as somebody of the company.
  */
-export const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
+export const ofBoth = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true, own = ownWork) =>
   shared(
     (ask) =>
-      isLight(ask, LARGEST) &&
+      ofEverybody(ask) &&
       company(ask) &&
       ((!!ask.next && changed(ask).every((field) => own.test(field))) ||
         isEntrusted(ask) ||
         insist(!isByPartner(ask), OF_PARTNER)),
-    (ask) =>
-      isLight(ask, LARGEST) &&
-      noted(isStampedByCaller(ask), 'in the name of somebody else') &&
-      (!partner || partner(ask)),
+    (ask) => ofEverybody(ask) && partner(ask),
   )

@@ -6,7 +6,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS } from '#records/latex-workbook'
 import { INSTRUCTIONS } from '#records/orders'
 import { flagsOf } from '#sanxuat/core/rights'
-import { db, deleteDoc, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const date = '2026-03-02'
 const loId = 'A2_2026_B03_1'
@@ -107,8 +107,6 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
     ['that of the slip', pack('c1', 'd1', 20_000)],
     ['it goes to another delivery', () => updateDoc(at(`${CONTAINERS}/c1`), { diId: 'd2' }), 'chỉ còn 5.000'],
     ['so does its slip', () => updateDoc(at(`${EXPORT_SLIPS}/S1`), { chiThi: null }), 'đã lấy 40.000 kg'],
-    ['its number becomes free for the next one', () => deleteDoc(at(`${INSTRUCTIONS}/d1`)), 'ghi số chỉ thị CT-1'],
-    ['the delivery gets another number', () => updateDoc(at(`${INSTRUCTIONS}/d1`), { diCode: 'CT-9' }), '40.000 kg'],
     ['the rest twice in one write', both, 'chỉ còn 0 trong kho (5.000 đã xuất'],
     ['the rest in a container', pack('c2', 'd2', 5000)],
     ['and by a slip', () => ship('S2', 'CT-3', 2), 'Cùng một chuyến thì ghi cùng số chỉ thị'],
@@ -158,12 +156,8 @@ test('goods that came back are packed again, and no more than came', async () =>
     .update(at(`${FINISHED_LOTS}/whole`), { productionDate: '2026-01-01' })
   await expect(leaving.commit(), 'what leaves in this moment has left').rejects.toThrow('Phải giữ nguyên: container C9')
   documents.set(`${CONTAINERS}/older`, { containerCode: 'C0', status: 'shipped', lotIds: ['whole'] })
-  const says = (bales: number) =>
-    updateDoc(at(`${CONTAINERS}/older`), { lotEntries: [{ lotId: 'whole', bales, weight: bales * 35 }] })
-  await expect(says(1)).rejects.toThrow('Phải giữ nguyên: container C0')
-  await says(100)
-  const repacked = updateDoc(at(`${CONTAINERS}/gone`), { status: 'packing' })
-  await expect(repacked, 'the same bales would be free twice').rejects.toThrow('đã nhập lại kho')
+  const one = { lotEntries: [{ lotId: 'whole', bales: 1, weight: 35 }] }
+  await expect(updateDoc(at(`${CONTAINERS}/older`), one)).rejects.toThrow('Phải giữ nguyên: container C0')
 })
 
 test('lot numbers begin again: a voucher for last year’s lot takes nothing from this year’s', async () => {

@@ -22,7 +22,7 @@ interface Delivery {
 /** The delivery's grade is declared of all that lies in its containers. */
 const otherGrades = ({ packed, instruction: { product = '' } }: Delivery) =>
   packed
-    .flatMap(({ data }) => data.lotEntries)
+    .flatMap(({ data }) => data.lotEntries ?? [])
     .flatMap(({ lotId }) => {
       const { code = lotId, product: grade } = lotById(lotId) ?? {}
       const isOther = !!product && !!grade && gradeKey(grade) !== gradeKey(product)

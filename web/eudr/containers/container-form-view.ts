@@ -17,14 +17,11 @@ import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
 import { book as lotBook, lotById, lotStore, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
-import { hasLeft } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
-import { FirestoreService } from '#utils/documents/firestore-service'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { lotCompliance, whyNot } from './container-compliance'
@@ -78,17 +75,11 @@ function strip() {
   </div>`
 }
 
-/** What buyers hold against the container on its way: a slip is corrected by who packed it, or was given such work. */
-const maySeal = ({ saved }: Draft) =>
-  !saved ||
-  !hasLeft(saved) ||
-  !!modules.eudrIsPartner ||
-  saved.createdBy === FirestoreService.getCurrentUserEmail() ||
-  ['containers:edit', 'containers:create', 'orders:edit', 'dds:create'].some(EudrAccess.isGiven)
 const storedAs = { seal: 'sealCode', contNo: 'containerNo', bill: 'billNo', dest: 'destination' } as const
+/** What was left empty may still be filled in. */
 const isFixed = (key: 'code' | keyof typeof storedAs) => {
-  const { open } = state!
-  return key === 'code' ? !!open.settled : !!open.saved?.[storedAs[key]] && !maySeal(open)
+  const { saved, settled } = state!.open
+  return key === 'code' ? !!settled : !!saved?.[storedAs[key]] && !!settled?.fields.includes(storedAs[key])
 }
 
 const text = (id: string, label: string, key: 'code' | keyof typeof storedAs) =>
@@ -415,7 +406,7 @@ function body() {
   if (!state) return nothing
   const { open, diId, declared } = state
   const locked = !!open.settled
-  const free = `seal, số container, vận đơn, nơi đến${maySeal(open) ? '' : ' còn trống'}, trạng thái`
+  const free = `seal, số container, vận đơn, nơi đến${open.settled?.fields.includes('sealCode') ? ' còn trống' : ''}, trạng thái`
   return html`${open.settled?.by ? settledNotice(open.settled, free) : nothing}
     ${selectField(
       'containerDi',

@@ -303,16 +303,13 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
     before,
     bad,
     lots: [...new Set([...lotEntries.map(({ lotId }) => lotId), ...unitsSaved(before).keys()])],
-    data:
-      draft.settled && before
-        ? { ...data, ...before, ...unsettled(data, before, draft.settled), lotEntries: linesOf(before, lotById) }
-        : data,
+    data: draft.settled && before ? { ...before, ...unsettled(data, before, draft.settled) } : data,
   }
 }
 
 /** Of the first of them: the person may mend it, and the others with it. */
 function reasons(refused: readonly Pick<Job, 'data'>[]) {
-  const lots = refused.flatMap(({ data }) => data.lotEntries.flatMap(({ lotId }) => lotById(lotId) ?? []))
+  const lots = refused.flatMap(({ data }) => linesOf(data, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
   const first = lots.find((lot) => whyNot(lot))
   return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
 }

@@ -1,6 +1,6 @@
 // Writing containers so that nothing is shipped twice. Every lot counts the changes of its containers: what was read from
 // the server between two looks at that count holds for the write.
-import { type Container, CONTAINERS, containerStatus, type LotEntry } from '#records/containers'
+import { type Container, CONTAINERS, containerStatus } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
@@ -39,7 +39,7 @@ async function containersOf(ids: readonly string[]): Promise<Container[]> {
 export interface Job {
   /** Of a new container, too: sent twice, it is stored once. */
   id: string
-  data: Omit<Container, 'id'> & { lotEntries: LotEntry[] }
+  data: Omit<Container, 'id'>
   /** The saved container as the form first showed it; none for a new one. */
   before?: Container
 }
@@ -99,10 +99,8 @@ class Moved extends Error {}
 
 /** All containers or none, and never more of a lot than there is. `delivery`: the number of their instruction. */
 export async function writeContainers(jobs: readonly Job[], delivery?: string): Promise<void> {
-  const named = new Set(
-    jobs.flatMap(({ data, before }) => [...data.lotEntries, ...(before ? linesOf(before, () => undefined) : [])]),
-  )
-  const ids = [...new Set([...named].map(({ lotId }) => lotId))]
+  const named = jobs.flatMap(({ data, before }) => [data, before ?? {}]).flatMap((one) => linesOf(one, () => undefined))
+  const ids = [...new Set(named.map(({ lotId }) => lotId))]
   const own = new Set(jobs.map(({ id }) => id))
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     // The count of each lot's changes is read first.

@@ -72,13 +72,19 @@ Khai theo số liệu hiện nay?`
 }
 
 /** A delivery that was declared takes no more containers: who files it early is told, and whose delivery was called off. */
-function stillToPack({ diId }: Statement) {
+function aboutDelivery({ id, diId }: Statement) {
+  if (!diId) return []
   const { soCont: planned = 0, status } = instructionBook.byId(diId) ?? {}
-  if (status === 'cancelled') return '\n\n⚠ Chỉ thị giao hàng của tờ khai này đã hủy.'
   const packed = containersNow({ diId }).length
-  return diId && packed < planned
-    ? `\n\n⚠ Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`
-    : ''
+  const filed = book.rows.filter((one) => one.id !== id && one.diId === diId && isFiled(one)).map(({ code }) => code)
+  return [
+    filed.length ? `Chỉ thị này đã có tờ khai đã nộp: ${filed.join(', ')}.` : '',
+    status === 'cancelled'
+      ? 'Chỉ thị giao hàng của tờ khai này đã hủy.'
+      : packed < planned
+        ? `Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`
+        : '',
+  ].flatMap((text) => (text ? `\n\n⚠ ${text}` : []))
 }
 
 /** Partners do not see the company's tanks. */
@@ -113,8 +119,8 @@ ${problems.map((problem) => `• ${problem}`).join('\n')}
 
 Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. Vẫn nộp?`
   if (problems.length && !(await showConfirm(warning))) return
-  const more = draft && status === 'submitted' ? stillToPack(draft) : ''
-  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?${more}`))) return
+  const more = draft && status === 'submitted' ? aboutDelivery(draft) : []
+  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?${more.join('')}`))) return
   const now = serverTimestamp()
   const fields = {
     ...declared,

@@ -33,7 +33,10 @@ export function unitWeight(lot: FinishedLot): number {
 const weightOf = (lot: ShippedLot | undefined) => (lot ? Number(lotWeight(lot)) || 0 : 0)
 
 /** Older containers name whole lots. */
-export function linesOf({ lotEntries, lotIds }: Container, lotById: FindLot): LotEntry[] {
+export function linesOf(
+  { lotEntries, lotIds }: Pick<Container, 'lotEntries' | 'lotIds'>,
+  lotById: FindLot,
+): LotEntry[] {
   if (lotEntries?.length) return lotEntries
   return (lotIds ?? []).map((lotId) => {
     const lot = lotById(lotId)

@@ -1,0 +1,119 @@
+// Why a container is refused: goods leave once, what has left stays, and strangers see no more of it than its channel shows.
+import { takenBeside } from '#eudr/containers/core/beside'
+import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
+import { containerSettled, filedFor, hasLeft } from '#eudr/settled'
+import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { isRenamed, withCode } from '#backend/rules/codes'
+import type { Ask, Rules } from '#backend/rules/index'
+import { changed } from '#backend/rules/people'
+import { holdsAll, insist } from '#backend/rules/refusal'
+import { keepsSettled } from '#backend/rules/settled'
+import { failedLatex } from '#backend/sanxuat/rules/latex-results'
+import { afterCommit, deliveryOf, isFilling, leftBeside, storageOf, unitsThere } from '#backend/sanxuat/rules/left-once'
+import { channelRuleOf, mayHold, saleOf } from './garden-gate'
+import { keepsCompanys, ofBoth } from './partner-records'
+import { mayTrace } from './traceability-rights'
+
+const ownerOf = (record: Ask['doc']) => record?.tollPartnerId || ''
+const lotsOf = (container: Ask['doc']) => ((container?.lotIds ?? []) as string[]).filter(Boolean)
+
+const isPacked = (container: Ask['doc']) => !!container?.containerCode && !!lotsOf(container).length
+function joinsNoneFiled({ doc, next, earlier }: Ask) {
+  const isMore = !!next?.diId && (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc)))
+  const words = 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.'
+  return !isMore || insist(!filedFor(next, earlier).length, words)
+}
+
+function isOfItsLots(ask: Ask) {
+  const { next, after } = ask
+  const owner = ownerOf(next)
+  const owners = lotsOf(next).map((id) => ownerOf(after(`${FINISHED_LOTS}/${id}`)))
+  const isTouched = changed(ask).some((name) => /^(lotIds|tollPartnerId|orderId|diId)$/.test(name))
+  if (!next || !owners.length || !isTouched) return true
+  const sale = saleOf(ask, next)
+  insist(
+    !sale || ownerOf(sale) === owner,
+    'Hàng của công ty và của đối tác gia công được bán theo hợp đồng riêng: chọn chỉ thị khác.',
+  )
+  return owners.includes(owner) && owners.every((one) => !one || one === owner)
+}
+
+function showsAsChannel(ask: Ask) {
+  const { doc, next } = ask
+  const decides = /^(publicTraceGeo|orderId|diId|channel)$/
+  if (!next || (doc && !changed(ask).some((name) => decides.test(name)))) return true
+  const isShown = (next.publicTraceGeo ?? true) === channelRuleOf(ask, next).publicTraceGeo
+  return insist(isShown, 'Quy tắc kênh vừa đổi: tải lại trang rồi lưu lại.')
+}
+
+/** What left before it failed may be written down afterwards. */
+function passedItsTests(ask: Ask) {
+  const { doc, next } = ask
+  const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
+  const latex = leaves ? lotsOf(next).map(storageOf).filter(Boolean) : []
+  const fault = latex.map((lot) => failedLatex(ask, lot, String(next!.date || today()))).find(Boolean)
+  return insist(!fault, fault ?? '')
+}
+
+/** A partner's may be called like one of the company's. */
+function hasOwnCode(ask: Ask) {
+  const { next } = ask
+  const isTaken =
+    isRenamed(ask, 'containerCode') &&
+    withCode(ask, CONTAINERS, 'containerCode', next?.containerCode).some((one) => ownerOf(one) === ownerOf(next))
+  return insist(!isTaken, `Đã có container ${String(next?.containerCode)}.`)
+}
+
+/** Of an older container that holds more than there is the rest may be corrected. */
+function fitsStock(ask: Ask) {
+  const { id, doc, next, find, after } = ask
+  const lines = (next?.lotEntries ?? []) as LotEntry[]
+  if (!lines.every(({ lotId }) => lotsOf(next).includes(lotId))) return false // by `lotIds` the others are found
+  const books = afterCommit(ask)
+  const lotById = (lot: string) => ({ ...after(`${FINISHED_LOTS}/${lot}`), id: lot }) as FinishedLot
+  const unitsIn = (containers: object[]) => unitsInContainers(containers as Container[], lotById)
+  const before = unitsIn([{ ...doc, id }])
+  for (const [lotId, units] of unitsIn([{ ...next, id }])) {
+    const lot = lotById(lotId)
+    const isMoved = !!lot.latexStorage && next?.diId !== doc?.diId // other slips tell of it now
+    if (units <= (before.get(lotId) ?? 0) && !isMoved) continue
+    insist(!isFilling(books, lot), `Bồn ${lot.code} đang nạp: chốt đầy bồn trước khi xếp container.`)
+    const others = unitsIn(find(CONTAINERS, 'lotIds', 'array-contains', lotId)).get(lotId) ?? 0
+    const out = takenBeside(leftBeside(books, lot), deliveryOf(books, next!))
+    const free = unitsThere(books, lot) - unitsByHand(lot) - others - out
+    const papers = lot.latexStorage ? 'phiếu xuất không ghi chỉ thị này, hoặc ghi khách khác' : 'phiếu kho'
+    const by = out > 0 ? ` (${showNumber(out)} đã xuất theo ${papers})` : ''
+    insist(
+      !lot.deletedAt && units <= free,
+      `Lô ${lot.code ?? ''} chỉ còn ${showNumber(Math.max(0, free))} trong kho${by}.`,
+    )
+  }
+  return true
+}
+
+const container = {
+  'what has left or was declared stays': (ask: Ask) => keepsSettled(ask, containerSettled),
+  'a declared delivery takes no more goods': joinsNoneFiled,
+  'its owner and its contract are those of its lots; the company’s may lie beside a partner’s': isOfItsLots,
+  'its sales channel takes lots of these gardens': mayHold,
+  'latex that failed its tests stays here': passedItsTests,
+  'its code is given once': hasOwnCode,
+  'all containers together hold no more of a lot than there is': fitsStock,
+}
+
+export const rules: Rules = {
+  [CONTAINERS]: {
+    holds: CONTAINER_HELD,
+    ...ofBoth(
+      holdsAll({
+        'he works on containers': (ask) => mayTrace(ask, 'containers'),
+        'strangers see its gardens as its sales channel has it': showsAsChannel,
+        ...container,
+      }),
+      holdsAll({ 'what the company packed stays': keepsCompanys, ...container }),
+    ),
+  },
+}
