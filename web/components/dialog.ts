@@ -10,7 +10,7 @@ import { doubtsIn, goTo, refusalOf, refusedIn } from './fields/field-marks'
 import { placeBeside } from './page/mount'
 import { phone } from './page/phone'
 import { drawDialogs, forget, redraw, showLater } from './screens'
-import { besides, pressed, settleMessages } from './toast'
+import { besides, forgetMessages, pressed, settleMessages } from './toast'
 
 export interface DialogOptions {
   /** A getter may follow what the dialog shows. */
@@ -109,6 +109,7 @@ const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dial
 
 export function openDialog(options: DialogOptions): Dialog {
   const { save, size = 'md', guard = true } = options
+  forgetMessages()
   // Over a weak network a form comes late, and its button was pressed again: the second one takes the place of the first.
   const twin = options.id ?? (typeof options.title === 'string' ? options.title : undefined)
   const first = stack.at(-1)

@@ -16,13 +16,14 @@ test('a button whose form does not come says so', () => {
   expect(texts()[0]).toMatch(/hãy tải lại trang\.$/)
 })
 
-test('an error stays until its button is pressed again or another tab opens', async () => {
+test('an error stays until its button is pressed again, or another form or tab opens', async () => {
   const box = document.body.appendChild(document.createElement('div'))
-  const says: [string, 'error' | 'success'][] = [
+  const says: [string, 'error' | 'success' | 'info'][] = [
     ['Lỗi lưu A', 'error'],
     ['Đã lưu A', 'success'],
     ['Lỗi lưu B', 'error'],
     ['Lỗi mở trang', 'error'],
+    ['Đang mở', 'info'],
   ]
   render(
     ['Lưu A', 'Lưu B'].map((label) => html`<button @click=${() => showToast(...says.shift()!)}>${label}</button>`),
@@ -38,6 +39,9 @@ test('an error stays until its button is pressed again or another tab opens', as
   a!.click() // leads to another tab, and complains itself
   forgetMessages()
   expect([shown('Lỗi lưu B'), shown('Lỗi mở trang')]).toEqual([false, true])
+  b!.click()
+  openDialog({ title: 'Hồ 2', body: () => html`` }).close()
+  expect(shown('Lỗi mở trang')).toBe(false)
 })
 
 test('what a dialog’s save complains of stands beside its button', async () => {

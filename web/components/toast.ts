@@ -1,5 +1,5 @@
 // Short messages of the page: `showToast`, and `Toast` for those with a title or a click of their own. An error stays until
-// it is closed, its button is pressed again, or another tab opens; the others go by themselves.
+// it is closed, another form or tab opens, or something has gone well since; the others go by themselves.
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
@@ -93,6 +93,7 @@ function put(message: Message) {
   messages = messages.filter(
     (one) => !isAgain(latest, one.by) && !(one.text === message.text && one.type === message.type),
   )
+  if (message.type === 'success') forgetMessages()
   if (isPhone()) for (const { type, timer } of messages) if (type === 'warning') clearTimeout(timer)
   messages.push(message)
   draw()
@@ -148,7 +149,7 @@ export function pressed() {
 /** What messages that begin so complained of is over. */
 export const takeBack = (text: string) => remove((one) => one.text.startsWith(text))
 
-/** Another tab opens: what was said before the press that leads there goes. */
+/** Another form or tab opens, or something went well: what was said before the press that led there goes. */
 export const forgetMessages = () => remove(({ by, duration }) => !duration && by.count < latest.count)
 
 // ---- drawing

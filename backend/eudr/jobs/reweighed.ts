@@ -1,19 +1,17 @@
 // Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
-import { fillsAfter, movedIn } from '#backend/eudr/rules/partner-vehicles'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
-import { aggregate, areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
+import { areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
-import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
@@ -211,17 +209,6 @@ onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judge
     return tested ? { ...one, drc: tested } : one
   })
   if (allocations.some((one, at) => one !== is.allocations![at])) documents.update(path, { allocations })
-})
-
-/** Partners' vehicles, too, once the factory corrects what it has weighed. */
-onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
-  const read = (path: string) => documents.get(path)
-  if (!before || !after || !movedIn(before, after).length) return
-  correct(documents, BLENDING, { tollPartnerId: after.tollPartnerId }, (bin) => {
-    const fills = fillsAfter(bin.fills, { id, before, after, read })
-    const { totalWeight, inputDryKg, drc } = aggregate(fills)
-    return fills.some((fill, at) => fill !== bin.fills![at]) ? { fills, totalWeight, inputDryKg, drc } : undefined
-  })
 })
 
 /** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */

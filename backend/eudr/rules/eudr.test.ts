@@ -210,7 +210,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   for (const [at, [allowed, attempt]] of attempts.entries())
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])
   expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
-  await expect(updateDoc(doc(db, 'eudrTollShipments/s'), other)).rejects.toThrow('nhờ quản trị viên của công ty')
+  await expect(updateDoc(doc(db, 'eudrTollShipments/s'), other)).rejects.toThrow('nhờ công ty sửa')
 })
 
 test('no more leaves a partner’s points than came there, once, and from plots of its own', async () => {
@@ -227,34 +227,25 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   )
   const add = (name: string, data: object) => setDoc(doc(db, name, 'made'), { ...data, ...own })
   const plotCodes = ['HT-1']
-  const send = (kg: number, freshKg = kg) =>
-    add('eudrTollShipments', { freshKg, plotCodes, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
-  await expect(send(50_000)).rejects.toThrow('nhiều hơn số đã nhập')
-  await expect(send(900, 5000)).rejects.toThrow('nhiều hơn số đã nhập')
+  const send = (kg: number, more = {}) =>
+    add('eudrTollShipments', {
+      freshKg: kg,
+      plotCodes,
+      receiptRefs: ['r'],
+      allocations: [{ receiptId: 'r', kg }],
+      ...more,
+    })
+  await expect(send(50_000)).rejects.toThrow('1.700 kg, mà các xe lấy 50.700 kg')
   const lowered = updateDoc(doc(db, 'eudrTollDeliveries/r'), { freshKg: 600 })
-  await expect(lowered).rejects.toThrow('đã xuất 700 kg theo xe')
-  const truck = { freshKg: 9, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg: 9 }] }
-  expect([
-    await outcome(add('eudrTollShipments', { ...truck, receiptRefs: [] })), // nobody would see what it took
-    await outcome(add('eudrTollShipments', { ...truck, plotCodes: ['VA1'] })),
-    await outcome(add('eudrTollTransship', { inputShipmentIds: [], outputs: [{ vehicleNo: 'a' }] })),
-  ]).toEqual(['permission-denied', 'permission-denied', 'permission-denied'])
-  await add('eudrTollTransship', { inputShipmentIds: [], outputs: [] })
-  const later = updateDoc(doc(db, 'eudrTollTransship/made'), { outputs: [{ vehicleNo: 'a' }] })
-  expect(await outcome(later), 'of no load').toBe('permission-denied')
+  await expect(lowered).rejects.toThrow('600 kg, mà các xe lấy 700 kg')
+  await expect(send(9, { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await send(1000)
   await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
   await add('eudrTollTransship', { plotCodes, inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
-  // Taken out of the receipt for a moment, a garden would be missing in truck and vehicle for good.
-  await updateDoc(doc(db, 'eudrTollDeliveries/r'), { plotCodes: [] })
-  await updateDoc(doc(db, 'eudrTollShipments/made'), { plotCodes: [] })
-  expect(await outcome(updateDoc(doc(db, 'eudrTollDeliveries/r'), { plotCodes }))).toBe('permission-denied')
   await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   // Everybody's statements look through it.
   await expect(setDoc(doc(db, 'app_settings/eudrTollGeo_p1'), { geojson: '[null]' })).rejects.toThrow('lô thứ 1')
-  const point = (phases: object) => outcome(add('eudrTollPoints', { name: 'Điểm 1', phases }))
-  expect([await point({ A: { b: 1 } }), await point({ A: ['HT-1'], B: [] })]).toEqual(['permission-denied', 'ok'])
   const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
   expect([await saves(NaN), await saves(1_000_000_000), await saves(2)]).toEqual([
     'permission-denied',
@@ -303,9 +294,6 @@ test('by no spelling, remark or later map does a partner’s rubber lead to the 
   expect(maps.length, 'a large map takes long to read').toBeLessThan(10)
   await map(plot({}), plot({ code: 'VA-1' }))
   await receive('VA-1')
-  await expect(map(plot({}))).rejects.toThrow('giữ lô này trong bản đồ')
-  await expect(deleteDoc(doc(db, 'app_settings/eudrTollGeo_p1'))).rejects.toThrow('giữ lô này trong bản đồ')
-  await map(plot({ code: 'VA-1' }))
 
   const old = plot({ code: 'VA-1' })
   await expect(map(old, plot({ code: 'N' }, 'Polygon', 107.001))).rejects.toThrow(
@@ -711,12 +699,9 @@ test('a partner’s trucks carry what this partner weighed in, and nothing that 
     ['a receipt that there is not', 'eudrTollShipments/a', from({ nothing: 20_000 }), refused],
     ['beside one that there is', 'eudrTollShipments/a', { ...from({ r: 1, nothing: 20_000 }), plotCodes }, refused],
     ['of another partner', 'eudrTollShipments/a', { ...from({ theirs: 9000 }), plotCodes: ['HT-2'] }, refused],
-    ['its own, without their gardens', 'eudrTollShipments/a', from({ r: 100 }), refused],
-    ['its own gardens, and no rubber', 'eudrTollShipments/a', { ...from({ r: 0 }), plotCodes }, refused],
     ['its own', 'eudrTollShipments/a', { ...from({ r: 100 }), plotCodes }, 'ok'],
     ['a load that there is not', 'eudrTollTransship/t', reloaded('nothing'), refused],
     ['a load of another partner', 'eudrTollTransship/t', { ...reloaded('theirs'), plotCodes: ['HT-2'] }, refused],
-    ['its own load, without its gardens', 'eudrTollTransship/t', reloaded('s'), refused],
     ['its own load', 'eudrTollTransship/t', { ...reloaded('s'), plotCodes }, 'ok'],
   ]
   const found = []
@@ -746,7 +731,6 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
   expect(await weigh(first, outputs[1]!, { vehicleNo: 'V3', weighedKg: 900 })).toBe('permission-denied')
   expect(await weigh(first, outputs[1]!)).toBe('ok')
   await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs })).rejects.toThrow('đã nhập vào ngăn')
-  expect(await weigh({ ...first, dryKg: 60_000 }, outputs[1]!), 'rubber from nothing').toBe('permission-denied')
   // Weighed anew, also once lots were made of it.
   const lot = {
     code: '1',

@@ -1,104 +1,68 @@
-// The map of a partner's plots: its rubber comes from there, and from no garden of the company.
+// Why the map of a partner's plots is refused, or a code on a receipt: a partner's rubber comes from its own land, and from no
+// garden of the company.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
 import { PARTNER_PLOTS } from '#records/screening'
-import { type PartnerPlotsDocument, TOLL_PARTNERS, TOLL_RECEIPTS, type TollReceipt } from '#records/toll'
+import { type PartnerPlotsDocument, TOLL_PARTNERS } from '#records/toll'
 import { mapFault, type PartnerFeature, plotPrefix, plotsOf } from '#eudr/toll/core/partner-plots'
 import { newPlaces, onCompanyLand, placeFault } from '#eudr/toll/core/plot-places'
 import { normCode } from '#utils/text'
-import { gardenOf } from './garden-gate'
+import { added } from '#backend/rules/added'
 import type { Ask } from '#backend/rules/index'
-import { lotOf } from '#backend/sanluong/rules/lot-records'
 import { partnerOf } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
 import { insist } from '#backend/rules/refusal'
+import { lotOf } from '#backend/sanluong/rules/lot-records'
+import { gardenOf } from './garden-gate'
 
-function featuresOf(map: Data | null): PartnerFeature[] {
+/** What cannot be read has a fault, which `mapFault` tells. */
+function featuresOf(map: Data | null): unknown {
   const { geojson, features = [] } = (map ?? {}) as Partial<PartnerPlotsDocument>
   try {
-    return (geojson ? JSON.parse(geojson) : features) as PartnerFeature[]
+    return geojson === undefined ? features : JSON.parse(String(geojson))
   } catch {
-    return [] // an older map that nobody can read
+    return undefined
   }
-}
-/** Codes of a partner's plots of which its map says where they lie. */
-function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<string> {
-  try {
-    const partner = { ...get(`${TOLL_PARTNERS}/${id}`), id } // plots without a code are called by its prefix
-    const plots = plotsOf(featuresOf(map), partner)
-    return new Set(plots.flatMap(({ code, geometry }) => (geometry ? normCode(code) : [])))
-  } catch {
-    return new Set() // the same
-  }
-}
-const stored = perCommit<ReadonlySet<string>>()
-/** The same by the stored map. Hundreds of receipts of one commit ask for it, and a large map takes long to read. */
-function storedPlots(ask: Ask, owner: string) {
-  const known = stored(ask)
-  const plots = known.get(owner) ?? locatedIn(ask, ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`), owner)
-  known.set(owner, plots)
-  return plots
-}
-/** Whoever looks for this code finds a plot of the company, or of another partner. */
-const isForeign = (ask: Ask, code: string, owner: string) => {
-  const pieces = gardenOf(ask)(code)
-  return !!pieces?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)
 }
 
-/** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
+const located = perCommit<ReadonlySet<string>>()
+/** Codes of a partner's plots of which its map says where they lie. Hundreds of receipts of one commit ask for them. */
+function plotsOnMap(ask: Ask, owner: string) {
+  const found = located(ask)
+  if (!found.has(owner)) {
+    const features = featuresOf(ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`))
+    const partner = { ...ask.get(`${TOLL_PARTNERS}/${owner}`), id: owner } // plots without a code are called by its prefix
+    const plots = mapFault(features) ? [] : plotsOf(features as PartnerFeature[], partner)
+    found.set(owner, new Set(plots.flatMap(({ code, geometry }) => (geometry ? normCode(code) : []))))
+  }
+  return found.get(owner)!
+}
+
 export function ownPlots(ask: Ask) {
-  const known = (ask.doc?.plotCodes ?? []) as string[]
-  const fresh = ((ask.next?.plotCodes ?? []) as string[]).filter((code) => !known.includes(code))
-  if (!fresh.length) return true
-  const owner = String(ask.next!.tollPartnerId || '')
-  const own = storedPlots(ask, owner)
-  const foreign = fresh.find((code) => !own.has(normCode(code)) && (lotOf(ask, code) || isForeign(ask, code, owner)))
+  const owner = String(ask.next?.tollPartnerId || '')
+  const fresh = added(ask.doc?.plotCodes as string[], ask.next?.plotCodes as string[])
+  const isOthers = (code: string) =>
+    !!lotOf(ask, code) ||
+    !!gardenOf(ask)(code)?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)
+  const foreign = fresh.find((code) => !plotsOnMap(ask, owner).has(normCode(code)) && isOthers(code))
   return insist(
     !foreign,
     `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác. Nếu đối tác có lô cùng mã: tải bản đồ lô của đối tác lên trước.`,
   )
 }
-/** Receipts that name a plot would lead to the company's one of that code, once the partner's own is off its map. */
-function keepsNamedPlots(ask: Ask) {
-  const owner = ask.id.slice(PARTNER_PLOTS.length)
-  const [had, has] = [ask.doc, ask.next].map((map) => locatedIn(ask, map, owner)) as [
-    ReadonlySet<string>,
-    ReadonlySet<string>,
-  ]
-  const dropped = new Set([...had].filter((code) => !has.has(code)))
-  if (!dropped.size) return true
-  const receipts = ask.find(TOLL_RECEIPTS, 'tollPartnerId', '==', owner) as Partial<TollReceipt>[]
-  const named = new Set(
-    receipts.flatMap(({ plotCodes = [] }) => plotCodes.filter((code) => dropped.has(normCode(code)))),
-  )
-  const taken = [...named].find((code) => isForeign(ask, code, owner))
-  return insist(!taken, `Phiếu nhập còn ghi lô ${taken ?? ''}, trùng mã với lô của công ty: giữ lô này trong bản đồ.`)
-}
 
 /** Whoever traces a code reads the maps of all partners. */
 export function isPartnerMap(ask: Ask) {
-  const { doc, next } = ask
-  const geojson = next?.geojson
-  if (!next) return keepsNamedPlots(ask)
-  if (doc && doc.geojson === geojson && isDeepStrictEqual(doc.features, next.features)) return true
-  let features: unknown
-  try {
-    features = geojson === undefined ? (next.features ?? []) : JSON.parse(String(geojson))
-  } catch {
-    // Told below: a text that is no JSON
-  }
+  const [stored, features] = [featuresOf(ask.doc), featuresOf(ask.next)]
+  if (!ask.next || (ask.doc && isDeepStrictEqual(stored, features))) return true
   const fault = mapFault(features)
-  return insist(!fault, fault) && liesOnItsLand(ask, features as PartnerFeature[]) && keepsNamedPlots(ask)
-}
-
-/** Under a code of its own a partner's plot could lie in the company's garden: other rubber would come from there. */
-function liesOnItsLand(ask: Ask, features: readonly PartnerFeature[]) {
-  const partner = ask.get(`${TOLL_PARTNERS}/${ask.id.slice(PARTNER_PLOTS.length)}`) ?? {}
-  const stored = featuresOf(ask.doc)
-  const places = newPlaces(features, mapFault(stored) ? [] : stored, plotPrefix(partner))
-  const fault = placeFault(places)
   insist(!fault, fault)
+  const partner = ask.get(`${TOLL_PARTNERS}/${ask.id.slice(PARTNER_PLOTS.length)}`) ?? {}
+  const known = mapFault(stored) ? [] : (stored as PartnerFeature[])
+  const places = newPlaces(features as PartnerFeature[], known, plotPrefix(partner))
+  const slip = placeFault(places)
+  insist(!slip, slip)
   if (!partnerOf(ask) || !places.length) return true // the company's people are asked on the page
   const garden = ask.get(`${APP_SETTINGS}/${GARDEN_MAP}`) as GardenMapDocument | null
   const [taken] = onCompanyLand(places, garden ? (JSON.parse(garden.data) as GardenMap).features : [])

@@ -2,7 +2,7 @@
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { lotById } from '#eudr/lots/lot-store'
 import { modules } from '#utils/modules'
-import { spellings } from '#utils/text'
+import { compareText, spellings } from '#utils/text'
 import type { Job } from './container-write'
 import { lotsByKeys, oneOf, packedNow } from './failed-lots'
 
@@ -20,7 +20,10 @@ export async function uncertified(jobs: readonly Job[], delivery = ''): Promise<
   const others = packed.filter((id) => !named.some(({ lot }) => lot!.id === id)).map((id) => lotById(id)?.code ?? id)
   const numbers = issued.map(({ certNo }) => certNo).filter(Boolean)
   const paper = ['Chứng chỉ chất lượng', numbers.join(', '), 'của chỉ thị này'].filter(Boolean).join(' ')
+  const own = named.map(({ lot }) => lot!.code ?? lot!.id).sort(compareText)
   return others.length
-    ? [`${paper} không ghi lô ${others.join(', ')}: báo phòng kiểm nghiệm cấp thêm hoặc cấp lại.`]
+    ? [
+        `${paper} ghi lô ${own.join(', ')}, không ghi lô ${others.join(', ')}: xếp lô có ghi, hoặc báo phòng kiểm nghiệm cấp thêm.`,
+      ]
     : []
 }

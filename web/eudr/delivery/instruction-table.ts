@@ -121,12 +121,11 @@ const columns: PlainColumn<Instruction>[] = [
 ]
 const more = unroll()
 
-/** What was to be delivered earlier and still waits stands in the present month: on its first day all work is of the last one. */
-function isOfMonth({ deliveryDate, contractDate, status = 'new' }: Instruction) {
-  const day = deliveryDate || contractDate || ''
-  const waits = ['new', 'packing'].includes(status) && month === thisMonth()
-  return !month || day.startsWith(month) || (waits && day < month)
-}
+/** What still waits stands in the present month, whenever it is due: at the turn of a month all work is of another one. */
+const isOfMonth = ({ deliveryDate, contractDate, status = 'new' }: Instruction) =>
+  !month ||
+  (deliveryDate || contractDate || '').startsWith(month) ||
+  (month === thisMonth() && ['new', 'packing'].includes(status))
 
 function instructions() {
   if (book.problem && !book.rows.length)

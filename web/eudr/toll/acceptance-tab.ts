@@ -56,14 +56,12 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   const impossible = faults.find(({ unlikely }) => !unlikely)
   if (impossible)
     return showToast(`Xe ${vehicle.vehicleNo}: ${impossible.text.split(', ').slice(1).join(', ')}`, 'error')
-  const more = moreThanLoaded(vehicle, kg)
-  if (more?.impossible) return showToast(more.text, 'error')
   const slips = names.flatMap(
     (name) =>
       slipFrom(typedNumber(vehicle[name], forms[name]), textOf(vehicle, name), forms[name], forms[name].label) ?? [],
   )
-  const doubts = [...faults, ...(more ? [more] : []), ...slips].map(({ text }) => text)
-  if (!(await askOnce(doubts, vehicle))) return undefined
+  const doubts = [moreThanLoaded(vehicle, kg), ...[...faults, ...slips].map(({ text }) => text)]
+  if (!(await askOnce(doubts.filter(Boolean), vehicle))) return undefined
   await saving(async () => {
     await _acceptVehicle(vehicle.id, kg, drc, vehicle)
     for (const name of names) {

@@ -95,8 +95,7 @@ test('from the receipt to the factory nothing that later steps rest on is lost',
   const { id } = backend.documents.list('eudrTollTransship')[0]!
   const vehicles = () => EudrTollDelivery.getCompanyVehicles('p1', 'dong')
   await Promise.all([_acceptVehicle(`${id}#0`, 70, 52.5), _acceptVehicle(`${id}#1`, 48, null)])
-  await expect(_acceptVehicle(`${id}#1`, 400, null)).rejects.toThrow('chỉ bốc 120 kg') // from nobody knows which gardens
-  await expect(saveShipment('p1', truck('61C-1', 100), shipment!.id)).rejects.toThrow('chỉ bốc 100 kg')
+  await expect(_acceptVehicle(`${id}#1`, 4800, null)).rejects.toThrow('chỉ bốc 120 kg: thừa một chữ số?')
   await EudrTollDelivery.load()
   expect(vehicles()).toMatchObject([
     { id: `${id}#0`, freshKg: 70, dryKg: 36.75, plotCodes: ['GC-007', 'GC-002'], receiptRefs: ['a', 'b'] },

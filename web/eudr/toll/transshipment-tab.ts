@@ -229,7 +229,6 @@ export function openTransshipModal(id?: string) {
                   autocomplete="off"
                   aria-label="Xe về công ty ${at + 1}"
                   placeholder="Số xe về công ty (nhà máy sẽ cân + đo DRC)"
-                  ?readonly=${vehicle.fixed}
                   .value=${vehicle.vehicleNo}
                   @input=${({ target }: Event) => (vehicle.vehicleNo = (target as HTMLInputElement).value)}
                 />

@@ -22,5 +22,5 @@ export function beyondTanks(
   )
   const dry = [...tanks].map((tank) => tankOf(tank)?.inputDryKg)
   if (!dry.every(Boolean) || !isBeyond(made, sum(dry), norm)) return ''
-  return `từ hồ / ngăn của các lô này đã làm ${showNumber(made, 0)} kg thành phẩm, mà chỉ có ${showNumber(sum(dry), 0)} kg khô`
+  return `từ hồ / ngăn của các lô này đã làm ${showNumber(made, 0)} kg thành phẩm, mà chỉ có ${showNumber(sum(dry), 0)} kg khô: xem lại xe của các hồ đó`
 }

@@ -50,4 +50,5 @@ test('each vehicle to the company carries all receipts and plots; accepted ones 
   ])
   expect(changedOutputs(['61C-1', ' ', '61C-3'], outputs)).toEqual([outputs[0], { vehicleNo: '61C-3' }])
   expect(() => changedOutputs(['61C-0', '61C-1'], outputs)).toThrow('61C-1')
+  expect(changedOutputs(['61C-7'], outputs)).toEqual([{ ...outputs[0], vehicleNo: '61C-7' }]) // its plate was misread
 })

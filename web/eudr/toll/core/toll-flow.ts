@@ -88,17 +88,14 @@ const number = (value: unknown) => (value == null || value === '' ? null : Numbe
 
 export const isAccepted = ({ weighedKg }: TollOutput) => number(weighedKg) !== null
 
-/** Weighed and loaded differ by more than the first share: doubted. Beyond the other, other rubber came along. */
-const [MORE, MUCH_MORE] = [1.1, 2]
-
-/** Rubber loses water on the way, and gains nothing. Undefined: it fits, or nobody knows what was loaded, kg. */
+/** Rubber loses water on the way, and gains nothing: beyond this share of its load it is doubted. */
+const MORE = 1.1
+/** '': it fits, or nobody knows what was loaded, kg. */
 export function beyondLoad(outputs: readonly TollOutput[], loaded: number) {
   const weighed = sum(outputs.map(({ weighedKg }) => number(weighedKg) ?? 0))
-  if (!loaded || weighed <= loaded * MORE) return undefined
-  return {
-    impossible: weighed > loaded * MUCH_MORE,
-    text: `Các xe của chuyến này cân được ${showNumber(weighed)} kg, mà chỉ bốc ${showNumber(loaded)} kg.`,
-  }
+  return loaded && weighed > loaded * MORE
+    ? `Các xe của chuyến này cân được ${showNumber(weighed)} kg, mà chỉ bốc ${showNumber(loaded)} kg.`
+    : ''
 }
 
 export function companyVehicles(
@@ -129,15 +126,18 @@ export function companyVehicles(
 }
 
 /**
- * The vehicles to the company after a change of their numbers. The factory's compartments name a vehicle by its position:
- * one that was accepted stays where and what it is.
+ * The vehicles to the company after a change of their numbers. The factory's compartments name a vehicle by its position: one
+ * that was accepted stays where it is; a plate that was typed wrongly may be corrected.
  */
-export function changedOutputs(numbers: readonly string[], stored: readonly TollOutput[] = []): TollOutput[] {
-  const outputs = numbers
-    .map((typed) => typed.trim())
-    .filter(Boolean)
-    .map((vehicleNo, at) => (stored[at]?.vehicleNo === vehicleNo ? stored[at]! : { vehicleNo }))
-  const lost = stored.find((output, at) => isAccepted(output) && outputs[at] !== output)
-  if (lost) throw new Error(`Xe ${lost.vehicleNo} đã được nhà máy nghiệm thu: giữ nguyên số xe và thứ tự của xe này`)
-  return outputs
+export function changedOutputs(typed: readonly string[], stored: readonly TollOutput[] = []): TollOutput[] {
+  const numbers = typed.map((one) => one.trim()).filter(Boolean)
+  const moved = stored.find(
+    (output, at) =>
+      isAccepted(output) && numbers[at] !== output.vehicleNo && (!numbers[at] || numbers.includes(output.vehicleNo)),
+  )
+  if (moved) throw new Error(`Xe ${moved.vehicleNo} đã được nhà máy nghiệm thu: giữ nguyên thứ tự của xe này`)
+  return numbers.map((vehicleNo, at) => {
+    const output = stored[at]
+    return output && (isAccepted(output) || output.vehicleNo === vehicleNo) ? { ...output, vehicleNo } : { vehicleNo }
+  })
 }
