@@ -194,3 +194,14 @@ export async function signFor({ documents, files }: Backend, uid: string, purpos
   documents.set(sentToSign(jobId), { uid, purpose, ...(file && { file }), at: new Date(), copy: sha256 })
   return { jobId, pdfPath: name, pdfUrl: files.url(name)! }
 }
+
+/** What came of each write, one after the other: "ok", the words of the refusal, or "refused". */
+export async function outcomes(writes: Record<string, () => Promise<unknown>>) {
+  const found: Record<string, string> = {}
+  for (const [name, write] of Object.entries(writes))
+    found[name] = await write().then(
+      () => 'ok',
+      ({ message }: Error) => (message.startsWith('Missing') ? 'refused' : message),
+    )
+  return found
+}

@@ -5,6 +5,7 @@ import { type Container, CONTAINERS, containerStatus } from '#records/containers
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { Instruction, Order } from '#records/orders'
 import { type Statement, STATEMENTS } from '#records/statements'
+import { keyOfRef } from '#eudr/blending/core/tanks'
 import { shippedOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
 import type { Find, Settled } from '#utils/documents/settled'
 
@@ -27,9 +28,9 @@ const ofOrder = words(
   'orderCode channel buyerName buyerCountry buyerEori product hsCode tons contractDate deliveryDate origin tollPartnerId',
 )
 const ofTank = words(
-  'allocations vehicleRefs plotCodes totalWeight inputDryKg sourceType origin tollPartnerId date code tankNo',
+  'materialType allocations vehicleRefs plotCodes totalWeight inputDryKg sourceType origin tollPartnerId date code tankNo',
 )
-const ofCompartment = words('binNumber binCycle binYear')
+const ofCompartment = words('materialType binNumber binCycle binYear')
 
 /** A statement that was refused, or is still a draft, holds nothing but its contract. */
 export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'submitted' || status === 'approved'
@@ -127,21 +128,24 @@ export const tankSettled = ({ id, materialType }: { id: string; materialType?: s
       return settled ? [`lô ${lot.code}`, settled.by] : []
     }),
     materialType === 'coagulum' ? ofCompartment : ofTank,
+    ['materialType'],
   )
 
 const before = (fills: readonly Fill[] = [], day: string) => fills.filter(({ date }) => date <= day)
 const trucksIn = (fills: readonly Fill[]) =>
   fills.reduce((sum, { vehicleRefs = [], shipmentRefs = [] }) => sum + 1 + vehicleRefs.length + shipmentRefs.length, 0)
-/** Weighed trucks by what they brought of which kind, and partners' vehicles. */
+/** What names weighed trucks by what they brought of which kind, and partners' vehicles: a ticket that is issued anew has another id. */
 const namedIn = (fills: readonly Partial<Fill>[]) =>
-  fills.flatMap(({ subtype = '', vehicleRefs = [], shipmentRefs = [] }) => [
-    ...vehicleRefs.flatMap(({ deliveryId }) => (deliveryId ? `${deliveryId} ${subtype}` : [])),
-    ...shipmentRefs,
+  fills.flatMap(({ date, subtype = '', vehicleRefs = [], shipmentRefs = [] }) => [
+    ...vehicleRefs.flatMap(({ deliveryId, ngay = date, ...ref }) =>
+      deliveryId ? [[`${deliveryId} ${subtype}`, `${keyOfRef({ ...ref, ngay })} ${subtype}`]] : [],
+    ),
+    ...shipmentRefs.map((vehicle) => [vehicle]),
   ])
 /** Has a truck left the compartment? Of those that somebody typed in only the number tells. */
 export function lacksTruck(was: readonly Fill[] = [], is: readonly Fill[] = []): boolean {
-  const now = new Set(namedIn(is))
-  return trucksIn(is) < trucksIn(was) || namedIn(was).some((truck) => !now.has(truck))
+  const now = new Set(namedIn(is).flat())
+  return trucksIn(is) < trucksIn(was) || namedIn(was).some((names) => !names.some((name) => now.has(name)))
 }
 /** What went into a compartment before a lot that has left was made stays there; kilograms may still be reckoned anew. */
 export function intakesStay(id: string, was: readonly Fill[] = [], is: readonly Fill[] = [], find: Find): string {

@@ -162,6 +162,7 @@ export interface OldTank {
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
 export const TANK_HELD: Declaration<BlendingTank> = {
   name: BLENDING,
+  orderedBy: 'date',
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing', 'done'] },

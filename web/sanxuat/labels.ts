@@ -27,6 +27,7 @@ const actions: Record<string, string> = {
   record_reverted: 'Quay lại',
   batch_completed: 'Hoàn thành',
   record_completed: 'Hoàn thành',
+  tank_corrected: 'Hồ phối liệu được sửa',
 }
 const badges = ['created', 'saved', 'advanced', 'reverted', 'completed', 'deleted']
 

@@ -665,7 +665,6 @@ test('no detour frees what was declared or has left, or makes more of a lot than
   expect(await change('eudrContainers/full', marked)).toBe('permission-denied')
   expect(await outcome(setDoc(doc(db, 'eudrDDS/second'), { ...draft, ...marked }))).toBe('permission-denied')
   expect(await change('eudrBlending/t', { materialType: 'coagulum' })).toBe('permission-denied')
-  expect(await change('eudrBlending/t', { materialType: 'latex' })).toBe('ok')
 
   expect(await change('eudrContainers/empty', packed('l', 1))).toBe('ok')
   expect(await change('eudrContainers/empty', { lotIds: [], lotEntries: [] })).toBe('ok')

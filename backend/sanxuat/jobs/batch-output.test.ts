@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { dayOf } from '#utils/dates'
+import { db, doc, updateDoc } from '#utils/db'
 
 test('a batch is finished once its tank is closed and its bales are in lots; its output follows them', async () => {
   const { documents } = await withBackend({
@@ -41,33 +42,19 @@ test('the input of a batch follows its blending tank, unless somebody typed anot
   expect([input('a'), input('b')]).toEqual([9795.9, 9000])
 })
 
-test('weights that a batch took from its tank follow a corrected truck into the troughs; what was measured stays', async () => {
-  const trough = (muong: number, klTuoi: number, klKho: number) => ({ muong, klTuoi, klKho, ph: 5 })
-  const stages = (paramKLHoThucTe: number) => ({
-    xulymu: { params: { paramKLHoThucTe, paramNuocPhaLoang: 2000, paramDRCSau: 24, paramKLSauPhaLoang: 10_000 } },
-    taodong: {
-      params: {
-        paramKLPhaLoang_TD: 10_000,
-        paramKLBotDayHo: 100,
-        paramKLMoiMuong: 4950,
-        channels: [trough(1, 4950, 1188), trough(2, 4950, 1188)],
-      },
-    },
-  })
+test('a truck that is entered late leaves what people typed for the batch, and its history names it', async () => {
+  const stageData = {
+    xulymu: { params: { paramKLHoThucTe: 8000, paramDRCTruoc: 30, paramNuocPhaLoang: 2000, paramDRCSau: 24 } },
+    taodong: { params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: 2400 }] } },
+  }
   const { documents } = await withBackend({
-    'eudrBlending/t': { totalWeight: 8000.4 },
-    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000.4, stageData: stages(8000) },
-    'productionBatches/b': { sourceTankId: 't', inputWeight: 8000.4, stageData: stages(7950) },
+    'eudrBlending/t': { factory: 'A1', date: '2026-12-30', totalWeight: 8000, drc: 30 },
+    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000, stageData },
   })
-  documents.update('eudrBlending/t', { totalWeight: 7000.4 })
-  const { xulymu, taodong } = documents.get<any>('productionBatches/a').stageData
-  expect(xulymu.params).toMatchObject({ paramKLHoThucTe: 7000, paramKLSauPhaLoang: 9000, paramQuyKhoSauPL: 2160 })
-  expect(taodong.params).toMatchObject({
-    paramKLPhaLoang_TD: 9000,
-    paramKLMoiMuong: 4450,
-    channels: [trough(1, 4450, 1068), trough(2, 4450, 1068)],
-  })
-  expect(documents.get<any>('productionBatches/b')).toMatchObject({ inputWeight: 7000.4, stageData: stages(7950) })
+  await updateDoc(doc(db, 'eudrBlending/t'), { totalWeight: 9000, drc: 31 })
+  const details = { fromStatus: '8.000 kg', toStatus: '9.000 kg' }
+  const timeline = [expect.objectContaining({ action: 'tank_corrected', userId: 'tester', details })]
+  expect(documents.get('productionBatches/a')).toMatchObject({ inputWeight: 9000, stageData, timeline })
 })
 
 test('a treatment that is corrected after the coagulation is followed by the troughs, unless they were weighed', async () => {
@@ -142,37 +129,6 @@ test('a tank that gets another number takes its batch along: the next latex in t
   expect(documents.get('productionLineRecords/c')).toMatchObject(corrected)
 })
 
-/** 8,000 kg of latex in 2,000 kg of water, in one trough. */
-const stages = (paramDRCTruoc: number, paramDRCSau: number) => ({
-  xulymu: {
-    params: {
-      paramKLHoThucTe: 8000,
-      paramDRCTruoc,
-      paramNuocPhaLoang: 2000,
-      paramDRCSau,
-      paramKLSauPhaLoang: 10_000,
-    },
-  },
-  taodong: {
-    params: { paramKLPhaLoang_TD: 10_000, channels: [{ muong: 1, klTuoi: 10_000, klKho: paramDRCSau * 100 }] },
-  },
-})
-
-test('less latex in the same water holds less rubber; the DRC follows into the troughs unless it was measured', async () => {
-  const { documents } = await withBackend({
-    'eudrBlending/t': { totalWeight: 8000 },
-    'productionBatches/a': { sourceTankId: 't', inputWeight: 8000, stageData: stages(30, 24) },
-    'productionBatches/b': { sourceTankId: 't', inputWeight: 8000, stageData: stages(30, 23) },
-  })
-  documents.update('eudrBlending/t', { totalWeight: 6000 })
-  const found = (id: string) => {
-    const { xulymu, taodong } = documents.get<any>(`productionBatches/${id}`).stageData
-    return [xulymu.params.paramDRCSau, xulymu.params.paramQuyKhoSauPL, taodong.params.channels[0].klKho]
-  }
-  expect(found('a')).toEqual([22.5, 1800, 1800])
-  expect(found('b')).toEqual([23, 1840, 1840])
-})
-
 test('a tank that is moved to its true day takes its batch along until that is rolled: latex of 1 January had coagulated in December', async () => {
   const batch = (sourceTankId: string, more = {}) => ({
     sourceTankId,
@@ -198,19 +154,4 @@ test('a tank that is moved to its true day takes its batch along until that is r
   )
   expect(days).toEqual(['2027-01-01', '2026-12-31', '2026-12-31', '2027-01-02'])
   expect(documents.get('productionBatches/free')).toMatchObject({ batchNo: 'H05/01_01/01/27' })
-})
-
-test('a DRC that the laboratory finds a day later reaches the batch and its troughs, unless it was measured there', async () => {
-  const { documents } = await withBackend({
-    'eudrBlending/t': { totalWeight: 8000, drc: 20.04 },
-    'productionBatches/taken': { sourceTankId: 't', inputWeight: 8000, stageData: stages(20, 16) },
-    'productionBatches/measured': { sourceTankId: 't', inputWeight: 8000, stageData: stages(29, 23.2) },
-  })
-  documents.update('eudrBlending/t', { drc: 30.02 })
-  const found = (id: string) => {
-    const { xulymu, taodong } = documents.get<any>(`productionBatches/${id}`).stageData
-    return [xulymu.params.paramDRCTruoc, xulymu.params.paramDRCSau, taodong.params.channels[0].klKho]
-  }
-  expect(found('taken')).toEqual([30, 24, 2400])
-  expect(found('measured')).toEqual([29, 23.2, 2320])
 })

@@ -7,15 +7,19 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { TimelineEntry } from '#records/production-stages'
 import { QUALITY_TESTS } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
-import { afterCorrection, afterTreatment } from '#sanxuat/batches/core/corrected-tank'
+import { afterTreatment } from '#sanxuat/batches/core/shared-latex'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { userName } from '#utils/current-user'
 import { isDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { correct } from '#backend/jobs/correct'
 import { onChange, onWrite } from '#backend/jobs/index'
 
@@ -71,16 +75,21 @@ onChange(PRODUCTION_BATCHES, ['product'], ({ backend: { documents }, id, before:
   correct(documents, LINE_RECORDS, sheets, (sheet) => (isOnly(sheet) ? { product: is.product } : undefined))
 })
 
-// A truck that is taken out of a tank leaves the batch that was made from it, too, and a DRC that the laboratory finds later
-// reaches it; what somebody typed stays.
-onChange(BLENDING, ['totalWeight', 'drc'], ({ backend: { documents }, id, before: was, after: is }) => {
+// What went into a batch is what its tank holds; what people measured and typed for it stays as it is.
+onChange(BLENDING, ['totalWeight'], ({ backend: { documents }, id, before: was, after: is, by = null }) => {
   const [old, inputWeight] = [was.totalWeight, is.totalWeight]
   if (!old || !inputWeight) return
-  correct(documents, PRODUCTION_BATCHES, { sourceTankId: id }, (batch) => {
-    if (Math.abs((batch.inputWeight ?? 0) - old) >= 0.01) return undefined
-    const stageData = afterCorrection(batch, was, is)
-    return { inputWeight, ...(stageData && { stageData }) }
-  })
+  const [fromStatus, toStatus] = [old, inputWeight].map((kg) => `${showNumber(kg)} kg`)
+  const entry: TimelineEntry = {
+    action: 'tank_corrected',
+    userId: by,
+    userName: userName(by ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null),
+    timestamp: new Date().toISOString(),
+    details: { fromStatus, toStatus },
+  }
+  correct(documents, PRODUCTION_BATCHES, { sourceTankId: id }, ({ inputWeight: had = 0, timeline = [] }) =>
+    Math.abs(had - old) < 0.01 ? { inputWeight, timeline: [...timeline, entry] } : undefined,
+  )
 })
 
 /** Rolled or packed latex is known by the day on which it coagulated, and a trough of one day holds one batch. */

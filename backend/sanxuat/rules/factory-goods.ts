@@ -12,11 +12,9 @@ import { FINISHED_LOTS, type FinishedLot, type Shipment } from '#records/finishe
 import { LINE_RECORDS } from '#records/line-records'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
-import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
-import { addDays } from '#utils/dates'
 import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import { withCode } from '#backend/rules/codes'
@@ -25,6 +23,7 @@ import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { noted } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
+import { tanksSince } from '#backend/eudr/rules/tank-trucks'
 import { actionOf, isGranted, mayTrace } from '#backend/eudr/rules/traceability-rights'
 
 const only = (ask: Ask, fields: string) => {
@@ -70,19 +69,15 @@ export const mayWriteTank = (ask: Ask) =>
 /** For trucks that are typed in beside the weighbridge's. */
 export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {} } as Ask)
 
-/**
- * Did a tank, a compartment or the centrifuge take anything from this truck? A tank's day is no further away than the trucks
- * that its form offers; the centrifuge takes trucks over on their own day.
- */
+/** Did a tank, a compartment or the centrifuge, which takes trucks over on their own day, take anything from this truck? */
 export function isInTank({ id, doc, find, get }: Ask): boolean {
   const day = String(doc?.importDate)
-  const tanks = Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(day, at - AROUND)).flatMap((around) =>
-    find(BLENDING, 'date', '==', around),
-  ) as unknown as Tank[]
   const compartments = find(BLENDING, 'lastInputDate', '>=', day) as unknown as Tank[]
   const { xe = {} } = (get(`${CENTRIFUGE_DAYS}/A2_${day}`) ?? {}) as WorkbookDay
   return (
-    tanks.some((tank) => !tank.deletedAt && tank.allocations?.some(({ deliveryId }) => deliveryId === id)) ||
+    tanksSince({ find }, day).some(
+      (tank) => !tank.deletedAt && tank.allocations?.some(({ deliveryId }) => deliveryId === id),
+    ) ||
     compartments.some(({ fills }) => fills?.some((fill) => fill.vehicleRefs?.some((ref) => ref.deliveryId === id))) ||
     Object.values(xe).some(({ wex }) => wex?.id === id)
   )

@@ -4,11 +4,10 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { filledTrolleys, recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
+import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
-import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/documents/field-at'
 import type { Ask } from '#backend/rules/index'
@@ -189,64 +188,14 @@ export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
   })
 }
 
-/** Lots of a sheet come from the gardens of the batches that its troughs are linked to: they held them, on that day and there. */
-export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
-  const [known = [], links = []] = [doc, next].map((one) => (one as LineRecord | null)?.linkedBatches)
-  const moves = !!doc && !!next && ['taodongDate', 'factory'].some((name) => doc[name] && doc[name] !== next[name])
-  const isOwn = ({ batchId, muongs = [] }: Partial<TroughLink>) => {
-    const batch = batchId ? (after(`${PRODUCTION_BATCHES}/${batchId}`) as ProductionBatch | null) : null
-    const before = moves ? undefined : known.find((one) => one.batchId === batchId)
-    const fresh = muongs.filter((trough) => !before?.muongs?.includes(trough))
-    if (!batch || (before && !fresh.length)) return true
-    const [held, day] = [troughsOf(batch).map(({ muong }) => Number(muong)), batchDay(batch)]
-    return (
-      (!batch.factory || batch.factory === next!.factory) &&
-      (!held.length || fresh.every((trough) => held.includes(Number(trough)))) &&
-      (!day || !next!.taodongDate || next!.taodongDate === day)
-    )
-  }
-  return moves
-    ? insist(links.every(isOwn), 'Mương của phiếu thuộc hồ của ngày tạo đông và nhà máy cũ: chọn lại mương.')
-    : noted(links.every(isOwn), 'troughs of another batch')
-}
-
-/** Troughs of which a sheet holds a rolling, crumb or dried trolleys, and that it does not name. */
-function strayTroughs({ muongNumbers, linkedBatches = [], stageData }: LineRecord): number[] {
-  if (!muongNumbers) return [] // older sheets are known by their rolling alone
-  const own = new Set(muongNumbers.map(Number))
-  // Trolleys that stayed in the oven over night bring their origin to the next sheet, and no troughs.
-  const known = new Set([
-    ...own,
-    ...linkedBatches.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number)),
-  ])
-  const isCarried = !known.size && !!stageData?.say?.overnightFrom // from an older sheet, which named no batch
-  const rolled = rolledTroughs({ stageData }).map(({ muong }) => Number(muong))
-  const filled = filledTrolleys(stageData?.taohat?.params?.trolleys).map(({ muongNo }) => Number(muongNo))
-  // The last trolley of a shift is filled up by the next one.
-  const dried = dryingTrolleys({ stageData }).flatMap(({ transferred, muongNos = [] }) =>
-    transferred || muongNos.some((trough) => known.has(Number(trough))) ? [] : muongNos.map(Number),
-  )
-  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...(isCarried ? [] : dried)]
-}
-
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */
 export function keepsUsedTroughs({ doc, next }: Ask): boolean {
   const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!late || late.deletedAt) return true
-  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
-  const held = (was?.muongNumbers ?? []).map(Number)
-  const dropped = held.filter((trough) => !is.muongNumbers?.map(Number).includes(trough))
-  const used = dropped.find((trough) => laterStep(is, trough))
-  insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, used)} của phiếu: gỡ ở khâu đó trước.`)
-  // The lists of troughs and trolleys would not find it any more.
-  if (isCampaign(is))
-    return noted(!is.muongNumbers?.length || (was && isCampaign(was)), 'a compartment for a sheet of troughs')
-  const known = was ? strayTroughs(was) : []
-  const stray = strayTroughs(is).find((trough) => !known.includes(trough))
-  return insist(
-    !stray,
-    `Mương ${stray} không có trên phiếu ${named([{ ...is }], 'recordCode', 'recordNo')}: chọn lại mương.`,
-  )
+  if (!was || !late || late.deletedAt) return true
+  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
+  const kept = is.muongNumbers?.map(Number) ?? []
+  const used = (was.muongNumbers ?? []).map(Number).find((trough) => !kept.includes(trough) && laterStep(is, trough))
+  return insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, used)} của phiếu: gỡ ở khâu đó trước.`)
 }
 
 /** A trough is rolled on one sheet: its crumb would fill trolleys twice. Numbers are those of a factory's day. */

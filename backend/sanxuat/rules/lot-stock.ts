@@ -11,7 +11,6 @@ import { baleLines } from '#sanxuat/bales/core/tank-lots'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
-import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -135,31 +134,6 @@ export function isMadeAfterItsLatex({ doc, next, after }: Ask): boolean {
     return insist(stood.includes(tank) || !isTooEarly(is, came), madeTooEarly(is, came))
   })
 }
-/** The balance looks for what became of a tank on its day and after it. `came`: the day of the latex. */
-const coagulatedAfter = (batch: Partial<ProductionBatch>, came: string) => {
-  const day = batchDay(batch)
-  const words = `Lô chế biến ${batch.batchNo ?? ''} ngày ${showDay(day)} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày.`
-  return insist(!isDay(day) || addDays(day, 1) >= came, words)
-}
-export function isMadeOfItsLatex({ doc, next, after }: Ask): boolean {
-  const [was, is] = [doc, next] as (Partial<ProductionBatch> | null)[]
-  const isSame = !!was && !was.deletedAt && batchDay(was) === batchDay(is!)
-  if (!is?.sourceTankId || is.deletedAt || isSame) return true
-  return coagulatedAfter(is, cameOn(after(`${BLENDING}/${is.sourceTankId}`) ?? {}))
-}
-/** Nor does a tank of latex move behind the day of its batch and its lots. */
-export function cameBeforeItsLots({ id, doc, next, find }: Ask): boolean {
-  const [was, is] = [doc, next].map((tank) => cameOn(tank ?? {})) as [string, string]
-  if (!doc || !next || next.materialType === 'coagulum' || is <= was) return true
-  const lots = find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id) as unknown as FinishedLot[]
-  const early = lots.find((lot) => !lot.deletedAt && isTooEarly(lot, is))
-  const batches = find(PRODUCTION_BATCHES, 'sourceTankId', '==', id) as unknown as ProductionBatch[]
-  return (
-    insist(!early, madeTooEarly(early ?? ({} as FinishedLot), is)) &&
-    batches.every((batch) => batch.deletedAt || coagulatedAfter(batch, is))
-  )
-}
-
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
 
 type Feeder = Partial<Pick<BlendingTank, 'allocations' | 'totalWeight'>> | null
@@ -170,18 +144,6 @@ const drawnFrom = (feeder: string, { dailyFills = [] }: Latex) =>
   sum(dailyFills.map(({ feedingId, kg }) => (feedingId === feeder ? kg : 0)))
 const storageTanks = ({ find }: Ask) =>
   (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(held)
-
-/** What storage tanks drew from a feeder was in it: its trucks are not poured into another one as well. */
-export function feedsStorage(ask: Ask): boolean {
-  const { id, doc, next } = ask
-  const [had, has] = [doc, next].map((tank) => (tank?.materialType === 'coagulum' ? 0 : latexIn(held(tank))))
-  if (has! >= had!) return true
-  const drawn = sum(storageTanks(ask).map((one) => drawnFrom(id, one as Latex)))
-  return insist(
-    !isSlip(drawn, [has || 1]),
-    `Bồn tồn trữ đã nhận ${showNumber(drawn)} kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.`,
-  )
-}
 
 /** A storage tank holds what was drawn into it, and no latex is drawn twice. */
 export function holdsItsLatex(ask: Ask): boolean {

@@ -14,24 +14,15 @@ import { signs } from '#backend/rules/authors'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist } from '#backend/rules/refusal'
 
 /** The signers come with the first workbook. */
 const ofSigners = new Set(['ky', 'factory', 'suaLuc', 'suaBoi'])
 const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
 
-/** Letters that a workbook with all its rows adds to a month; whoever fills it up to the brim would keep the others out. */
-const MOST_AT_ONCE = 40_000
-const sizeOf = (month: Data | null) => JSON.stringify(month ?? {}).length
-const isSigned = (ask: Ask) =>
-  noted(
-    signs(ask, ask.caller?.uid, ask.next?.suaBoi) && sizeOf(ask.next) - sizeOf(ask.doc) <= MOST_AT_ONCE,
-    'too long, or signed by another',
-  )
-
 function mayWrite(ask: Ask) {
   const { next } = ask
-  if (!next || next.factory !== SETTLED_SITE || !isSigned(ask)) return false
+  if (!next || next.factory !== SETTLED_SITE || !signs(ask, ask.caller?.uid, next.suaBoi)) return false
   const fields = changed(ask)
   if (ask.id === NORMS_ID)
     return (

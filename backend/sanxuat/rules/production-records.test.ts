@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { outcomes, withBackend } from '#backend/testing'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import { LINE_RECORDS } from '#records/line-records'
 import { OVEN_DAYS } from '#records/oven-days'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { SHIFT_SCHEDULES } from '#records/shift-schedules'
-import { flagsOf } from '#sanxuat/core/rights'
-import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { flagsOf, presetTabs } from '#sanxuat/core/rights'
+import { db, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -37,7 +37,6 @@ const writes = {
     both.update(doc(db, COAGULUM_STORAGE, 'A1_muNuoc'), { totalKl: 620, updatedBy: 'an' })
     await both.commit()
   },
-  'empties the froth into no batch': change(COAGULUM_STORAGE, 'A1_muNuoc', { totalKl: 0 }),
   'deletes a batch': batch('a', { deletedAt: 'now' }),
   'takes one out of the bin': batch('old', { deletedAt: null }),
   'counts bales': batch('a', { 'soBanhByCa.x': 3 }),
@@ -131,7 +130,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   [
     'a shift leader',
     { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
-    all.filter((name) => !/delete|bin|another factory|no factory|no batch|before|mistypes|out of a trough/.test(name)),
+    all.filter((name) => !/delete|bin|another factory|no factory|before|mistypes|out of a trough/.test(name)),
   ],
   [
     'a shift leader without a factory, who works at A3',
@@ -206,4 +205,109 @@ test('a trolley is dried in one oven, whichever line enters it first', async () 
   back.update(doc(db, LINE_RECORDS, 'a'), { [ovenList]: own })
   await back.commit()
   await expect(dry('b', [taken])).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
+})
+
+test('what is rolled, dried or packed keeps its batch, sheet and trolleys, and is there once', async () => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+  const day = '2026-12-01'
+  const sheetOf = { factory: 'A1', taodongDate: day, date: day, currentStage: 'say' }
+  const batchOf = { factory: 'A1', batchNo: 'H1', processStage: 'taodong', date: new Date(day) }
+  const begun = { action: 'batch_created', userId: 'an' }
+  const rolling = { ...sheetOf, muongNumbers: [1], linkedBatches: [{ batchId: 'b', muongs: [1] }] }
+  const oven = (...trolleys: object[]) => ({ stageData: { say: { trolleyDrying: trolleys } } })
+  await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { lan: { tabs: presetTabs('quandoc'), factories: ['A1'] } },
+      },
+      'eudrBlending/t': { factory: 'A1', date: day, totalWeight: 600 },
+      [`${PRODUCTION_BATCHES}/b`]: {
+        ...batchOf,
+        sourceTankId: 't',
+        techParams: { channels: [{ muong: 1 }] },
+        timeline: [begun],
+      },
+      [`${PRODUCTION_BATCHES}/closed`]: { ...batchOf, hoChot: true, soBanhByCa: { x: 5 } },
+      [`${LINE_RECORDS}/r`]: {
+        ...rolling,
+        recordCode: 'MN1',
+        stageData: { taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } } },
+      },
+      [`${LINE_RECORDS}/lent`]: sheetOf,
+      [`${LINE_RECORDS}/oven`]: {
+        ...sheetOf,
+        recordCode: 'MN2',
+        ...oven({ trolleyNo: 3, transferred: true, fromRecordId: 'lent' }),
+      },
+      [`${LINE_RECORDS}/packed`]: { ...sheetOf, ...oven({ trolleyNo: 1 }, { trolleyNo: 2 }) },
+      'eudrFinishedLots/l': {
+        code: '7',
+        sourceLineRecordIds: ['packed'],
+        packedTrolleys: [{ recId: 'packed', trolleyNo: '1' }],
+      },
+    },
+    { as: { uid: 'lan', role: 'user' } },
+  )
+  const mine = (collection: string, id: string, fields: object) => () =>
+    updateDoc(doc(db, collection, id), { ...fields, updatedBy: 'lan' })
+  const ofBatch = (id: string, fields: object) => mine(PRODUCTION_BATCHES, id, fields)
+  const ofSheet = (id: string, fields: object) => mine(LINE_RECORDS, id, fields)
+  const bin = { deletedAt: new Date(), deletedBy: 'lan' }
+  const entry = (userId: string) => ({ timeline: [begun, { action: 'stage_saved', userId }] })
+  expect(
+    await outcomes({
+      'more bales than the trucks that are typed in give': ofBatch('b', { soBanhByCa: { x: 60 } }),
+      'a digit too many': ofBatch('b', { soBanhByCa: { x: 600 } }),
+      'another tank for a batch': ofBatch('b', { sourceTankId: 'n' }),
+      'a second batch of its tank': begin(PRODUCTION_BATCHES, 'c', { ...batchOf, sourceTankId: 't', createdBy: 'lan' }),
+      'a batch that is being rolled': ofBatch('b', bin),
+      'another day for it': ofBatch('b', { date: new Date('2026-11-30') }),
+      'its rolled trough taken out': ofBatch('b', { 'techParams.channels': [{ muong: 2 }] }),
+      'a trough whose crumb is in trolleys taken off its sheet': ofSheet('r', { muongNumbers: [] }),
+      'a trough that another sheet rolls': begin(LINE_RECORDS, 'x', { ...rolling, createdBy: 'lan' }),
+      'a trolley that is dried twice': ofSheet('r', { [ovenList]: [{ trolleyNo: 1 }, { trolleyNo: 1 }] }),
+      'a sheet with a trolley in the oven of another line': ofSheet('lent', bin),
+      'a sheet whose lots are packed': ofSheet('packed', bin),
+      'another day for it, too': ofSheet('packed', { taodongDate: '2026-11-30' }),
+      'a trolley taken off that no lot names': ofSheet('packed', { [ovenList]: [{ trolleyNo: 1 }] }),
+      'one that is packed': ofSheet('packed', { [ovenList]: [] }),
+      'a history without its beginning': ofBatch('b', { timeline: [] }),
+      'an entry in a colleague’s name': ofBatch('b', entry('an')),
+      'an entry of one’s own': ofBatch('b', entry('lan')),
+      'a count after the closing': ofBatch('closed', { 'soBanhByCa.x': 9 }),
+      'the tank opened': ofBatch('closed', { hoChot: deleteField() }),
+      'and counted': ofBatch('closed', { 'soBanhByCa.x': 9 }),
+      'sheet and batch into the bin at once': async () => {
+        const both = writeBatch(db)
+        both.update(doc(db, LINE_RECORDS, 'r'), bin)
+        both.update(doc(db, PRODUCTION_BATCHES, 'b'), bin)
+        await both.commit()
+      },
+    }),
+  ).toEqual({
+    'more bales than the trucks that are typed in give': 'ok',
+    'a digit too many': '600 bành, mà hồ / ngăn chỉ có 600 kg khô: thừa một chữ số?',
+    'another tank for a batch': 'Lô đã lập từ một hồ: không đổi được hồ.',
+    'a second batch of its tank': 'Hồ này đã có lô H1.',
+    'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
+    'another day for it': 'Không đổi được ngày, nhà máy: phiếu MN1 còn liên kết.',
+    'its rolled trough taken out': 'Mương 1 đã cán ở phiếu MN1: gỡ ở phiếu đó trước.',
+    'a trough whose crumb is in trolleys taken off its sheet':
+      'Mương 1 đã có ở khâu Băm tinh của phiếu: gỡ ở khâu đó trước.',
+    'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
+    'a trolley that is dried twice': 'Không thể có: Thùng 1 hai lần',
+    'a sheet with a trolley in the oven of another line':
+      'Không xóa được: lò của phiếu MN2 đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước.',
+    'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
+    'another day for it, too': 'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
+    'a trolley taken off that no lot names': 'ok',
+    'one that is packed': 'Thùng 1 đã vào lô 7: gỡ / xóa lô đó trước.',
+    'a history without its beginning': 'refused',
+    'an entry in a colleague’s name': 'refused',
+    'an entry of one’s own': 'ok',
+    'a count after the closing': 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.',
+    'the tank opened': 'ok',
+    'and counted': 'ok',
+    'sheet and batch into the bin at once': 'ok',
+  })
 })

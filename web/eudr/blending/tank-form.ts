@@ -2,6 +2,7 @@
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -14,6 +15,7 @@ import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { may } from './blending-rights'
 import { NotSaved, saveTank } from './save-tank'
+import { firstThree, pointing } from './tank-removal'
 import { partnerOf, readSources, sourceOfTank } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
@@ -190,6 +192,7 @@ async function save(): Promise<boolean> {
   else tanks[known] = stored
   changed('tanks')
   notify(`Đã lưu ${stored.code} · ${showNumber(stored.totalWeight)} kg`, 'success')
+  void tellOfBatches(stored, loaded)
   if (theirs.length)
     notify(`Người khác vừa sửa hồ này: giữ số kg họ đã lưu cho xe ${theirs.join(', ')}. Mở lại hồ để xem.`, 'warning')
   if (replaced.length)
@@ -310,6 +313,18 @@ export const tankForm = {
 
   closeModal: () => dialog?.close(),
   save: () => dialog?.save(),
+}
+
+/** What people measured and typed for the batch of a tank stays when the tank is corrected: they look at it themselves. */
+async function tellOfBatches({ id, totalWeight }: Tank, was?: Tank) {
+  if (!was?.totalWeight || was.totalWeight === totalWeight) return
+  const batches = (await pointing(PRODUCTION_BATCHES, 'sourceTankId', id)) ?? []
+  if (!batches.length) return
+  const names = firstThree(batches.map(({ batchNo }) => String(batchNo)))
+  notify(
+    `Lô ${names} giữ DRC, nước và mương đã nhập khi hồ có ${showNumber(was.totalWeight)} kg: cần thì mở lô để sửa.`,
+    'warning',
+  )
 }
 
 /** Lots that were made of the tank take its new grade. */

@@ -15,7 +15,7 @@ import { may } from './blending-rights'
 import { store, tanks } from './tank-store'
 
 /** Those that are not in the trash; undefined when they cannot be read. */
-async function pointing(collection: string, field: string, id: string): Promise<Doc[] | undefined> {
+export async function pointing(collection: string, field: string, id: string): Promise<Doc[] | undefined> {
   const is = collection === FINISHED_LOTS ? 'array-contains' : '=='
   try {
     const found = await FirestoreService.getDocs(collection, { where: [[field, is, id]], source: 'server' })
@@ -25,7 +25,7 @@ async function pointing(collection: string, field: string, id: string): Promise<
     return undefined
   }
 }
-const firstThree = (names: readonly string[]) => names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
+export const firstThree = (names: readonly string[]) => names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
 export async function remove(id: string) {
   const tank = store.getById(id)

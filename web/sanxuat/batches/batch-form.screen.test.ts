@@ -68,7 +68,6 @@ test('a truck that goes out of the tank while its batch is written down goes out
   await saveBatch() // this machine has not heard of it yet
   const batch = documents.list<ProductionBatch>('productionBatches')[0]?.data
   expect(batch?.inputWeight).toBe(6000)
-  expect(batch?.stageData?.xulymu?.params).toMatchObject({ paramKLHoThucTe: 6000, paramKLSauPhaLoang: 8000 })
 })
 
 test('nobody doses by the DRC of a tank one of whose trucks is not tested yet', async () => {

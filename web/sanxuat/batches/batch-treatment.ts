@@ -1,6 +1,6 @@
 // What the treatment's fields follow from: DRC from the total solids, dilution, doses; and what coagulation takes over.
 import { batchParams } from './core/batch-params'
-import { dilutedIn } from './core/corrected-tank'
+import { dilutedIn } from './core/shared-latex'
 import { html } from 'lit-html'
 import { SanxuatCalculations } from '#sanxuat/calculations'
 import { USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'

@@ -11,7 +11,7 @@ import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/together/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
-import { afterCorrection, sharedBeside } from './core/corrected-tank'
+import { sharedBeside } from './core/shared-latex'
 import { accumulate } from './froth'
 
 export interface SheetOfStage {
@@ -111,12 +111,10 @@ const isIn = ({ timeline = [] }: ProductionBatch, { entry }: Pick<BatchWork, 'en
 
 /** A truck may have gone out of the tank while its batch was written down, or waited for the line. */
 async function asTankHolds(transaction: Transaction, fields: ProductionBatch) {
-  const { sourceTankId, inputWeight: was } = fields
+  const { sourceTankId, inputWeight } = fields
   const tank = sourceTankId ? await transaction.get(doc(db, BLENDING, sourceTankId)) : undefined
-  const is = (tank?.data() as BlendingTank | undefined)?.totalWeight
-  if (!was || !is || was === is) return fields
-  const stageData = afterCorrection(fields, { totalWeight: was }, { totalWeight: is }) ?? fields.stageData
-  return { ...fields, inputWeight: is, stageData, techParams: stageData?.xulymu?.params ?? fields.techParams }
+  const { totalWeight } = (tank?.data() ?? {}) as Partial<BlendingTank>
+  return { ...fields, inputWeight: inputWeight && (totalWeight || inputWeight) }
 }
 
 export async function writeBatch(transaction: Transaction, work: BatchWork, { both }: Pick<Circumstances, 'both'>) {

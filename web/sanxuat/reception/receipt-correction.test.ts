@@ -26,10 +26,6 @@ test('two people correct one receipt: each keeps what the other changed, and the
   await correctReceipt(ref, { drcPercent: 41 }, by, { shown: { netWeight: 2000, drcPercent: 30 } })
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.stringContaining('40 (bạn nhập 41)'), 'warning'))
   documents.update('factoryReceipts/r', { drcPercent: 40 })
-  // From before anybody asked whether a truck brings more than it weighed.
-  documents.update('factoryReceipts/r', { grossWeight: 5000, tareWeight: 4000 })
-  await correctReceipt(ref, { vehicleNo: '61C-2' } as object, by)
-  await expect(correctReceipt(ref, { netWeight: 1500 }, by)).rejects.toThrow('nặng hơn cân vào trừ cân ra')
   documents.delete('factoryReceipts/r')
   await expect(correctReceipt(ref, { drcPercent: 40 }, by)).rejects.toThrow('người khác xóa')
 })

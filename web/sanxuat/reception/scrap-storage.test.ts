@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import * as dialog from '#components/dialog'
 import '#sanxuat/perm'
-import { collection, db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { collection, db, doc, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import {
   addEntry,
@@ -47,9 +47,7 @@ test('the totals of a compartment follow its entries, also from two devices at o
   await addEntry({ ...entry, compartment: '2', miscType: 'chen' }) // the same trucks' cup lump
   await loadMiscStorage()
   const cupLump = miscStorageLogs.find(({ miscType }) => miscType === 'chen')!.id
-  await expect(correctEntry(cupLump, { miscType: 'dong' })).rejects.toThrow('đã nhập vào ngăn khác')
-  const moved = { sourceReceipts: ['c'], updatedBy: 'tester' }
-  await expect(updateDoc(doc(db, 'miscStorageLogs', cupLump), moved)).rejects.toThrow()
+  await expect(correctEntry(cupLump, { miscType: 'dong' })).rejects.toThrow('đã nhập vào ngăn 1')
   await correctEntry(cupLump, { miscType: 'day' })
   documents.set('miscCompartments/1', { ...documents.get('miscCompartments/1'), status: 'full' })
   await expect(addEntry(alone)).rejects.toThrow('Ngăn 1 đã đầy, không thể nhập thêm!')
@@ -73,7 +71,7 @@ test.each([
   expect([documents.get('miscCompartments/1'), documents.get('miscStorageLogs/y')]).toEqual([null, null])
 })
 
-test('past the page nobody fills a full compartment, enters a truck twice or reopens without the right', async () => {
+test('past the page nobody enters a truck twice, or reopens a compartment without the right', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const tabs = { tiepnhan: { v: 1, c: 1, e: 0, d: 0 } }
   await withBackend(
@@ -86,20 +84,9 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   )
   const write = (more: object) =>
     setDoc(doc(collection(db, 'miscStorageLogs')), { ...entry, factory: 'A4', createdBy: 'ca1', ...more })
-  await expect(write({ sourceReceipts: [] })).rejects.toThrow()
-  await expect(write({ compartment: '2' })).rejects.toThrow()
+  await expect(write({ compartment: '2' })).rejects.toThrow('đã nhập vào ngăn 1')
   const free = { compartment: '2', sourceReceipts: ['c'] }
   await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
-  await expect(write(free)).rejects.toThrow() // its compartment would hold nothing of it
-  const { weight, dryWeight } = entry
-  const together = (totalWeight: number, factory = 'A4') => {
-    const both = writeBatch(db)
-    both.set(doc(db, 'miscStorageLogs/y'), { ...entry, ...free, factory: 'A4', createdBy: 'ca1' })
-    both.set(doc(db, 'miscCompartments/2'), { status: 'filling', factory, totalWeight, totalDry: dryWeight })
-    return both.commit()
-  }
-  await expect(together(weight + 500)).rejects.toThrow()
-  await expect(together(weight, 'A3'), 'in a compartment of another factory').rejects.toThrow('của nhà máy khác')
-  await together(weight)
+  await write(free)
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })

@@ -1,6 +1,4 @@
-// The weights of a batch that nobody measured: they came from the trucks of its tank, or from its treatment, and follow
-// when those are corrected.
-import type { BlendingTank } from '#records/blending'
+// The weights of troughs that nobody measured: they share what the treatment gave, and follow when that is corrected.
 import type { BatchStageData, ProductionBatch, Trough } from '#records/production-batches'
 import type { StageParams } from '#records/production-stages'
 import { dryRubber } from '#utils/dry-rubber'
@@ -8,8 +6,6 @@ import { round, sum } from '#utils/numbers'
 import { frothIn } from './batch-params'
 
 const kg = (value: unknown) => Number(value) || 0
-/** The form takes over whole kilograms. */
-const taken = (weight: number) => Math.round(weight)
 const added = ({ boSung }: Trough) => kg(boSung?.kl)
 
 /** What the treatment gives to the coagulation, kg. */
@@ -72,44 +68,4 @@ export function afterTreatment(was: Partial<ProductionBatch>, is: Partial<Produc
     [kg(before.paramDRCSau), kg(now.paramDRCSau)],
   )
   return same(next, coagulation) ? undefined : next
-}
-
-/** What the form of a batch takes over from its tank: kilograms, and DRC in percent. */
-export type OfTank = Pick<BlendingTank, 'totalWeight' | 'drc'>
-
-/** The stages as they are once the tank holds `is` instead of `was`; undefined where somebody measured the tank. */
-export function afterCorrection(
-  { stageData }: Pick<ProductionBatch, 'stageData'>,
-  was: OfTank,
-  is: OfTank,
-): ProductionBatch['stageData'] {
-  const { xulymu: treatment, taodong: coagulation } = stageData ?? {}
-  const treated = treatment?.params
-  if (!treated) return undefined
-  const [weighed, tested] = [kg(treated.paramKLHoThucTe), kg(treated.paramDRCTruoc)]
-  const [drcWas, drcIs] = [was, is].map(({ drc }) => round(kg(drc), 1)) as [number, number]
-  const isWeight = weighed === taken(kg(was.totalWeight))
-  const isDrc = !!drcWas && !!drcIs && drcWas !== drcIs && tested === drcWas && !treated.paramTSCTruoc
-  if (!isWeight && !isDrc) return undefined
-  const tank = isWeight ? taken(kg(is.totalWeight)) : weighed
-  const water = kg(treated.paramNuocPhaLoang)
-  const [before, now] = [weighed, tank].map((weight) => round(weight + water, 1)) as [number, number]
-  const isReckoned = kg(treated.paramKLSauPhaLoang) === before
-  // The same water thins less latex more, unless somebody measured what came of it.
-  const thinned = (weight: number, drc: number) => round((drc * weight) / (weight + water), 1)
-  const measured = kg(treated.paramDRCSau)
-  const drcBefore = isDrc ? drcIs : tested
-  const drc = measured && measured === thinned(weighed, tested) ? thinned(tank, drcBefore) : measured
-  const diluted = {
-    paramKLSauPhaLoang: now,
-    ...(drc && { paramDRCSau: drc, paramQuyKhoSauPL: dryRubber(now, drc, 1) }),
-  }
-  const params = {
-    ...treated,
-    paramKLHoThucTe: tank,
-    ...(isDrc && { paramDRCTruoc: drcIs }),
-    ...(isReckoned && diluted),
-  }
-  const next = { ...stageData, xulymu: { ...treatment, params } }
-  return isReckoned ? { ...next, taodong: pouredAnew(coagulation, [before, now], [measured, drc]) } : next
 }
