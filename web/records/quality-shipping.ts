@@ -40,8 +40,6 @@ export interface ShippingOrder {
    */
   correctedLots?: string[]
   failedLots?: string[]
-  /** The order of the same delivery whose certificate took the place of this one's. Written by the server. */
-  replacedBy?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
@@ -131,7 +129,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     lotTons,
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
-  server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots', 'replacedBy'],
+  server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots'],
   lists: ['selectedLots'],
   others: 'text',
 }

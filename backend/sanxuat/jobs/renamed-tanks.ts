@@ -1,7 +1,7 @@
 // A storage lot whose code is corrected takes along the samples that the factory has sent of it: certificates print that code.
 // One that turns out to hold the other kind of latex takes along those of the laboratory, which judges them by their grade.
 // A compartment that gets another number takes its campaigns along, which go by its name in all tables.
-import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { reader } from '#backend/rules/reader'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { binLabel } from '#eudr/blending/core/compartments'

@@ -1,7 +1,7 @@
 // What the quality laboratory corrects reaches the storage lots that have taken its results over: by them latex leaves. A result
 // by which it may not leave comes into its lot by itself.
 import { isDeepStrictEqual } from 'node:util'
-import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { failedIn, limitsOf } from '#backend/sanxuat/rules/latex-results'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'

@@ -1,6 +1,6 @@
 // Storage lots note what they held when they were tested: what joins a full tank later, whatever day it is written under, has not
 // been.
-import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { reader } from '#backend/rules/reader'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { Backend } from '#backend/services'

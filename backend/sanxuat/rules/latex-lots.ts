@@ -34,7 +34,7 @@ import { showNumber } from '#utils/numbers'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import { isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
-import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { bearsItsResults, keepsFailures, RESULT, testsOf } from './latex-results'
 import {

@@ -12,8 +12,9 @@ import { codeKey } from '#utils/text'
 import { binned } from '#backend/rules/bin'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { hasFailedLatex, namesTanks, tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { hasFailedLatex } from '#backend/chatluong/rules/issued-certificates'
 import { mayCorrect } from '#backend/chatluong/rules/laboratory-samples'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { sendsSample } from './latex-lots'
 import { isAdmin } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
@@ -90,6 +91,8 @@ function keepsFactoryLot(ask: Ask) {
   )
 }
 
+/** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
+const namesTanks = (text: string) => /(?<!\d)\d{1,2}[.,]\d|(?<![\p{L}\d])\d{1,2}[^\p{L}\d]\d/u.test(text)
 /** Nearly a tank's number is none: what is found in "Bồn 12,1" would keep no latex of 12.1 from leaving. */
 function namesItsTank(ask: Ask) {
   const sample = (ask.next ?? {}) as unknown as LatexSample

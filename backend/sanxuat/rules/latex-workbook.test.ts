@@ -5,7 +5,7 @@ import { HARVEST } from '#records/harvest'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
 import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
-import { tankOf } from '#backend/chatluong/rules/issued-certificates'
+import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 
 const date = '2026-03-02'
 const day = `${WORKBOOK_DAYS}/A2_${date}`

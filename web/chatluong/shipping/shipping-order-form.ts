@@ -229,10 +229,11 @@ export function openShippingOrderModal(id?: string) {
             `Số lượng không khớp! Đã nhập: ${showNumber(quantity)} tấn, tổng KL lô chọn: ${showNumber(weight)} tấn`,
             'error',
           )
-        if (unweighed().length && quantity <= weight + 0.01) {
-          const doubt = `Số lượng ${showNumber(quantity)} tấn ${notCounted()}`
-          if (!(await askOnce([doubt], row))) return false
-        }
+        const doubt =
+          !quantity && row.shippingType === 'withCert'
+            ? 'Chưa ghi số lượng: khi cấp chứng chỉ sẽ cần.'
+            : unweighed().length && quantity <= weight + 0.01 && `Số lượng ${showNumber(quantity)} tấn ${notCounted()}`
+        if (doubt && !(await askOnce([doubt], row))) return false
         const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
         // Lots that no book weighs yet give what the others leave.
         const rest = (quantity - weight) / (unweighed().length || 1)

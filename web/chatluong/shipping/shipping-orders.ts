@@ -14,6 +14,7 @@ import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
+import { sameNumber } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
 import { packedOtherwise } from './shipping-lots'
 import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
@@ -225,6 +226,7 @@ function openIssueCertModal(one: ShippingOrder) {
         const when = early || (certDate > today() && 'sau hôm nay')
         const doubts = [
           ...(when ? [`Ngày cấp ${showDay(certDate)} là ${when}.`] : []),
+          ...[sameNumber(orders.rows, order.productType, typed.certNo, certDate)].filter(Boolean),
           ...(await packedOtherwise(order)),
         ]
         if (!(await askOnce(doubts, dialog))) return false

@@ -11,18 +11,8 @@ import {
 import { bookLine, type Issue } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { labList } from '#chatluong/frame/lists'
-import { softDelete, softDeleteBatch } from '#chatluong/trash/trash'
-import {
-  collection,
-  db,
-  doc,
-  getDocFromServer,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  serverTimestamp,
-  where,
-} from '#utils/db'
+import { keepInTrash } from '#chatluong/trash/trash'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { me } from '#utils/me'
 import { mergedChanges } from '#utils/together/merged-members'
 import { refuseUnread } from '#utils/together/unread'
@@ -127,17 +117,22 @@ export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
   redraw()
 }
 
-/** Into the trash, with the certificates; answers how many. The administrators' right once one is issued. */
+/** Into the trash, with its certificates, in one go; answers how many. The administrators' right once one is issued. */
 export async function removeOrder({ id, orderNo }: ShippingOrder) {
-  const stored = (await getDocFromServer(doc(db, SHIPPING_ORDERS, id))).data() as ShippingOrder | undefined
-  if (stored && statusOf(stored) !== 'pending' && !me.isAdmin) throw moved()
-  let count = 0
-  for (const name of [CERTIFICATES_SVR, CERTIFICATES_LATEX]) {
-    const found = await getDocsFromServer(query(collection(db, name), where('shippingOrderId', '==', id)))
-    const ids = found.docs.map((one) => one.id)
-    if (ids.length) count += (await softDeleteBatch(name, ids, { label: `Chứng chỉ của ${orderNo}` })).count
-  }
-  await softDelete(SHIPPING_ORDERS, id, { label: `CTGH ${orderNo}` })
+  const ofOrder = (name: string) => query(collection(db, name), where('shippingOrderId', '==', id))
+  const found = await Promise.all(
+    [CERTIFICATES_SVR, CERTIFICATES_LATEX].map((name) => getDocsFromServer(ofOrder(name))),
+  )
+  const lines = found.flatMap(({ docs }) => docs.map(({ ref }) => ref))
+  await runTransaction(db, async (transaction) => {
+    const order = await transaction.get(doc(db, SHIPPING_ORDERS, id))
+    if (order.exists() && statusOf(order.data() as ShippingOrder) !== 'pending' && !me.isAdmin) throw moved()
+    const certificates = await Promise.all(lines.map((line) => transaction.get(line)))
+    for (const one of [order, ...certificates].filter((record) => record.exists())) {
+      keepInTrash(transaction, one, one === order ? `CTGH ${orderNo}` : `Chứng chỉ của ${orderNo}`)
+      transaction.delete(one.ref)
+    }
+  })
   await orders.load()
-  return count
+  return lines.length
 }

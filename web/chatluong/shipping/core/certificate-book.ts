@@ -6,6 +6,7 @@ import {
   type ShippingOrder,
   type SvrCertificate,
 } from '#records/quality-shipping'
+import { codeKey } from '#utils/text'
 
 export interface Issue {
   certNo: string
@@ -41,43 +42,37 @@ export function bookLine(
       ]
 }
 
-const numbersIn = (certNo: string) => [...certNo.matchAll(/(?<![\p{L}\d])\d{1,9}(?!\d)/gu)]
-
-/** In which year's numbering a certificate stands: "023/SVR-2026" is one of 2026, also when it is issued in January. */
-export function yearOfCertNo(certNo: string, certDate: string): string {
-  const year = certDate.slice(0, 4)
-  const named = numbersIn(certNo).map(([digits]) => digits)
-  return [year, String(Number(year) - 1)].find((one) => named.length > 1 && named.includes(one)) ?? year
+/** The years in which a number may stand: "023/SVR-2026" is one of 2026, also when it is issued in January. */
+const yearsAt = (certDate: string) => [0, 1].map((back) => String(Number(certDate.slice(0, 4)) - back))
+/** "23/SVR-2026" and "023/svr-2026" are one number; those without a year begin again each year. */
+function certNoKey(certNo: string, certDate: string) {
+  const key = codeKey(certNo).replace(/(?<![\p{L}\d])0+(?=\d)/gu, '')
+  const years = yearsAt(certDate)
+  return years.some((year) => key.endsWith(year)) ? key : `${key} ${years[0]}`
 }
 
-/** The running number of "021/SVR10-2026" is 021: neither the year nor a grade. */
-function runningIn(certNo: string, certDate: string) {
-  const year = yearOfCertNo(certNo, certDate)
-  const running = numbersIn(certNo)
-    .filter(([digits]) => digits !== year)
+/** After "021/SVR10-2026" comes "022/SVR10-2026": neither the year nor the grade counts on. '' without such a number. */
+function nextCertNo(certNo: string, certDate: string) {
+  const running = [...certNo.matchAll(/(?<![\p{L}\d])\d{1,9}(?!\d)/gu)]
+    .filter(([digits]) => !yearsAt(certDate).includes(digits))
     .at(-1)
-  if (!running) return null
-  const [{ length }] = running
-  const withNumber = (digits: string) => certNo.slice(0, running.index) + digits + certNo.slice(running.index + length)
-  return { digits: running[0], withNumber }
-}
-
-/** "23/SVR-2026" is "023/SVR-2026": the same number, however many zeros it has in front. */
-export function sameCertNos(certNo: string, certDate: string): string[] {
-  const running = runningIn(certNo, certDate)
-  if (!running) return [certNo]
-  const number = String(Number(running.digits))
-  return [...new Set([certNo, ...[1, 2, 3, 4].map((length) => running.withNumber(number.padStart(length, '0')))])]
-}
-
-/** After "021/SVR10-2026" comes "022/SVR10-2026". '' when there is no running number. */
-export function nextCertNo(taken: string, certDate: string, isTaken: (number: string) => boolean): string {
-  const running = runningIn(taken, certDate)
   if (!running) return ''
-  const { digits, withNumber } = running
-  for (let more = 1; more <= 100; more++) {
-    const next = withNumber(String(Number(digits) + more).padStart(digits.length, '0'))
-    if (!isTaken(next)) return next
-  }
-  return ''
+  const [digits] = running
+  const next = String(Number(digits) + 1).padStart(digits.length, '0')
+  return certNo.slice(0, running.index) + next + certNo.slice(running.index + digits.length)
+}
+
+/** Asked where the book has this number already, with the next one that is free; '' for a number of its own. */
+export function sameNumber(orders: readonly ShippingOrder[], productType: string, certNo: string, certDate: string) {
+  const isOfBook = (one: ShippingOrder) => (one.productType === 'Latex') === (productType === 'Latex')
+  const issued = new Map(
+    orders
+      .filter((one) => one.certNo && one.certDate && isOfBook(one))
+      .map((one) => [certNoKey(one.certNo!, one.certDate!), one.orderNo]),
+  )
+  const taken = certNo && issued.get(certNoKey(certNo, certDate))
+  if (!taken) return ''
+  let free = nextCertNo(certNo, certDate)
+  while (free && issued.has(certNoKey(free, certDate))) free = nextCertNo(free, certDate)
+  return `Số chứng chỉ ${certNo} đã cấp cho CTGH ${taken}.${free && ` Số còn trống: ${free}.`}`
 }
