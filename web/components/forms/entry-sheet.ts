@@ -16,6 +16,7 @@ import type { Field } from '#components/fields/sheet-keys'
 import { shapeTime, slipOf } from '#components/fields/time-cell'
 
 export { goTo, rowKeys, sheetKeys } from '#components/fields/sheet-keys'
+import { notify } from '#utils/notify'
 import { askBeforeLeaving } from '#utils/page/leaving'
 
 // ---- cells
@@ -151,6 +152,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
         aria-label=${label}
         aria-invalid=${wrong ? 'true' : nothing}
         ?readonly=${readonly}
+        @click=${readonly && hint ? () => notify(hint, 'info') : nothing}
         .value=${live(text)}
         @input=${type}
         @change=${leave}

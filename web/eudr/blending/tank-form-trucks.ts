@@ -22,6 +22,7 @@ import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { addDays, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/documents/firestore-service'
+import type { Settled } from '#utils/documents/settled'
 import { fold, matches } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { companySource, isPurchase, partnerOf, purchaseSource } from './tank-sources'
@@ -53,6 +54,8 @@ export interface TankForm {
   wex: string
   /** Both kinds of trucks feed the tank. */
   mixed: boolean
+  /** By what has left of it, once that is known. */
+  settled?: Settled
 }
 
 /** The open form. */
@@ -87,6 +90,9 @@ const others = () => ({
   centrifuge: [...centrifuge.values()].flat(),
 })
 
+/** Less than a kilogram is left by rounding: nobody pours it, and all gardens of the truck's team would come along. */
+const REST = 1
+
 /** All trucks of the day, whether or not something is left of them; with them those that were weighed in after midnight. */
 export function allRows(): Row[] {
   if (!form) return []
@@ -101,7 +107,8 @@ export function allRows(): Row[] {
   const held = heldElsewhere(all, others())
   return all.map((truck) => {
     const holders = held.get(truck.id)!
-    return { truck, holders, free: freeKg(truck, holders), kg: form!.lines.get(truck.id)?.kg ?? 0 }
+    const [free, kg] = [freeKg(truck, holders), form!.lines.get(truck.id)?.kg ?? 0]
+    return { truck, holders, free: free < REST && !kg ? 0 : free, kg }
   })
 }
 

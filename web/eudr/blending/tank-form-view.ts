@@ -11,6 +11,7 @@ import { empty, failure, redraw, skeleton, valueOf } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
 import { dryOf } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
+import { settledNotice } from '#eudr/settled-notice'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { manualTrucks } from './manual-truck'
@@ -379,4 +380,7 @@ function vehicles(form: TankForm) {
     </div>`
 }
 
-export const tankForm = () => (state ? html`${heading(state)}${sums()}${vehicles(state)}` : nothing)
+export const tankForm = () =>
+  state
+    ? html`${settledNotice(state.settled, 'hạng, tình trạng')}${heading(state)}${sums()}${vehicles(state)}`
+    : nothing

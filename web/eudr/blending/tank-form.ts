@@ -1,14 +1,17 @@
 // The form of a latex tank: which trucks of its day feed it, and with how much.
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/allocations'
+import { AROUND } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
+import { tankSettled } from '#eudr/settled'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { EudrWex } from '#eudr/trucks/wex'
-import { dayOf, showDay, today } from '#utils/dates'
+import { dayOf, daysBetween, showDay, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
+import { settledNow } from '#utils/documents/settled-now'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -124,6 +127,14 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
     wex: '',
     mixed: false,
   })
+  if (loaded)
+    settledNow(tankSettled, loaded).then(
+      (settled) => {
+        if (form?.id === loaded.id) form.settled = settled
+        redraw()
+      },
+      () => {}, // the save asks once more
+    )
   dialog = openDialog({
     id: 'blendingModal',
     size: 'xl',
@@ -161,6 +172,9 @@ async function save(): Promise<boolean> {
               : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
+  const far = [...lines.values()].filter(({ kg, ngay }) => kg > 0 && Math.abs(daysBetween(ngay, date)) > AROUND)
+  const doubts = far.map(({ soXe, ngay }) => `Xe ${soXe} của ngày ${showDay(ngay)} vào hồ ngày ${showDay(date)}`)
+  if (!(await askOnce(doubts, open))) return false
   const partner = partnerOf(source) ?? (source === loaded?.sourceType ? loaded.tollPartnerId : '') ?? ''
   const { stored, theirs, replaced } = await saveTank({
     id,

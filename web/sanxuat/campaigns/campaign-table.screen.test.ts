@@ -194,6 +194,15 @@ test('trolleys of all compartments push each other; what another machine enters 
   await saveCampaigns()
   expect([troubles().join(), stored('now').length]).toEqual([expect.stringContaining('Không xóa thùng #2'), 3])
 
+  // One person types an exit, and then the trolley that pushes it out by the page's own reckoning.
+  const exits = () => [...document.querySelectorAll<HTMLInputElement>('[data-col=out] input')]
+  const inside = exits().findIndex(({ value, readOnly }) => !value && !readOnly)
+  type(exits()[inside]!, '195500')
+  addTrolley('MT1')
+  type(entry(-1), '200500')
+  await saveCampaigns()
+  expect([troubles(), exits()[inside]!.value]).toEqual([[], '19:55:00'])
+
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {
     await vi.waitFor(() => document.querySelector<HTMLButtonElement>('[role=alertdialog] .btn-primary')!.click())

@@ -181,6 +181,7 @@ function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
       kind: 'clock',
       label: `Giờ ra lò, ${name}`,
       readonly: !write || !!fold || (!timeIn && !own),
+      reckoned: before !== (stored?.timeOut ?? ''),
       below: stay(row),
     })}
     <td class="text-center">${chip(line, exit, date, 'ra')}</td>

@@ -56,12 +56,13 @@ export function crumbingRows(line: string, day = mes.date): Row[] {
 export const countProblem = ({ now }: Row) =>
   now !== null && (!Number.isInteger(now) || now < 0 || now > MOST_FROM_TROUGH) ? 'số thùng không đúng' : ''
 
-/** "30" for 3: far more than the other troughs of the day filled. */
+/** "30" for 3: far more than the other troughs of the day filled. Beyond `MOST_FROM_TROUGH` it is refused, not asked about. */
 export function oddCounts(rows: readonly Row[]): string[] {
   const counts = rows.flatMap(({ now }) => now || []).sort((a, b) => a - b)
   const usual = counts[Math.floor((counts.length - 1) / 2)] ?? 0
   return rows
-    .filter(({ now, countTyped }) => countTyped && (now ?? 0) > Math.max(2 * usual, 4) + (counts.length > 1 ? 0 : 8))
+    .filter((row) => row.countTyped && !countProblem(row))
+    .filter(({ now }) => (now ?? 0) > Math.max(2 * usual, 4) + (counts.length > 1 ? 0 : 8))
     .map(({ muong, now }) => `Mương ${muong}: ${now} thùng, các mương khác thường ${usual} thùng`)
 }
 

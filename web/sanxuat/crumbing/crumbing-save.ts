@@ -2,17 +2,16 @@
 // another are never on both, nor on none; and on top of what other machines stored meanwhile.
 import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/forms/entry-sheet'
-import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { type CrumbedSheet, planCrumbing, type WantedTrolley, withCount } from '#sanxuat/crumbing/core/crumbing-plan'
-import { firstTime, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { firstTime } from '#sanxuat/crumbing/core/filled-trolleys'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
 import { giveUpGone } from '#sanxuat/processing/day-entries'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
+import { sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { arrayUnion } from '#utils/db'
 import { whenSent } from '#utils/line'
@@ -37,16 +36,6 @@ const name = ({ muong, coagulated }: Pick<Row, 'muong' | 'coagulated'>) =>
   coagulated === coagulationDay()
     ? `mương ${muong}`
     : `mương ${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
-
-/** Numbers of trolleys that sheets of other days hold for the same latex. */
-const takenElsewhere = (line: string, here: readonly LineRecord[]) => {
-  const others = daySheets().filter((record) => !here.includes(record))
-  return new Set(
-    [...new Set(here.map(({ taodongDate = '' }) => taodongDate))].flatMap((coagulation) => [
-      ...takenTrolleys(others, { line, coagulation }),
-    ]),
-  )
-}
 
 function dataOf({ record, trolleys, muongThung, drying, removed }: CrumbedSheet, parameters: Parameters) {
   const paramTGXepHoc = firstTime(trolleys.map(({ xhTime }) => xhTime)) || null
@@ -109,10 +98,7 @@ function plan(sent: Changes) {
     'thung' in cells && place.split('|').length === 3 && !places.has(place) ? place : [],
   )
   const parameters: Parameters = { ...crumbParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
-  const plans = lines.flatMap(({ line, rows, wanted }) => {
-    const records = sheetsOfLine(line)
-    return planCrumbing(rows, records, wanted, takenElsewhere(line, records))
-  })
+  const plans = lines.flatMap(({ line, rows, wanted }) => planCrumbing(rows, sheetsOfLine(line), wanted))
   const planned = new Set(plans.map(({ record }) => record.id))
   const others = sent.has(PARAMETERS) ? crumbedToday().filter(({ id }) => !planned.has(id)) : []
   const writes: SheetWrite[] = [
@@ -138,7 +124,7 @@ export async function saveCrumbing(): Promise<void> {
   const early = lines.flatMap(({ id, rows }) => earlyTrolleys(id, rows))
   if (!(await askOnce([...early, ...oddCounts(lines.flatMap(({ rows }) => rows))], sheet))) return
   let sent = sheet.changes()
-  // Numbers of trolleys are given by line and batch, on whichever day a sheet counts.
+  // Other sheets of the same latex may have stored trolleys of its troughs.
   const batchDays = new Set(rollingLines().flatMap(({ id }) => sheetsOfLine(id).map(({ taodongDate }) => taodongDate)))
   const {
     plan: { writes, lines: read, gone },

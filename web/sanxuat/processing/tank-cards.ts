@@ -1,7 +1,7 @@
 // The blending tanks of the processing date as cards, by the number of the tank.
 import { html, nothing } from 'lit-html'
 import type { TankView } from '#sanxuat/batches/batch-processor'
-import { mesTankData } from './processing-state'
+import { batches, mesTankData } from './processing-state'
 import { modules } from '#utils/modules'
 import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
@@ -36,6 +36,7 @@ function card(number: number, tank?: TankView) {
   const status = tank?.status ?? 'empty'
   const [text, look] = tankStatus[status] ?? [status, 'k-st']
   const may = mayAt('xulymu')
+  const batch = tank && batches.find(({ sourceTankId, deletedAt }) => sourceTankId === tank.id && !deletedAt)
   return html`<article class="k-kpi ${status}" data-tank=${tank?.id ?? nothing}>
     Hồ ${number} <span class=${look}>${text}</span>
     <b>${showNumber(tank?.totalWeight ?? 0, 0)} <small>kg</small></b>
@@ -46,6 +47,7 @@ function card(number: number, tank?: TankView) {
               ${showNumber(tank.totalDryWeight, 0)} kg
             </div>
             ${tank.batchCode ? html`<div class="text-secondary">${tank.batchCode}</div>` : nothing}
+            ${batch ? html`<div>Lô <b>${batch.batchNo}</b></div>` : nothing}
             <div class="k-bar mt-2" data-write>
               ${
                 modules.EudrBlending && may('edit')
@@ -59,7 +61,7 @@ function card(number: number, tank?: TankView) {
                   : nothing
               }
               ${
-                status === 'full' && may('create')
+                status === 'full' && !batch && may('create')
                   ? html`<button
                       type="button"
                       class="btn btn-sm btn-primary"

@@ -3,7 +3,7 @@
 //
 //   const troughs = crumbedTroughs(records, windowsOf)     // records: a line's, that count for one day
 //   const typed = new Map([[troughs[0].key, withCount(troughs[0], 3)]])
-//   planCrumbing(troughs, records, typed, taken)           // → the sheets as they are to be written
+//   planCrumbing(troughs, records, typed)                  // → the sheets as they are to be written
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { filledTrolleys, firstTime } from './filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
@@ -190,16 +190,15 @@ const sorted = (list: readonly FilledTrolley[]) =>
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /**
- * The sheets that change. `typed`: what is wanted for a trough; all others keep what they have. `taken`: numbers that sheets
- * of other days hold.
+ * The sheets that change. `typed`: what is wanted for a trough; all others keep what they have. Trolleys are numbered anew each
+ * production day.
  */
 export function planCrumbing(
   troughs: readonly CrumbedTrough[],
   records: readonly LineRecord[],
   typed: ReadonlyMap<string, readonly WantedTrolley[]>,
-  taken: ReadonlySet<number> = new Set(),
 ): CrumbedSheet[] {
-  const filled = numbered(troughs, records, typed, taken)
+  const filled = numbered(troughs, records, typed)
   const drafts = records.map((record): Draft => {
     const stored = filledTrolleys(record.stageData?.taohat?.params?.trolleys)
     const known = new Set(troughs.filter(({ coagulated }) => coagulated === (record.taodongDate ?? '')).map(muongOf))
@@ -247,7 +246,6 @@ function numbered(
   troughs: readonly CrumbedTrough[],
   records: readonly LineRecord[],
   typed: ReadonlyMap<string, readonly WantedTrolley[]>,
-  taken: ReadonlySet<number>,
 ) {
   const wanted = new Map(
     troughs.map((trough): [string, readonly WantedTrolley[]] => {
@@ -265,7 +263,6 @@ function numbered(
       if (!!trolley.entered === first && isWhole(trolley) && numberOf(trolley) && !owner.has(numberOf(trolley)))
         owner.set(numberOf(trolley), sheet)
   const used = new Set([
-    ...taken,
     ...all.map(({ trolley }) => numberOf(trolley)),
     ...records.flatMap((record) => [
       ...dryingTrolleys(record)
