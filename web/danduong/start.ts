@@ -42,6 +42,7 @@ export async function initApp(subjects: Promise<unknown>) {
     startGpsTracking()
     void setupSearch()
     void import('#components/page/build-check').then(({ watchBuild }) => watchBuild()) // it leaves guidance alone
+    void import('#components/page/app-updater').then(({ startAppUpdater }) => startAppUpdater())
   } catch (error) {
     console.error('[Khởi tạo]', error)
     showToast(`Lỗi khởi tạo: ${(error as Error).message}`, 6000)
