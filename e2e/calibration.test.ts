@@ -59,7 +59,7 @@ test('sixty scanned certificates reach the dossiers of their devices once, howev
   await page.getByText(`Đã lưu ${rest} giấy`).waitFor({ timeout: 60_000 })
 
   // One was hard to read, and one has no device.
-  await dialog.getByLabel('Ngày', { exact: true }).fill('2026-11-03')
+  await dialog.getByLabel('Ngày', { exact: true }).pressSequentially('3/11/2026')
   await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).fill('ln 01')
   await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).press('Tab')
   await apply(2)

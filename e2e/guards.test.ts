@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { LIVE_GUARDS, type LiveGuard } from '#records/guards'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -16,7 +16,7 @@ test("a supervisor opens the morning's report, sees a guard fall silent, and loo
   const yesterday = addDays(today(), -1)
   const page = await suite.open(`/app-diemdanh?baocao=${yesterday}`, { as: 'admin' })
   await page.locator('#bcKq').getByText('Nguyễn Văn Gác').waitFor()
-  expect(await page.locator('#bcNgay').inputValue()).toBe(yesterday)
+  expect(await page.locator('#bcNgay').inputValue()).toBe(showDay(yesterday))
   expect(page.url()).not.toContain('baocao')
 
   const row = page.locator('#guardControl .dd-board-row', { hasText: 'Nguyễn Văn Gác' })

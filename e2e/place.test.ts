@@ -1,6 +1,6 @@
 // What stands open outlives F5, goes along in a link, and Back leads through it.
 import { expect, test } from 'vitest'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -47,7 +47,7 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await factory.reload()
   await factory.locator('#blendingAddBtn').click()
   await factory.locator('#blendingDate').waitFor()
-  expect(await factory.locator('#blendingDate').inputValue()).toBe(yesterday)
+  expect(await factory.locator('#blendingDate').inputValue()).toBe(showDay(yesterday))
 
   const purchase = await suite.open('/app-hosomuasam?goi=mau-may-lanh', { as: 'vanphong' })
   await purchase.getByRole('button', { name: 'Hàng hoá & báo giá' }).click()

@@ -41,9 +41,11 @@ function sayWhat() {
 }
 
 /** What stands there without anybody's doing. */
-const given = new Set(['date', 'time', 'hidden', 'file', 'radio'])
+const given = new Set(['time', 'hidden', 'file', 'radio'])
 const isTyped = (field: HTMLInputElement) =>
-  field.type === 'checkbox' ? field.checked : !given.has(field.type) && !!field.value.trim()
+  field.type === 'checkbox'
+    ? field.checked
+    : !given.has(field.type) && !field.closest('.k-date') && !!field.value.trim()
 
 /** A form above its list (`data-entry-form`) is paper only with something in it: its empty boxes took sheets before the list. */
 function leaveOutEmpty() {

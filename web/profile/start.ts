@@ -75,14 +75,12 @@ function keptByPortal(uid: string) {
 const outcomes = fieldFile(() => import('./refused-later'))
 
 /**
- * A phone takes 50 ms until it can put the first names in order, and 40 until it can show the first date field: not at the
- * first list, but while the page waits for its answers.
+ * A phone takes 50 ms until it can put the first names in order: not at the first list, but while the page waits for its
+ * answers.
  */
 async function readyTexts() {
   await whenIdle(200)
   compareText('a', 'b')
-  await whenIdle(1000)
-  document.createElement('input').type = 'date'
 }
 
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {

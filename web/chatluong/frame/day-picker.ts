@@ -1,5 +1,7 @@
 // A date field with a calendar that marks some days: `dayPicker({ id: 'day', value, marked: () => days, hint: 'Có dữ liệu', change })`
 import { html, nothing } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
+import { readsDays } from '#components/fields/date-text'
 import { addDays, addMonths, monthOf, shortWeekday, showDay, showMonth, today, weekStart } from '#utils/dates'
 import { drawNow } from '#components/screens'
 
@@ -137,25 +139,26 @@ export const dayPicker = (options: DayPicker) => {
   const { id, value, label, change } = options
   const isOpen = open?.id === id
   return html`<div class="k-days">
-    <span class="k-date" data-show=${value ? showDay(value) : 'Chọn ngày'}
-      ><input
-        class="form-control"
-        readonly
-        id=${id}
-        aria-label=${label ?? nothing}
-        role="combobox"
-        aria-haspopup="dialog"
-        aria-expanded=${isOpen}
-        aria-controls="${id}-days"
-        .value=${value}
-        @click=${() => show(options)}
-        @keydown=${(event: KeyboardEvent) => {
-          if (isOpen || !['Enter', ' ', 'ArrowDown'].includes(event.key)) return
-          event.preventDefault()
-          show(options)
-        }}
-        @change=${({ target }: Event) => change((target as HTMLInputElement).value)}
-    /></span>
+    <input
+      ${ref(readsDays)}
+      class="form-control"
+      readonly
+      id=${id}
+      placeholder="Chọn ngày"
+      aria-label=${label ?? nothing}
+      role="combobox"
+      aria-haspopup="dialog"
+      aria-expanded=${isOpen}
+      aria-controls="${id}-days"
+      .value=${value}
+      @click=${() => show(options)}
+      @keydown=${(event: KeyboardEvent) => {
+        if (isOpen || !['Enter', ' ', 'ArrowDown'].includes(event.key)) return
+        event.preventDefault()
+        show(options)
+      }}
+      @change=${({ target }: Event) => change((target as HTMLInputElement).value)}
+    />
     ${isOpen ? calendar(options) : nothing}
   </div>`
 }

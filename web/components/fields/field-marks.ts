@@ -17,12 +17,13 @@ interface Note extends Objection {
 const notes = new WeakMap<Element, Note>()
 const words = new WeakMap<Element, HTMLElement>()
 
+/** As people see it: a date field's `value` is another one (`date-text`). */
+export const shownIn = (input: Field) => Reflect.get(Object.getPrototypeOf(input) as object, 'value', input) as string
 /** Half a date, or one that no calendar has, reads as an empty field. */
-export const isHalf = (input: Field) => !!input.validity?.badInput
-const typedIn = (input: Field) => (isHalf(input) ? '?' : input.value)
+export const isHalf = (input: Field) => !input.value && !!shownIn(input)
 const noteOf = (input: Field) => {
   const note = notes.get(input)
-  return note?.typed === typedIn(input) ? note : undefined
+  return note?.typed === shownIn(input) ? note : undefined
 }
 
 /** Why the field cannot be saved as it stands; '' when it can. */
@@ -34,7 +35,7 @@ export function refusalOf(input: Element | null) {
 /** Marks a field that somebody has left, or frees it. */
 export function markField(input: Element, objection?: Objection) {
   const field = input as Field
-  if (objection) notes.set(field, { ...objection, typed: typedIn(field) })
+  if (objection) notes.set(field, { ...objection, typed: shownIn(field) })
   else notes.delete(field)
   if (objection) field.addEventListener('input', follow)
   show(field)

@@ -1,7 +1,7 @@
 // Keys and pasted cells in tables that are filled in by keyboard: Enter goes down, after the last row to the next table,
 // and after that to the button that saves.
 import { copiedCells } from '#utils/page/clipboard'
-import { completeTime, dayOf } from '#utils/dates'
+import { completeTime } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { pastedAmounts, readNumber } from '#utils/numbers'
 import { saves } from '#components/busy-button'
@@ -57,7 +57,7 @@ export function goTo(field: Field) {
 
 /**
  * Enter goes down (with Shift up), Tab to the right, the arrows between the cells; left and right only from the end of a
- * text. A select keeps up and down, a date its arrows. From the last cell Tab goes on to what follows the sheet.
+ * text. A select keeps up and down. From the last cell Tab goes on to what follows the sheet.
  */
 export function sheetKeys(event: KeyboardEvent) {
   const field = event.target as Field
@@ -122,7 +122,7 @@ function* after(field: Field): Generator<Field | HTMLButtonElement> {
 
 function wayOf({ key, shiftKey }: KeyboardEvent, field: Field): Way | undefined {
   const several = field instanceof HTMLTextAreaElement
-  const own = field instanceof HTMLSelectElement || /^(date|month|time|week|range|radio)$/.test(field.type)
+  const own = field instanceof HTMLSelectElement || /^(time|range|radio)$/.test(field.type)
   if (key === 'Enter') return several ? undefined : shiftKey ? 'up' : 'down'
   if (key === 'Tab') return shiftKey ? 'left' : 'right'
   if (shiftKey || own) return undefined
@@ -158,18 +158,20 @@ export function pastedCells(text: string) {
   return rows.length > 1 || rows[0]!.length > 1 ? rows : undefined
 }
 
-/** Fields with a form of their own would be emptied by "25/12/2026" or "7:05". */
+/** Fields with a form of their own would be emptied by "7:05". */
 const forms: Record<string, (text: string) => string> = {
-  date: dayOf,
   time: completeTime,
   number: (text) => String(readNumber(text) ?? ''),
 }
 
 /** False, and the field keeps what it has, when it cannot hold the text. */
 function write(field: HTMLInputElement, text: string) {
-  const value = forms[field.type]?.(text) ?? text
-  if (text && !value) return false
-  field.value = value
+  const before = field.value
+  field.value = forms[field.type]?.(text) ?? text
+  if (text && !field.value) {
+    field.value = before
+    return false
+  }
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
   return true
 }

@@ -1,6 +1,7 @@
-import { html, nothing } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { entrySheet, rowKeys, sheetKeys } from './entry-sheet'
+import { dateField } from '#components/fields/date-field'
 import { pasteCells } from '#components/fields/sheet-keys'
 import { drawNow, forget, show } from '#components/screens'
 
@@ -123,8 +124,17 @@ test('Enter leads from the last row to the next table and the save button; copie
   forget('sheet')
 
   // A field for a day takes it as the spreadsheet shows it; a line break inside a cell moves nothing.
-  const fields = (type: string) => `<td><input></td><td><input type="${type}" value="2026-01-05"></td>`
-  document.body.innerHTML = `<table><tr>${fields('date')}</tr><tr>${fields('date')}</tr></table>`
+  const fields = html`<tr>
+    <td><input /></td>
+    <td>${dateField({ value: '2026-01-05' })}</td>
+  </tr>`
+  document.body.innerHTML = '<main></main>'
+  render(
+    html`<table>
+      ${fields} ${fields}
+    </table>`,
+    document.querySelector('main')!,
+  )
   const days = { getData: (type: string) => (type === 'text' ? '"a\nb"\t25/12/2026\nc\tsau Tết' : '') }
   const copied = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: days })
   const inputs = [...document.querySelectorAll('input')]

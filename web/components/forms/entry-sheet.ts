@@ -7,9 +7,11 @@
 //   sheet.saved(sent)              // what somebody typed on meanwhile stays
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { completeSeconds, completeTime, isDay, maskSeconds, maskTime, showDay } from '#utils/dates'
+import { ref } from 'lit-html/directives/ref.js'
+import { completeSeconds, completeTime, isDay, maskSeconds, maskTime } from '#utils/dates'
 import { type Data, dataset } from '#components/fields/dataset'
-import { markField, type Objection } from '#components/fields/field-marks'
+import { calendarButton, readsDays } from '#components/fields/date-text'
+import { markField, type Objection, shownIn } from '#components/fields/field-marks'
 import { objectionTo, readTyped, slipFrom, typedNumber, type NumberForm } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import type { Field } from '#components/fields/sheet-keys'
@@ -115,7 +117,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
         if (clock) shapeTime(input, kind === 'time' && timeMask ? timeMask : clock.mask)
-        keep(row, column, { ...options, text: input.value }, stored)
+        keep(row, column, { ...options, text: input.value || shownIn(input) }, stored)
         input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)
       }
@@ -142,9 +144,9 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       const look = clock ? 'k-time' : kind === 'text' ? 'k-text' : ''
       const text = edit?.text ?? stored
       const field = html`<input
+        ${kind === 'date' ? ref(readsDays) : nothing}
         id=${id ?? nothing}
         class=${look}
-        type=${kind === 'date' ? 'date' : 'text'}
         inputmode=${kind === 'number' ? 'decimal' : clock ? 'numeric' : nothing}
         maxlength=${clock?.length ?? nothing}
         placeholder=${clock && !readonly ? clock.empty : nothing}
@@ -164,7 +166,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
         data-mark=${(wrong ? 'bad' : mark) ?? nothing}
         title=${(wrong ? objection(edit)?.text : hint) ?? nothing}
       >
-        ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}${below}
+        ${kind === 'date' ? html`<span class="k-date">${field}${calendarButton()}</span>` : field}${below}
       </td>`
     },
 

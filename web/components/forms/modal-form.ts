@@ -7,7 +7,7 @@ import { codeIn, faultOf } from '#utils/documents/declared'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choiceGroup, choices, type Choice } from '#components/choices'
-import { dateField, showDate } from '#components/fields/date-field'
+import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { areMeant, openDialog, type Dialog } from '#components/dialog'
 import { formsOpenBy, openFieldForm } from './field-form'
@@ -400,7 +400,6 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       if (field.type === 'checkbox') input.checked = !!value
       else input.value = textOf(value, field)
       if (field.type === 'select') input.dispatchEvent(new Event('change')) // a choice, which outlives the next drawing
-      if (field.type === 'date') showDate(input)
       if (dialog) dialog.changed = true
     },
   }

@@ -56,7 +56,7 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
     ['kg', '4O', 'Không đọc được số này', '40'],
     ['kg', '-40', 'Khối lượng: không dưới 0', '40'],
     ['share', '324', 'Bụi: từ 0 đến 100 %', '0,3'],
-    ['day', '0202-05-04', 'Năm từ 1900 đến 2100', '0026-05-06'],
+    ['day', '04/05/0202', 'Ngày chưa đủ, hoặc lịch không có', '6/5/26'],
     ['day', '2062-05-04', 'Không sau 31/12/2026', '2026-05-06'],
   ] as const) {
     type(id, wrong)

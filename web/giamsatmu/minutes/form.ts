@@ -4,7 +4,7 @@ import { behind } from '#components/tables/behind'
 import { selectField } from '#components/fields/select-field'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField, showDate } from '#components/fields/date-field'
+import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { takenBack } from '#components/forms/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -63,9 +63,7 @@ function placeBar() {
         max: today(),
         async change(day) {
           if (await choosePlace({ day: day || today() })) return
-          const field = document.getElementById('bbNgay') as HTMLInputElement
-          field.value = dates.bbNgay
-          showDate(field)
+          ;(document.getElementById('bbNgay') as HTMLInputElement).value = dates.bbNgay
         },
       })}
     </div>

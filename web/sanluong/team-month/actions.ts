@@ -1,6 +1,5 @@
 // What people do with a team's monthly sheet: choose, save, lock, look behind a row, print.
 import { html } from 'lit-html'
-import { showDate } from '#components/fields/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
 import { reasonOf } from '#utils/reason'
@@ -30,7 +29,6 @@ export async function doi(month?: string, team?: string) {
     // The controls go back to what is shown.
     const field = document.getElementById('klThang') as HTMLInputElement | null
     if (field) field.value = sheet.month
-    if (field) showDate(field)
     redraw()
     return
   }

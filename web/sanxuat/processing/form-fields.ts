@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
-import { showDate } from '#components/fields/date-field'
+import { dateField } from '#components/fields/date-field'
 import { type Data, dataset } from '#components/fields/dataset'
 import { redraw } from '#components/screens'
 import type { StageParams } from '#records/production-stages'
@@ -121,20 +121,16 @@ const withStored = (items: readonly Choice[], value: string) =>
   !value || items.some((item) => item.value === value) ? items : [...items, { value, label: value }]
 
 export const dayInput = (id: string, change?: () => void, disabled = false) =>
-  html`<span class="k-date" data-show=${showDay(text(id)) || 'Chọn ngày'}
-    ><input
-      class="form-control"
-      type="date"
-      id=${id}
-      ?disabled=${disabled}
-      .value=${live(text(id))}
-      @input=${({ target }: Event_) => showDate(target)}
-      @change=${({ target }: Event_) => {
-        type(id, target.value)
-        settle(id)
-        change?.()
-      }}
-  /></span>`
+  dateField({
+    id,
+    value: text(id),
+    disabled,
+    change(day) {
+      type(id, day)
+      settle(id)
+      change?.()
+    },
+  })
 
 // ---- one parameter
 

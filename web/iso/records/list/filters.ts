@@ -1,7 +1,7 @@
 // The filters of the records tab: their values are read at every drawing.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
-import { dateField, showDate } from '#components/fields/date-field'
+import { dateField } from '#components/fields/date-field'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
@@ -106,7 +106,6 @@ function resetRecordFilters() {
   for (const id of [...MORE, 'searchRecords', 'recordsFilterStatus']) {
     const field = document.getElementById(id) as HTMLInputElement | null
     if (field) field.value = ''
-    if (field?.type === 'date') showDate(field)
   }
   redraw()
 }
