@@ -19,12 +19,18 @@ const schema = `
     uid text primary key, email text not null unique, hash text not null, name text not null, photo text not null,
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
-  create table if not exists strange_passwords(uid text primary key, by text not null);
-  create table if not exists hands(uid text not null, by text not null, primary key(uid, by)) without rowid;
-  create index if not exists hands_by on hands(by);
-  insert or ignore into hands select uid, by from strange_passwords where by <> '';
+  create table if not exists makers(uid text primary key, by text not null, chosen integer not null);
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
+
+/** Older stores have two tables in place of \`makers\`. */
+const older = `
+  create table if not exists strange_passwords(uid, by);
+  create table if not exists hands(uid, by);
+  insert or ignore into makers select uid, by, 0 from strange_passwords where by <> uid;
+  insert or ignore into makers select uid, by, uid not in (select uid from strange_passwords) from hands;
+  drop table strange_passwords;
+  drop table hands;`
 
 interface Row {
   uid: string
@@ -83,7 +89,7 @@ function checkStrength(password: string, email: string) {
 export type Accounts = ReturnType<typeof openAccounts>
 
 export function openAccounts({ file, cheapHash = false, anybody = false, onMail, onPassword }: IdentityOptions) {
-  const db = openDatabase(file, schema)
+  const db = openDatabase(file, schema + older)
   db.prepare('insert or ignore into secrets values(?, ?)').run('tokens', randomBytes(32))
   const secret = Buffer.from((db.prepare('select value from secrets').get() as { value: Uint8Array }).value)
 
@@ -99,28 +105,22 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return accountOf(row)
   }
 
-  /** Passwords that somebody else than the account's owner set. */
+  /** Who last set the password for its owner, also after he has chosen one. */
   const makers = {
-    of: db.prepare('select by from strange_passwords where uid = ?'),
-    note: db.prepare('insert or replace into strange_passwords values(?, ?)'),
-    forget: db.prepare('delete from strange_passwords where uid = ?'),
+    of: db.prepare('select by, chosen from makers where uid = ?'),
+    note: db.prepare('insert or replace into makers values(?, ?, 0)'),
+    choose: db.prepare('update makers set chosen = ? where uid = ?'),
+    forget: db.prepare('delete from makers where uid = ?'),
   }
-  /** The same for ever: the owner's own choice may be theirs, too. */
-  const hands = {
-    of: db.prepare('select by from hands where uid = ?'),
-    accounts: db.prepare('select uid from hands where by = ?'),
-    note: db.prepare('insert or ignore into hands values(?, ?)'),
-    forget: db.prepare('delete from hands where uid = ?'),
+  const makerOf = (uid: string) => makers.of.get(uid) as { by: string; chosen: number } | undefined
+  const accountOf = (row: Row): Account => {
+    const maker = makerOf(row.uid)
+    return { ...toAccount(row), passwordBy: maker?.chosen ? undefined : maker?.by }
   }
-  const accountOf = (row: Row): Account => ({
-    ...toAccount(row),
-    passwordBy: (makers.of.get(row.uid) as { by: string } | undefined)?.by,
-  })
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
-    if (by === undefined) makers.forget.run(row.uid)
+    if (by === undefined) makers.choose.run(1, row.uid)
     else makers.note.run(row.uid, by)
-    if (by) hands.note.run(row.uid, by)
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
@@ -245,7 +245,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
         exp: iat + 3600,
         email: row.email,
         // The portal asks for one of his own.
-        ...(makers.of.get(uid) && { givenPassword: true }),
+        ...(accountOf(row).passwordBy !== undefined && { givenPassword: true }),
         ...(row.name && { name: row.name }),
         firebase: { identities: { email: [row.email] }, sign_in_provider: 'password' },
       },
@@ -301,15 +301,13 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     get,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
-    madeBy: (by: string) => (hands.accounts.all(by) as { uid: string }[]).map(({ uid }) => uid),
-    makersOf: (uid: string) => (hands.of.all(uid) as { by: string }[]).map(({ by }) => by),
+    makerOf: (uid: string) => makerOf(uid)?.by,
     askForPassword(this: void, uid: string) {
-      makers.note.run(uid, uid)
+      makers.choose.run(0, uid)
       onPassword?.(uid)
     },
     remove: (uid: string) => {
       makers.forget.run(uid)
-      hands.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
     },
     revoke: (uid: string) =>
@@ -344,7 +342,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from strange_passwords; delete from hands; delete from codes')
+      db.exec('delete from accounts; delete from makers; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),

@@ -80,11 +80,9 @@ export interface Identity extends Service {
   getUser: (uid: string) => Account | null
   getUserByEmail: (email: string) => Account | null
   listUsers: () => Account[]
-  /** Who ever set the account's password for its owner: they may know the present one, too. */
-  makersOf: (uid: string) => string[]
-  /** The other way round: whose password somebody ever set. */
-  madeBy: (by: string) => string[]
-  /** Its owner is asked to choose another password: until then `passwordBy` names himself. */
+  /** Who last set the account's password for its owner, who may have chosen another one since. */
+  makerOf: (uid: string) => string | undefined
+  /** Its owner is asked to choose another one: until then it counts as that of who made the account. */
   askForPassword: (uid: string) => void
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>

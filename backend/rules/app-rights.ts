@@ -1,10 +1,9 @@
 // What the roles of an application allow somebody: his own ones and those of his position.
 import type { FileAsk } from '#backend/files/contract'
 import type { PositionRole, RoleDefinition } from '#records/rights'
-import type { Right } from '#utils/account/rights'
+import { kindOf, type Right } from '#utils/account/rights'
 import type { Ask } from './index'
 import { positionOf, staff } from './people'
-import { leads } from './rights-given'
 import { inWords } from './rights-of'
 
 /** "lots:delete", "lots:*", "*", with what was granted or denied to the person himself. */
@@ -23,7 +22,7 @@ export function permissionsIn(ask: Ask, appId: string) {
   const isOwn = (one: string) => {
     // Approving and the like not as long as somebody else may know his password.
     const right = inWords(appId, one)
-    return !ask.may || !leads(right) || ask.may(right as Right)
+    return !ask.may || !kindOf(right).leads || ask.may(right as Right)
   }
   return [...held, ...(own?.granted ?? [])].filter((one) => !denied.has(one) && isOwn(one))
 }

@@ -13,11 +13,11 @@ import type { LiveValues } from '#backend/live/contract'
 import type { Pace } from '#backend/pace'
 import type { Caller, Data } from '#backend/contract'
 import { CommitView, folderOf } from './commit-view'
-import { gainedBy, handOf, rightsHeldBy } from './kept-rights'
+import { gainedBy, isPasswordGiven, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/account/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
-import { follows, isSource, OF_OWN_MAKING } from './rights-given'
+import { follows, isSource } from './rights-given'
 import type { Declaration } from '#records/declaration'
 import { isPlainId } from '#utils/text'
 import { type Asker, isAdmin } from './people'
@@ -53,8 +53,6 @@ export interface Ask {
   earlier: (collection: string, ...where: Condition) => Data[]
   /** May the caller read whatever a collection holds? */
   readsAll: (collection: string) => boolean
-  /** May this person sign in as the other one? He made that account, or once set its password. */
-  mayKnow: (uid: string, other: string) => boolean
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
   /** A stored file by its name. */
@@ -125,6 +123,9 @@ async function load() {
 
 /** A rule stumbled over a record that no page writes. */
 const UNCLEAR = 'Mục này có chỗ thiếu hoặc ghi sai, máy chủ không xét được: xem lại, hoặc báo quản trị viên.'
+
+const NOT_OPEN =
+  'Bạn chưa được làm việc này. Nếu đây là việc của bạn: bấm tên mình ở góc trên, đổi sang mật khẩu của riêng bạn, quyền mở ngay.'
 
 /** A rule asked what a query does not say of its results. */
 class Unsaid extends Error {}
@@ -222,8 +223,7 @@ export class Judge {
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
     }
     const readsAll: Ask['readsAll'] = (name) => this.mayQuery({ collection: name, group: false, branches: [[]] })
-    const mayKnow: Ask['mayKnow'] = (uid, other) => handOf(this.store, uid).has(other)
-    const shown = { caller, may, get, after, stored, find, earlier, readsAll, mayKnow, ...others }
+    const shown = { caller, may, get, after, stored, find, earlier, readsAll, ...others }
     const ask = Object.defineProperties(shown as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
@@ -259,7 +259,8 @@ export class Judge {
   }
 
   private refused(way: string, path: string) {
-    return refuse(way, path, this.caller?.uid, this.why)
+    const { uid } = this.caller ?? {}
+    return refuse(way, path, uid, this.why || (uid && isPasswordGiven(this.store, uid) ? NOT_OPEN : ''))
   }
 
   mayRead(path: string, document: StoredDocument | null): boolean {
@@ -396,8 +397,8 @@ export class Judge {
     const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && typedData(after)]))
     const gain = gainedBy(this.store, this.caller.uid, written)
     if (!gain) return
-    noted(false, `it would bring about "${gain.right}"`)
-    this.why = gain.own ? OF_OWN_MAKING : 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
+    noted(false, `it would bring about "${gain}"`)
+    this.why = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
     throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
   }
 

@@ -5,12 +5,12 @@ import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import type { Identity } from '#backend/identity/contract'
 import { COL } from '#records/garden'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { today } from '#utils/dates'
-import type { Rights } from '#utils/account/rights'
-import { decisive, follows, gained, type Hand, leads, same } from './rights-given'
+import { ALL, type Rights } from '#utils/account/rights'
+import { above, decisive, follows, gained, same } from './rights-given'
 import type { Reader } from './place-ids'
-import { rightsOf, within } from './rights-of'
+import { rightsOf } from './rights-of'
 
 interface Book {
   rights: Map<string, Rights>
@@ -21,10 +21,13 @@ interface Book {
 }
 const books = new WeakMap<Store, Book>()
 
-/** Who knows whose password: see `Account.passwordBy` and `makersOf`. */
-type Passwords = Pick<Identity, 'getUser' | 'madeBy' | 'makersOf'>
+/** Who knows whose password: see `Account.passwordBy`. */
+type Passwords = Pick<Identity, 'getUser'>
 const passwords = new WeakMap<Store, Passwords>()
 export const watchPasswords = (store: Store, identity: Passwords) => void passwords.set(store, identity)
+/** Does somebody else know the password? Then some rights are not open yet. */
+export const isPasswordGiven = (store: Store, uid: string) =>
+  passwords.get(store)?.getUser(uid)?.passwordBy !== undefined
 /** After a new password. */
 export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
 
@@ -54,33 +57,12 @@ export function readerOf(store: Store): Reader {
   }
 }
 
-/** The accounts that somebody made or gave a password; older records name their maker themselves. */
-export function handOf(store: Store, by: string): Hand {
-  const [reader, identity] = [readerOf(store), passwords.get(store)]
-  return {
-    has: (uid) => !!identity?.makersOf(uid).includes(by) || reader.get(`${PERSONNEL}/${uid}`)?.createdBy === by,
-    all: () => [
-      ...(identity?.madeBy(by) ?? []),
-      ...reader.find(PERSONNEL, 'createdBy', '==', by).map(({ id }) => String(id)),
-    ],
-  }
-}
-
-/** Did he make this account, or ever give it a password? Then he may be the one who uses it. */
-export const isOfOwnMaking = (store: Store, uid: string, by: string) => handOf(store, by).has(uid)
-
 /**
- * The first right that these documents would bring about and that this person may not give; null for none. Server
+ * The first right that these documents would bring about and that this person may not give; '' for none. Server
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
  */
 export const gainedBy = (store: Store, uid: string, writes: Record<string, object | null>) =>
-  gained(
-    readerOf(store),
-    new Map(Object.entries(writes)) as Map<string, Data | null>,
-    uid,
-    () => rightsIn(store, uid),
-    handOf(store, uid),
-  )
+  gained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () => rightsIn(store, uid))
 
 /** Of these the other fields change every day. */
 const fields: Record<string, readonly string[]> = { [PERSONNEL]: decisive, [COL.workers]: ['idphongban'] }
@@ -118,32 +100,29 @@ const NONE: Rights = new Set()
 export const rightsHeldBy = (store: Store, caller: Caller | null): Rights =>
   caller && caller.claims.userType !== 'partner' ? rightsIn(store, caller.uid) : NONE
 
-/** `asked`: for whom the question is on its way, where two people set each other's password. */
-export function rightsIn(store: Store, uid: string, asked: readonly string[] = []): Rights {
+export function rightsIn(store: Store, uid: string): Rights {
   const book = bookOf(store)
   const known = book.rights.get(uid)
   if (known) return known
   const reader = readerOf(store)
   const maker = passwords.get(store)?.getUser(uid)?.passwordBy
-  let rights = rightsOf(reader, uid)
-  if (maker === uid) rights = withoutLead(reader, uid)
-  else if (maker && !asked.includes(maker)) rights = within(rights, asHeld(store, reader, maker, [...asked, uid]))
-  if (!asked.length) book.rights.set(uid, rights)
+  const rights = maker ? within(reader, uid, maker) : rightsOf(reader, uid)
+  book.rights.set(uid, rights)
   return rights
 }
 
-export const leadsAnybody = (rights: Rights) => [...rights].some(leads)
+const recordOf = ({ get }: Reader, uid: string) => get(`${PERSONNEL}/${uid}`) as Personnel | null
 
-/** Of who begins to lead, and has not yet chosen a password that nobody else may know. */
-function withoutLead(reader: Reader, uid: string): Rights {
-  const person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null
-  const rights = rightsOf(reader, uid, person && { ...person, role: 'user', isAdmin: false })
-  return new Set([...rights].filter((right) => !leads(right)))
+/**
+ * Who set the password of an account can act as it: until its owner has chosen one, it has no more rights over others than
+ * he, or than he had when he left.
+ */
+function within(reader: Reader, uid: string, maker: string): Rights {
+  const theirs = rightsOf(reader, maker, { ...recordOf(reader, maker), status: 'active', disabled: false })
+  const person = recordOf(reader, uid)
+  if (theirs.has(ALL) || !person) return rightsOf(reader, uid)
+  const rights = new Set(rightsOf(reader, uid, roleOf(person) === 'admin' ? { ...person, ...ORDINARY } : person))
+  for (const right of above(rights, theirs)) rights.delete(right)
+  return rights
 }
-
-/** Who has left still knows the password: what he held then counts. */
-function asHeld(store: Store, reader: Reader, uid: string, asked: readonly string[]) {
-  const person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null
-  if (!person || isEmployed(person)) return rightsIn(store, uid, asked)
-  return rightsOf(reader, uid, person && { ...person, status: 'active', disabled: false })
-}
+const ORDINARY = { role: 'user', isAdmin: false } as const

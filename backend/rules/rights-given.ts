@@ -1,7 +1,6 @@
 // Nobody brings about a right that he may not give. The judge compares what people may do before and after a commit,
 // wherever it touches what rights follow from; server functions that write past the judge ask the same.
 import type { Data } from '#backend/contract'
-import { HEADS } from '#nhansu/core/rights'
 import { type Department, DEPARTMENTS, POSITIONS, TEAMS } from '#records/departments'
 import { FACTORY_RIGHTS, type FactoryRightsDocument } from '#records/factory-rights'
 import { FUEL_CATALOGS } from '#records/fuel'
@@ -13,18 +12,11 @@ import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
-import { ALL, holds, type Rights } from '#utils/account/rights'
+import { ALL, holds, kindOf, type Rights } from '#utils/account/rights'
 import { positionOf } from './people'
 import { calledSo, placeNames, type Reader } from './place-ids'
 import { isNamed, ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
 import { folderOf } from './commit-view'
-
-/** What a place in the company brings: who keeps people or the organisation gives it. */
-const withPlace =
-  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|decide|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.see\.station)/
-/** What the roles bring that come with a position. */
-const withRoles = /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen|garden|planning)\b/
-const rankOf = (right: string) => Number(/^rank\.(\d+)/.exec(right)?.[1])
 
 /** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
 export function mayGive(held: Rights, right: string) {
@@ -39,39 +31,14 @@ export function mayGive(held: Rights, right: string) {
   // Who keeps the organisation appoints the heads of its teams.
   const [, team] = /^people\.keep:(.+)\//.exec(right) ?? []
   if (team && holds(held, `people.organise:${team}`)) return true
+  const { with: way } = kindOf(right)
   const places = held.has('people.place') || holds(held, 'people.organise:*')
-  if (!places && !held.has('factory')) return false
-  return withPlace.test(right) || rankOf(right) >= HEADS || (places && withRoles.test(right))
+  return places ? !!way : way === 'place' && held.has('factory')
 }
 
-/** What those hold who lead nobody, approve nothing and give nobody a right. */
-const ofEverybody =
-  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.see\.station|factory:|garden\.see$|laboratory\.(?!canApprove|canManageHR))/
-const inApplications =
-  /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen)\.(?!.*(approve|admin|manage))/i
-
-/** Does it set somebody above his colleagues? */
-export const leads = (right: string) => !ofEverybody.test(right) && !inApplications.test(right)
-
-/**
- * To an account that he made, or whose password he ever set: he may still be the one who signs in. Whoever leads others is
- * appointed by somebody else.
- */
-export const mayGiveOwn = (held: Rights, right: string) => held.has(ALL) || (!leads(right) && mayGive(held, right))
-
-export const OF_OWN_MAKING =
-  'Bạn đã lập tài khoản hoặc đặt mật khẩu cho người này, nên chức vụ quản lý và phòng ban có dữ liệu hạn chế phải do quản trị viên hoặc một cán bộ nhân sự khác giao. Hãy lưu với chức vụ, phòng ban thường, rồi nhờ họ đổi.'
-
-/** The accounts that the writer may be able to use himself. */
-export interface Hand {
-  has: (uid: string) => boolean
-  all: () => string[]
-}
-/** `own`: only because the writer made the account. */
-export interface Gain {
-  right: string
-  own: boolean
-}
+/** What sets somebody above his colleagues, and the other one does not hold himself. */
+export const above = (rights: Rights, other: Rights) =>
+  [...rights].filter((right) => !right.startsWith('!') && kindOf(right).leads && !holds(other, right))
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
@@ -84,11 +51,12 @@ function firstGained(old: Rights, next: Rights, may: (right: string) => boolean)
 const firstLowered = (old: Rights, next: Rights, may: (right: string) => boolean) =>
   [...old].find((right) => right.startsWith('rank.') && !next.has(right) && !may(right))
 
+const DIRECTORS = new Set(['rank.1', 'rank.2'])
 /** Only administrators end a director's employment or give him another place. */
 const placeOf = (person: Personnel | null) =>
   person && isEmployed(person) ? [person.department ?? '', positionOf(person)] : null
 const movesDirector = (old: Rights, records: (Data | null)[], may: (right: string) => boolean) =>
-  !same(placeOf(records[0]!), placeOf(records[1]!)) && [...old].find((right) => rankOf(right) < HEADS && !may(right))
+  !same(placeOf(records[0]!), placeOf(records[1]!)) && [...old].find((right) => DIRECTORS.has(right) && !may(right))
 
 /** Fields of a person from which rights follow: the others change every day. */
 export const decisive =
@@ -252,25 +220,17 @@ export const follows = new Set<string>([
   'hoiAICauHinh',
 ])
 
-/** Does somebody have this position, or belong to this department? */
-const isAt = ({ get, find }: Reader, uid: string, place: string) => {
-  const further = ['userId', 'personnelId'].map((field) => find(EMPLOYEE_POSITIONS, field, '==', uid))
-  return JSON.stringify([get(`${PERSONNEL}/${uid}`), further]).includes(JSON.stringify(place))
-}
-
-/** The first right that these writes bring about and that the writer may not give. `mine`: what he held before. */
+/** The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before. */
 export function gained(
   before: Reader,
   written: ReadonlyMap<string, Data | null>,
   writer: string,
   mine: () => Rights,
-  hand: Hand,
-): Gain | null {
+): string {
   const writes = [...written].filter(([path]) => folderOf(path) in ways)
-  if (!writes.length || mine().has(ALL)) return null
+  if (!writes.length || mine().has(ALL)) return ''
   const after = readerAfter(before, written)
   const may = (right: string) => mayGive(mine(), right)
-  const mayOwn = (right: string) => mayGiveOwn(mine(), right)
   const people = new Set<unknown>()
   for (const [path, data] of writes) {
     const write = { id: idOf(path), before: before.get(path), after: data }
@@ -279,24 +239,20 @@ export function gained(
     if (places) {
       const [old, next] = [new Set(places[0]), new Set(places[1])]
       const right = firstGained(old, next, may) || (write.before && firstLowered(old, next, may))
-      if (right) return { right, own: false }
-      // Who keeps a catalogue may gain by it himself: by his own position, department or unit.
-      people.add(writer)
-      if (firstGained(old, next, mayOwn)) for (const uid of hand.all()) if (isAt(after, uid, write.id)) people.add(uid)
+      if (right) return right
+      people.add(writer) // by his own position, department or unit he may gain himself
     }
   }
   for (const uid of people) {
     if (typeof uid !== 'string' || !uid || uid.includes('/')) continue
     const [old, next] = [rightsOf(before, uid, undefined, true), rightsOf(after, uid, undefined, true)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
-    // To himself nobody gives what he may give to others.
     const right =
+      // To himself nobody gives what he may give to others.
       firstGained(old, next, uid === writer ? (one) => holds(mine(), one) : may) ||
       firstLowered(old, next, may) ||
       movesDirector(old, records, may)
-    if (right) return { right: `${uid} ${right}`, own: false }
-    const led = uid !== writer && hand.has(uid) && firstGained(old, next, mayOwn)
-    if (led) return { right: `${uid} ${led}`, own: true }
+    if (right) return `${right} of ${uid}`
   }
-  return null
+  return ''
 }

@@ -358,12 +358,3 @@ export function rightsOf(
   add(listed(reader, uid, person, generously))
   return rights
 }
-
-/**
- * Who knows the password of an account can act as it: until its owner has chosen one, it has no more rights over others
- * than who set it.
- */
-export const within = (rights: Rights, maker: Rights): Rights =>
-  maker.has(ALL)
-    ? rights
-    : new Set([...rights].filter((right) => /^(!|staff$|own\.|open\.)/.test(right) || holds(maker, right)))

@@ -3,14 +3,15 @@
 //
 //   startPage({ open: async () => { startFrame({ … }); await openLinked() } })
 import type { User } from 'firebase/auth'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { topBar } from '#components/page/frame'
 import { noRecord } from './no-record'
+import { chooseOwnPassword, isShared, ownPasswordBar } from './own-password'
 import { offlineBar } from '#components/page/offline-bar'
 import { failure, redraw, show, viewOf } from '#components/screens'
 import { steadyBelow } from './steady-below'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import { type CurrentUser, setCurrentUser, userName } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/account/identity'
@@ -70,6 +71,9 @@ function keptByPortal(uid: string) {
   const copy = deviceUser()
   return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
 }
+
+/** Asks for a password of his own who was given one. */
+let passwordBar = (): unknown => nothing
 
 /** What became of earlier saves. */
 const outcomes = fieldFile(() => import('./refused-later'))
@@ -131,6 +135,8 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       if (!record && onlyStaff) return onlyStaff === true ? show('page', noRecord) : onlyStaff()
       const user = setCurrentUser(uid, { email: email ?? '', ...(record ?? { name: email ?? '' }) })
       Permissions.initFromUserData(user)
+      const choose = async () => (await chooseOwnPassword(account, userName(user))) && location.reload()
+      passwordBar = () => (Permissions.isPasswordGiven() && !isShared(account) ? ownPasswordBar(choose) : nothing)
       mountProfile()
       watchOtherDevices(uid)
       redraw()
@@ -177,14 +183,15 @@ function showWaiting(field = false) {
   // The file that lists it may not be on the device before the line is gone.
   const waits = () => Number(deviceText('fieldEntries')) || 0
   steadyBelow('lineBar')
-  show('lineBar', () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) }))
+  const line = () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) })
+  show('lineBar', () => [passwordBar(), line()])
   const files = () => Promise.all([import('./outgoing'), import('#components/page/waiting-bar')])
   let coming: Promise<void> | undefined
   const bring = () =>
     (coming ??= files()
       .then(([{ startOutbox }, { waitingBar }]) => {
         startOutbox()
-        show('lineBar', waitingBar)
+        show('lineBar', () => [passwordBar(), waitingBar()])
       })
       .catch((error: unknown) => {
         console.warn('[outbox]', error)

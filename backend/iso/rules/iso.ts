@@ -18,7 +18,6 @@ import {
   REVISION_MERGE_FIELDS,
 } from '#iso/documents/core/workflow'
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
-import { HEADS } from '#nhansu/core/rights'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import {
   DOCUMENT_HELD,
@@ -35,11 +34,10 @@ import {
   type Notice,
   type ReadAck,
 } from '#records/iso-documents'
-import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Ask, Rules } from '#backend/rules/index'
 import { withCode } from '#backend/rules/codes'
-import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, positionOf, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
 import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, keptFor, namesOwnFiles } from './iso-traces'
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
 import { insist, noted } from '#backend/rules/refusal'
@@ -172,23 +170,6 @@ function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
   )
 }
 
-/**
- * Whoever made an account, or once set its password, may be the one who signs in with it: it approves nothing of his. Who
- * leads others was appointed by somebody else, and one officer may have made all accounts.
- */
-function isIndependent(ask: Ask, doc: IsoDocument, approver: string) {
-  const person = ask.get(`${PERSONNEL}/${approver}`) as Personnel | null
-  const isInHand = [doc.reviewerUid ?? '', drafterOf(doc)].some((one) => ask.mayKnow(one, approver))
-  const level =
-    isInHand && person && (ask.get(`${POSITIONS}/${positionOf(person) || '-'}`)?.level as number | undefined)
-  return insist(
-    !isInHand || (!!level && level <= HEADS + 1), // deputies, too
-    'Tài khoản của người duyệt do chính người soạn hoặc người xem xét lập, hay đặt mật khẩu: chọn người duyệt khác.',
-  )
-}
-const mayName = (ask: Ask, doc: IsoDocument, approver: string) =>
-  mayApproveFor(doc, approver, { uid: uidOf(ask) }) && isIndependent(ask, doc, approver)
-
 /** Who sent it on takes it back, or gives it to somebody else. */
 function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
   const actor = { uid: uidOf(ask) }
@@ -203,7 +184,7 @@ function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
       !!next.pendingFor &&
       next.pendingFor === next[place] &&
       isRecipient(ask, next.pendingFor) &&
-      (doc.status === 'review' || mayName(ask, doc, next.pendingFor))
+      (doc.status === 'review' || mayApproveFor(doc, next.pendingFor, actor))
     )
   }
   if (!mayTake('take_back', doc, actor)) return false
@@ -310,12 +291,11 @@ function takesStep(ask: Ask) {
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
     if (!isSigned(ask, doc, 'reviewer')) return false
     if (!passed || !isRecipient(ask, next.approverUid) || !only(SENT, PDF, REVIEWED, ['approverUid'])) return false
-    return mayName(ask, doc, next.approverUid!)
+    return mayApproveFor(doc, next.approverUid!, actor)
   }
   if (mayTake('approve', doc, actor)) {
     if (!isTold(ask)) return false
     if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'approver')) return false
-    if (!isIndependent(ask, doc, actor.uid)) return false // a password may have been set since he was named
     if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
     const parent = ask.after(`${ISO_DOCUMENTS}/${doc.revisionOfDocId}`)
     const merged = next.status === 'merged' && next.mergedInto === doc.revisionOfDocId

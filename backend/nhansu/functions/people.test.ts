@@ -108,7 +108,7 @@ test('an account is made once, however often the same request comes', async () =
 
 test.each([
   ['an administrator', undefined, ['user', 'manager', 'admin', 'elsewhere', 'team']],
-  ['the head of a department', head, ['user', 'team']],
+  ['the head of a department', head, ['user', 'manager', 'team']],
   ['the leader of a team', leader, ['user']],
   ['somebody else', { uid: 'x', role: 'user', department: 'd1' } as const, []],
 ])('%s makes accounts for his own people', async (_, as, made) => {

@@ -2,7 +2,7 @@
 import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { mayGiveOwn } from '#backend/rules/rights-given'
+import { above, mayGive } from '#backend/rules/rights-given'
 import { rightsOf } from '#backend/rules/rights-of'
 import { finding, keeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
@@ -74,12 +74,9 @@ function keeping(call: Call) {
   return keeper({ ...asker(call), find: finding(call.backend.documents) }) ?? refuse()
 }
 
-/** Who sets a password can sign in with it. Whoever leaves or pauses comes back with what he had. */
-function hasMore({ backend: { store }, caller }: Call, id: string, person: Personnel) {
-  const mine = rightsIn(store, caller.uid)
-  const employed = { ...person, status: 'active', disabled: false } as const
-  return [...rightsOf(readerOf(store), id, employed, true)].some((right) => !mayGiveOwn(mine, right))
-}
+/** Whoever leaves or pauses comes back with what he had. */
+const rightsAs = ({ backend: { store } }: Call, id: string, person: Personnel) =>
+  rightsOf(readerOf(store), id, { ...person, status: 'active', disabled: false }, true)
 
 callable('resetPersonnelPassword', writersOnly, async (call) => {
   const id = text(call.data.personnelId, 200)
@@ -87,7 +84,9 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
   const { me, teams, levelOf } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
-  if (hasMore(call, id, person))
+  const mine = rightsIn(call.backend.store, call.caller.uid)
+  // Who sets a password can sign in with it.
+  if (above(rightsAs(call, id, person), mine).length)
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Người này giữ chức vụ quản lý hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
@@ -116,10 +115,11 @@ function newPerson(call: Call) {
   const { me, teams, levelOf } = keeping(call)
   if (!isAdmin(asker(call)) && !mayBecome(me, teams, person, levelOf)) refuse()
   // Lists of names may hold this one already.
-  if (hasMore(call, '-', { ...person, email: accountEmail(username) }))
+  const mine = rightsIn(call.backend.store, call.caller.uid)
+  if ([...rightsAs(call, '-', { ...person, email: accountEmail(username) })].some((right) => !mayGive(mine, right)))
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Vai trò, chức vụ, phòng ban hoặc tên đăng nhập này đem lại quyền quản lý hay dữ liệu hạn chế. Hãy lập tài khoản thường, rồi nhờ quản trị viên giao quyền.',
+      'Vai trò, chức vụ, phòng ban hoặc tên đăng nhập này đem lại một quyền mà bạn không được trao. Hãy lập tài khoản thường, rồi nhờ quản trị viên giao quyền.',
     )
   return person
 }

@@ -42,7 +42,6 @@ test('a disabled account reaches nothing but what is kept about the person', asy
         find: () => [],
         earlier: () => [],
         readsAll: () => false,
-        mayKnow: () => false,
         file: () => null,
         fileAt: () => null,
         live: () => null,

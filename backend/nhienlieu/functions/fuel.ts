@@ -1,7 +1,6 @@
 // Fuel wallets: litres are allocated, adjusted and taken back; cards are attached. Only here and in the station's
 // synchronisation do balances change.
 import { newId } from '#backend/documents/admin'
-import { isOfOwnMaking } from '#backend/rules/kept-rights'
 import { isAdmin } from '#backend/rules/people'
 import {
   type AllocationCall,
@@ -52,18 +51,13 @@ const idOf = (value: unknown) => {
 }
 const makerOf = ({ caller, backend }: Call) => holderOf(backend.documents, caller.uid)?.hoTen ?? caller.uid
 
-/** Somebody's wallet, or a new one for who works here. That he does, a second person says of accounts of one's own making. */
-function walletFor({ caller, backend }: Call, uid: string, boi: string) {
+/** Somebody's wallet, or a new one for who works here. */
+function walletFor({ backend }: Call, uid: string, boi: string) {
   const stored = uid ? walletOf(backend.documents, uid) : null
   if (stored) return { wallet: stored, isNew: false }
   const holder = uid ? holderOf(backend.documents, uid) : null
   if (!holder || !isEmployed(holder.person))
     throw new FunctionError('NOT_FOUND', 'Không tìm thấy người này trong danh sách nhân sự.')
-  if (isOfOwnMaking(backend.store, uid, caller.uid) && !isAdmin(asker({ caller, backend })))
-    throw new FunctionError(
-      'PERMISSION_DENIED',
-      'Bạn đã lập tài khoản hoặc đặt mật khẩu cho người này: nhờ quản lý trạm khác hoặc quản trị viên mở ví lần đầu, sau đó bạn cấp được.',
-    )
   const { hoTen, maNV, phongTen } = holder
   const opened: FuelWallet = { hoTen, maNV, phongTen, the: [], soDu: {}, ky: {}, hanMucUng: null, khoa: false }
   return { wallet: withHistory(opened, boi, 'Mở ví'), isNew: true }

@@ -13,6 +13,7 @@ import { settings } from '#utils/settings'
 import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/account/sign-out'
 import { pageBehind } from '#utils/account/signed-in'
 import { startAppUpdater } from '#components/page/app-updater'
+import { chooseOwnPassword, isShared, ownPasswordBar } from '#profile/own-password'
 import { applications } from '#utils/account/applications'
 import type { Menu } from './rights'
 import { signIn } from './sign-in'
@@ -83,11 +84,7 @@ async function knowsPassword(account: User, renew = false) {
 }
 async function askForOwnPassword(account: User) {
   if (!(await knowsPassword(account))) return
-  const [{ openPassword }, { db }] = await Promise.all([import('#profile/password-dialog'), import('#utils/db')])
-  const why =
-    'Người lập tài khoản có thể còn biết mật khẩu này. Hãy chọn mật khẩu của riêng bạn: trước đó có thể một số quyền chưa mở.'
-  const me = { id: account.uid, uid: account.uid, name: displayName(account) }
-  await openPassword({ auth, db, getCurrentUser: () => me }, why)
+  await chooseOwnPassword(account, displayName(account))
   await knowsPassword(account)
 }
 
@@ -235,9 +232,6 @@ function displayName({ email }: User) {
   return menu?.name || hoTen || name || email?.split('@')[0]
 }
 
-/** Nobody's own address may open an account that several people use. */
-const isShared = ({ email }: User) => settings.sharedAccounts.test(email ?? '')
-
 const menuPane = (account: User) =>
   html`<header class="k-top">
       <h1 class="k-title">
@@ -247,17 +241,7 @@ const menuPane = (account: User) =>
     </header>
     <main class="p-3 flex-fill">
       ${menu?.troubles?.map((text) => html`<p class="alert alert-danger" role="alert">${text}</p>`)}
-      ${
-        isGiven
-          ? html`<div class="alert alert-warning d-flex flex-wrap align-items-center gap-2">
-              <span class="flex-fill">Người khác có thể còn biết mật khẩu của bạn: một số quyền chưa mở.</span>
-              <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => askForOwnPassword(account)}>
-                Đổi mật khẩu
-              </button>
-            </div>`
-          : nothing
-      }
-      ${leftWork()}${workStrip()}${menuBody()}
+      ${isGiven ? ownPasswordBar(() => askForOwnPassword(account)) : nothing} ${leftWork()}${workStrip()}${menuBody()}
     </main>
     <footer class="p-3 text-center text-secondary">
       <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}

@@ -65,6 +65,8 @@ interface Answer {
   appRolesCache?: Record<string, AppRights>
   userRoles?: unknown[]
   rights?: string[]
+  /** Somebody else knows the password. */
+  givenPassword?: boolean
 }
 
 const appIds = {
@@ -83,6 +85,7 @@ const ROLE_DEFINITIONS = 'roleDefinitions'
 let person: PersonRights | null = null
 /** What the server says that the person may do. */
 let rights: Rights = new Set()
+let isPasswordGiven = false
 let definitions: Definitions | null = null
 let stopDefinitions: Stop | undefined
 let stopPerson: Stop | undefined
@@ -125,8 +128,11 @@ interface KeptRights {
 async function askServer() {
   const answer = await postFunction<Answer>('getUserRolesHttp')
   const next = answer.rights ?? []
-  const isNew = next.length !== rights.size || next.some((right) => !rights.has(right))
+  const { givenPassword = false } = answer
+  const isNew =
+    next.length !== rights.size || next.some((right) => !rights.has(right)) || givenPassword !== isPasswordGiven
   Permissions.take(next)
+  isPasswordGiven = givenPassword
   keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
   if (isNew) changed('rights')
   return answer
@@ -270,6 +276,8 @@ export const Permissions = {
     if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
     Permissions.take(kept.rights)
   },
+  /** Somebody else knows the password: what sets the person above colleagues stays closed until he has chosen another one. */
+  isPasswordGiven: () => isPasswordGiven,
   take: (held: Iterable<string>) => void (rights = new Set(held)),
 
   async loadCurrentUserPermissions() {

@@ -8,7 +8,7 @@ export const ALL = '*'
 /** Behind a right that reaches some places only: the id of a department, a unit, a team. ":*" asks for any of them. */
 type Place = '' | `:${string}`
 
-/** A new word gets its line here, and its source in `rightsOf`. */
+/** A new word gets its line here and in `kinds`, and its source in `rightsOf`. */
 export type Right =
   /** Administrator of the suite. */
   | typeof ALL
@@ -46,6 +46,74 @@ export type Right =
   | 'supervision.see'
   /** Keeps who signs for a department, by its code. */
   | `procurement.defaults${Place}`
+
+interface Kind {
+  /** Sets somebody above his colleagues, so it opens once nobody else knows his password. Of roles their names say it. */
+  leads?: boolean
+  /** Who keeps people gives it: with a place in the company, or by the roles that come with a position. */
+  with?: 'place' | 'role'
+}
+type Word<R extends string> = R extends `${infer W}:${string}` ? Word<W> : R extends `${infer W}.${string}` ? W : R
+const everybody: Kind = { leads: false, with: 'place' }
+const leaders: Kind = { leads: true, with: 'place' }
+const chosen: Kind = { leads: true }
+const ofRoles: Kind = { with: 'role' }
+
+/** By the longest beginning; ":*" stands for any place. */
+const kinds: Record<Word<Right>, Kind> & Record<string, Kind> = {
+  '*': chosen,
+  see: chosen,
+  staff: everybody,
+  own: everybody,
+  open: everybody,
+  rank: everybody,
+  'rank.1': chosen,
+  'rank.2': chosen,
+  'rank.3': leaders,
+  'rank.4': leaders,
+  people: chosen,
+  files: chosen,
+  attendance: chosen,
+  'attendance.lead:*': leaders,
+  'attendance.decide:*': leaders,
+  'attendance.review:*': leaders,
+  faces: leaders,
+  'faces:*': everybody,
+  assistant: chosen,
+  'assistant.donvi': leaders,
+  supervision: everybody,
+  planning: { leads: true, with: 'role' },
+  'planning.see': leaders,
+  garden: { leads: true, with: 'role' },
+  'garden.see': { leads: false, with: 'role' },
+  factory: chosen,
+  'factory:*': { leads: false },
+  quality: chosen,
+  laboratory: { leads: false },
+  'laboratory.canApprove': chosen,
+  'laboratory.canManageHR': chosen,
+  fuel: chosen,
+  'fuel.see.station': everybody,
+  computers: chosen,
+  procurement: everybody,
+  role: ofRoles,
+  nhansu: ofRoles,
+  vpp: ofRoles,
+  itam: ofRoles,
+  eudr: ofRoles,
+  'iso-hoso': ofRoles,
+  sanluong: ofRoles,
+  diemdanh: ofRoles,
+  nortanegreen: ofRoles,
+}
+
+/** What kind of right it is, denied or not. */
+export function kindOf(right: string): Required<Pick<Kind, 'leads'>> & Kind {
+  let name = right.replace(/^!/, '').replace(/:.*/, ':*')
+  while (!Object.hasOwn(kinds, name) && /[.:]/.test(name)) name = name.replace(/[.:][^.:]*$/, '')
+  const kind = kinds[name] ?? chosen
+  return { leads: /approve|admin|manage/i.test(right), ...kind }
+}
 
 export type May = (right: Right) => boolean
 /** What a caller may do, for the rules of stored files and live values. */
