@@ -1,7 +1,7 @@
 // Who may use the assistant, and whose figures he gets: by position, as the administrator has chosen, else by its name.
 import type { Backend, Caller } from '#backend/services'
 import { asker, FunctionError, type Call } from '#backend/functions/registry'
-import { type Asker, isAdmin, mayWrite, opens, positionOf, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, mayWrite, positionOf, staff } from '#backend/rules/people'
 import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
 import { unitsNamed } from '#diemdanh/enrolment/core/roster'
@@ -67,7 +67,7 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   const held = positionsHeld(person).map((id) => levelOf(backend, id!))
   // Not as long as somebody else may know his password: then `may` says less than his positions.
   const has = (one: 'congty' | 'donvi') =>
-    held.includes(one) && (roleOf(person) === 'auditor' || (ask.may?.(`assistant.${one}`) ?? true))
+    held.includes(one) && (roleOf(person) === 'auditor' || ask.may(`assistant.${one}`))
   const level = admin || has('congty') ? 'congty' : has('donvi') ? 'donvi' : ''
   if (!level) return null
 
@@ -97,7 +97,7 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
     chucVu: main ? nameOfPosition(main) : '',
     level,
     groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter(
-      (group) => opens(ask, applicationsOf[group]) && seesAny(group),
+      (group) => ask.may(`open.${applicationsOf[group]}`) && seesAny(group),
     ),
     admin,
     writes: mayWrite(ask),

@@ -20,7 +20,7 @@ export interface StoredFile {
 /** What a rule decides on. `rest` are the parts of the name below the rule's folder. */
 export interface FileAsk {
   caller: Caller | null
-  may?: May
+  may: May
   rest: string[]
   /** The file that is there, if any. */
   file: StoredFile | null
@@ -55,7 +55,7 @@ export interface FilesOptions {
   /** Reads documents for the rules. */
   get: FileAsk['get']
   find: FileAsk['find']
-  mayOf?: MayOf
+  mayOf: MayOf
 }
 
 export interface Files extends Service {

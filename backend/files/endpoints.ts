@@ -150,7 +150,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     const rule = folder === undefined ? undefined : rules[folder]
     const rest = name === folder ? [] : name.slice((folder?.length ?? 0) + 1).split('/')
     const row = store.find(name)
-    const may = mayOf?.(caller, way === 'read')
+    const may = mayOf(caller, way === 'read')
     if (!rule?.[way]({ caller, may, rest, file: row && toStoredFile(row), next, get, find })) throw denied()
     return rule
   }

@@ -17,7 +17,7 @@ interface Documents {
 /** What a rule decides on. `rest` are the parts of the path below the rule's branch. */
 export interface LiveAsk extends Documents {
   caller: Caller | null
-  may?: May
+  may: May
   rest: string[]
   /** What stands below the branch under `rest[0]`. */
   doc: Live | null
@@ -37,7 +37,7 @@ export interface LiveOptions extends Documents {
   file: string
   verify: (token: string | null | undefined) => Caller | null
   rules: LiveRules
-  mayOf?: MayOf
+  mayOf: MayOf
 }
 
 export interface LiveValues extends Service {

@@ -64,7 +64,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
   function check(way: 'read' | 'write', [top = '', ...rest]: string[], caller: Caller | null) {
     const rule = Object.hasOwn(rules, top) ? rules[top]! : null
     const entry = [top, ...rest.slice(0, 1)]
-    const ask = { caller, may: mayOf?.(caller, way === 'read'), rest, doc: at(tree, entry), get, find }
+    const ask = { caller, may: mayOf(caller, way === 'read'), rest, doc: at(tree, entry), get, find }
     if (!rule?.[way](ask)) throw denied()
     return { rule, entry, ask }
   }

@@ -34,7 +34,9 @@ import {
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type LiveRules, openLive } from '#backend/live/index'
 import { liveRules } from '#backend/rules/live'
+import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
+import { holds } from '#utils/account/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/guard': { role: 'user', position: 'p2' },
@@ -46,11 +48,13 @@ const people: Record<string, Data> = {
 const expired = new Set<string>()
 const rules: LiveRules = { ...liveRules, open: { read: () => true, write: () => true } }
 const folder = mkdtempSync(join(tmpdir(), 'live-'))
-const options = {
+const options: Parameters<typeof openLive>[0] = {
   file: join(folder, 'live.sqlite'),
   rules,
   get: (path: string) => people[path] ?? null,
   find: () => [{ luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01' }],
+  mayOf: (caller, reading) => (right) =>
+    !!caller && holds(rightsOf({ get: options.get, find: () => [] }, caller.uid), right, reading),
   verify: (token?: string | null) => (token && !expired.has(token) ? { uid: token, claims: {} } : null),
 }
 let live = openLive(options)

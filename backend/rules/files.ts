@@ -6,7 +6,6 @@ import { SNAPSHOTS } from '#records/environment'
 import { STANDARD_FILES } from '#records/external-standards'
 import { TITLE_SCANS } from '#records/land-titles'
 import { mayEditCatalogs } from '#sanluong/core/rights'
-import { askForFile } from './app-rights'
 import { carbonFiles } from '#backend/nortanegreen/rules/carbon'
 import { attendancePhotos } from '#backend/diemdanh/rules/checkins'
 import { revisionFiles } from '#backend/kiemsoatvanban/rules/document-control'
@@ -15,7 +14,7 @@ import { inCharge } from '#backend/sanluong/rules/garden'
 import { isoFiles, standardFiles } from '#backend/iso/rules/iso-files'
 import { registerFiles } from '#backend/chatluong/rules/lab-registers'
 import { lotOf } from '#backend/sanluong/rules/lot-records'
-import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
+import { isAdmin, mayWrite, partnerOf, staff } from './people'
 import { procurementFiles } from '#backend/hosomuasam/rules/procurement'
 import { reportFiles } from '#backend/chatluong/rules/quality-reports'
 import { mayStorePdf } from '#backend/giamsatmu/rules/supervision-minutes'
@@ -29,7 +28,7 @@ const read = (ask: FileAsk) => !!staff(ask)
 
 const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
-const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => opens(ask, id))
+const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => ask.may(`open.${id}`))
 
 /** Attachments begin with the time, in ms. */
 const isSignedStatement = ({ rest: [kind, , name = ''] }: FileAsk) =>
@@ -58,9 +57,8 @@ export const fileRules: FileRules = {
     read,
     write: (ask) =>
       isSignedStatement(ask)
-        ? mayApprove(askForFile(ask, 'eudr'))
-        : writes(ask, 'eudr') &&
-          (ask.next ? !ask.file : keepsPapers(askForFile(ask, 'eudr'), ask.rest[0], ask.rest[1])),
+        ? mayApprove(ask)
+        : writes(ask, 'eudr') && (ask.next ? !ask.file : keepsPapers(ask, ask.rest[0], ask.rest[1])),
   },
   [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },

@@ -1,31 +1,29 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
-import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
-import type { DepartmentAccess, PositionRole } from '#records/rights'
-import { applications, mayOpen } from '#utils/account/applications'
 import { addDays, dayOf, today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
 import { insist } from './refusal'
 
-export interface Asker {
+export interface Known {
   caller: Caller | null
   /** A document of the store, by its path. */
   get: (path: string) => Data | null
-  /** Absent where there is no caller to ask for, as in threads. */
-  may?: May
+}
+export interface Asker extends Known {
+  may: May
 }
 
 /** The record of somebody who works here now; null for partners, leavers and strangers. */
-export function staff({ caller, get }: Asker): Personnel | null {
+export function staff({ caller, get }: Known): Personnel | null {
   if (!caller || caller.claims.userType === 'partner') return null
   const person = get(`${PERSONNEL}/${caller.uid}`) as Personnel | null
   return person && isEmployed(person) ? person : null
 }
 
 /** Auditors see everything and change nothing. */
-export function mayWrite(ask: Asker) {
+export function mayWrite(ask: Known) {
   const person = staff(ask)
   return !!person && roleOf(person) !== 'auditor'
 }
@@ -33,11 +31,11 @@ export function mayWrite(ask: Asker) {
 /** Not as long as somebody else, who is none, knows his password. */
 export function isAdmin(ask: Asker) {
   const person = staff(ask)
-  return !!person && roleOf(person) === 'admin' && (ask.may?.(ALL) ?? true)
+  return !!person && roleOf(person) === 'admin' && ask.may(ALL)
 }
 
 /** The processing partner that the caller belongs to; empty for everybody else. */
-export function partnerOf({ caller }: Asker) {
+export function partnerOf({ caller }: Known) {
   const { userType, partnerId } = caller?.claims ?? {}
   return userType === 'partner' && typeof partnerId === 'string' ? partnerId : ''
 }
@@ -104,24 +102,3 @@ export function changed({ doc, next }: { doc: Data | null; next: Data | null }):
 /** Whose default roles somebody has. */
 export const positionOf = ({ positionId, assignments, position }: Personnel) =>
   positionId || assignments?.[0]?.positionId || position
-
-/** Does the caller find this application in the menu? */
-export function opens(ask: Asker, id: string) {
-  const person = staff(ask)
-  const application = applications.find((one) => one.id === id)
-  if (!person || !application) return false
-  const { roles, customPermissions } = person.appRolesCache?.[id] ?? {}
-  const byPosition = ask.get(`positionRoles/${positionOf(person)}_${id}`) as PositionRole | null
-  const access = ask.get(`appPermissions/${id}_department_access`) as DepartmentAccess | null
-  const factory = () => ask.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
-  const given = id === 'sanxuat' && isAtFactories(factory(), ask.caller!.uid)
-  return mayOpen(
-    application,
-    {
-      seesAll: isAdmin(ask) || roleOf(person) === 'auditor',
-      department: person.department,
-      granted: given || roles?.length || customPermissions?.granted?.length || byPosition?.roles?.length ? [id] : [],
-    },
-    access ? { [id]: access } : {},
-  )
-}

@@ -239,8 +239,8 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   }
   for (const name of ['doi', 'to'])
     for (const id of (reader.get(`${COL.config}/${name}_managers`) as ManagerMap | null)?.map?.[uid] ?? [])
-      rights.push(`garden.${name}:${id}`)
-  if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see')
+      rights.push(`garden.${name}:${id}`, 'open.sanluong')
+  if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see', 'open.itam')
   // Not from `qualityPermIndex`: the server makes it after the commit.
   const assigned = (...names: string[]) => {
     const tasks = names.flatMap(

@@ -134,8 +134,9 @@ test.runIf(asked)(
     lines.push('', '## Live values of somebody else', '', head('branch'))
     for (const [branch, { read, write }] of Object.entries(liveRules)) {
       const rights = callers.map((caller) => {
-        const ask = { caller, rest: ['somebody'], doc: null, next: { latitude: 11 }, get, find: () => [] }
-        return cell([read(ask) && 'R', write(ask) && 'U'])
+        const may = (reading: boolean) => (right: Right) => holds(rightsHeldBy(backend.store, caller), right, reading)
+        const ask = { caller, may: may(false), rest: ['somebody'], doc: null, get, find: () => [] }
+        return cell([read({ ...ask, may: may(true) }) && 'R', write(ask) && 'U'])
       })
       lines.push(`| ${branch} | ${rights.join(' | ')} |`)
     }

@@ -34,7 +34,7 @@ import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import type { Ask, Rules } from '#backend/rules/index'
 import { closedBy, DAILY, LEADING, register } from './laboratory'
-import { isAdmin, isJustNow, mayWrite, opens, staff } from '#backend/rules/people'
+import { isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
 import { LABORATORY_FOLDERS } from '#backend/rules/own-files'
 import { insist } from '#backend/rules/refusal'
 import { isOnlyOne, type NumberBook, runsOn } from '#backend/rules/running-numbers'
@@ -118,7 +118,7 @@ export const rules: Rules = {
 
 /** The factories see the laboratory's page; who has a task there keeps its papers. */
 const mayStore = (ask: FileAsk) =>
-  mayWrite(ask) && opens(ask, 'chatluong') && (isAdmin(ask) || !!ask.may?.('laboratory.work'))
+  mayWrite(ask) && ask.may('open.chatluong') && (isAdmin(ask) || ask.may('laboratory.work'))
 
 /** As pages take them, and a little more. */
 const LARGEST_FILE = 26 * 1024 ** 2

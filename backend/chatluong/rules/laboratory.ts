@@ -6,11 +6,11 @@ import type { LabPermission } from '#records/laboratory'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { binned } from '#backend/rules/bin'
 import type { Ask, Rule } from '#backend/rules/index'
-import { changed, isAdmin, isLight, mayWrite, opens, staff } from '#backend/rules/people'
+import { changed, isAdmin, isLight, mayWrite, staff } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { ownTicks } from './next-steps'
 
-export const inLab = (ask: Ask) => opens(ask, 'chatluong')
+export const inLab = (ask: Ask) => ask.may('open.chatluong')
 
 /** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
 const LARGEST = 20_000

@@ -214,9 +214,9 @@ export const reportFiles: FileRule = {
     const [id = '', name = ''] = ask.rest
     const report = ask.get(`${QUALITY_REPORTS}/${id}`) as QualityReport | null
     if (!mayWrite(ask)) return false
-    if (!report || DRAFT.includes(report.status)) return !!ask.may?.('quality.compile')
+    if (!report || DRAFT.includes(report.status)) return ask.may('quality.compile')
     const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVING
-    const mayStore = report.status === 'PENDING_APPROVAL' && !!ask.may?.('quality.approve')
+    const mayStore = report.status === 'PENDING_APPROVAL' && ask.may('quality.approve')
     return name === 'final.pdf' && !isApproving && mayStore
   },
 }

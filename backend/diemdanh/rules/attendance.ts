@@ -40,16 +40,10 @@ import {
 } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { agreed, SKEW } from './position-agreement'
-import { holds, type Right } from '#utils/account/rights'
-import { rightsOf } from '#backend/rules/rights-of'
-
-type Asks = Asker & { find?: Ask['find'] }
-/** The real-time tree asks without a judge. */
-export const may = (ask: Asks, right: Right) =>
-  ask.may?.(right) ?? (!!ask.caller && holds(rightsOf({ get: ask.get, find: ask.find! }, ask.caller.uid), right, true))
+import type { Right } from '#utils/account/rights'
 
 /** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
-export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
+export const watches = (ask: Asker) => ask.may('attendance.lead:*')
 
 /** Letters; everybody's attendance page has them all. */
 const LARGEST_ZONE = 2000
@@ -64,33 +58,37 @@ const isTimely = (time: unknown) => {
 }
 
 const catalogs = { department: DEPARTMENTS, position: POSITIONS }
-const placed = ({ get }: Asker, person: Personnel) =>
+const placed = ({ get }: Pick<Asker, 'get'>, person: Personnel) =>
   placeOf(person, (kind, id) => (id && !id.includes('/') && (get(`${catalogs[kind]}/${id}`)?.name as string)) || '')
 
 /** As whom the caller looks at the others. */
-export function viewerOf(ask: Asks): Viewer {
+export function viewerOf(ask: Asker): Viewer {
   const me = staff(ask)
   const { departmentName, department } = me ? placed(ask, me) : {}
-  const others = me?.appRolesCache?.diemdanh?.scopes?.departments?.filter((id) => may(ask, `attendance.lead:${id}`))
-  return { departmentName, department, others, seesAll: may(ask, 'attendance.all') }
+  const others = me?.appRolesCache?.diemdanh?.scopes?.departments?.filter((id) => ask.may(`attendance.lead:${id}`))
+  return { departmentName, department, others, seesAll: ask.may('attendance.all') }
 }
 
 /** Positions are open to who watches over the person. Undefined: everybody's. */
-export function watchesOver(ask: Asks, uid?: unknown) {
-  if (may(ask, 'attendance.all')) return true
+export function watchesOver(ask: Asker, uid?: unknown) {
+  if (ask.may('attendance.all')) return true
   if (!watches(ask) || typeof uid !== 'string' || !uid || uid.includes('/')) return false
   const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
   if (!person) return false
   // Also those whose head he stands in for.
   return (
     isSeenBy(viewerOf(ask), placed(ask, person)) ||
-    (!!person.department && may(ask, `attendance.lead:${person.department}`))
+    (!!person.department && ask.may(`attendance.lead:${person.department}`))
   )
 }
-const isGuard = (ask: Asks) => may(ask, 'own.guard')
+const isGuard = (ask: Asker) => ask.may('own.guard')
 
 /** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
-export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGuard | null, next: LiveGuard | null) {
+export function mayReport(
+  ask: Pick<Ask, 'caller' | 'may' | 'get' | 'find'>,
+  doc: LiveGuard | null,
+  next: LiveGuard | null,
+) {
   if (!isGuard(ask)) return false
   const placed = (['latitude', 'longitude', 'lastGpsUpdateAt'] as const).some(
     (field) => next?.[field] !== undefined && next[field] !== doc?.[field],
@@ -118,7 +116,7 @@ const again = ({ doc, next }: Ask) =>
 /** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
 const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all', most = LARGEST_POINT) => ({
   read: (ask: Ask) =>
-    may(ask, see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
+    ask.may(see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
   write: (ask: Ask) =>
     mayWrite(ask) &&
     (ask.next
@@ -158,10 +156,10 @@ const isNewAlert = (ask: Ask) => {
   return !photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
 }
 /** For the people of the department that reported it, its heads, and who sees all units. */
-export const isToldIn = (ask: Asks, department: () => unknown) =>
-  may(ask, 'attendance.all') ||
+export const isToldIn = (ask: Asker, department: () => unknown) =>
+  ask.may('attendance.all') ||
   (!!staff(ask) && department() === staff(ask)?.department) ||
-  may(ask, `attendance.lead:${String(department())}`)
+  ask.may(`attendance.lead:${String(department())}`)
 const seesAlert = (ask: Ask) => isToldIn(ask, () => ask.doc?.reportedByDepartment)
 
 /** The caller has read it, too; the others stay in the list. */
@@ -185,12 +183,12 @@ const isNewPatrol = (ask: Ask) =>
 export const rules: Rules = {
   /** Whoever scans writes his own; heads take their own patrols out, who sees all units all. */
   [PATROLS]: {
-    read: (ask) => may(ask, 'attendance.all') || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
+    read: (ask) => ask.may('attendance.all') || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
     write: (ask) =>
       mayWrite(ask) &&
       (ask.next
         ? isNewPatrol(ask)
-        : may(ask, 'attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
+        : ask.may('attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && ask.may('attendance.review:*'))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {

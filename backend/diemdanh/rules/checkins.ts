@@ -19,22 +19,11 @@ import { addDays, dayOf, today } from '#utils/dates'
 import { fold } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { Pace } from '#backend/pace'
-import { isToldIn, may } from './attendance'
+import { isToldIn } from './attendance'
 import { isCaller, signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwnPhoto } from '#backend/rules/own-files'
-import {
-  areFew,
-  type Asker,
-  changed,
-  isAdmin,
-  isJustNow,
-  isLight,
-  isOwn,
-  mayWrite,
-  opens,
-  staff,
-} from '#backend/rules/people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, staff } from '#backend/rules/people'
 import { SKEW } from './position-agreement'
 import { insist } from '#backend/rules/refusal'
 import {
@@ -60,7 +49,7 @@ const either = (...tests: (() => boolean)[]) =>
   })
 
 /** Sees the tabs for review and report. */
-const reviews = (ask: Ask) => may(ask, 'attendance.review:*')
+const reviews = (ask: Ask) => ask.may('attendance.review:*')
 
 /** Whose people it is about. A query says it, a record of earlier days may not. */
 const placeOf = ({ doc, get, find }: Pick<Ask, 'doc' | 'get' | 'find'>) =>
@@ -116,7 +105,7 @@ function isNewCheckin(ask: Ask) {
     return (
       exceptionReason === NO_FACE_REASON &&
       !isCaller(ask, employeeId) &&
-      may(ask, `attendance.decide:${departmentOf(ask, employeeId)}`)
+      ask.may(`attendance.decide:${departmentOf(ask, employeeId)}`)
     )
   return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId, faceAt(ask.get, checkin.employeeId))
 }
@@ -169,7 +158,7 @@ function isDecision(ask: Ask) {
   return (
     changed(ask).every(mayChange) &&
     (isAdmin(ask) || ![before.employeeId, next.employeeId].some((id) => isCaller(ask, id))) &&
-    places.every((place) => may(ask, `attendance.decide:${place}`)) &&
+    places.every((place) => ask.may(`attendance.decide:${place}`)) &&
     insist(
       next.adminVerifiedStatus === 'REJECTED' || namesSomebody(ask, next),
       'Chưa rõ người trong ảnh: hãy chọn người rồi duyệt.',
@@ -194,7 +183,7 @@ function isRollEntry(ask: Ask) {
     : next.checkedBy === me &&
       changed(ask).every((field) => ofRoll.has(field)) &&
       !!ask.get(`${FACES}/${next.employeeId}`)
-  return mine && may(ask, `attendance.review:${departmentOf(ask, next.employeeId)}`)
+  return mine && ask.may(`attendance.review:${departmentOf(ask, next.employeeId)}`)
 }
 
 /** A device brings what it kept of a whole team for a fortnight; those who decide see all that waits. Then three a minute. */
@@ -203,10 +192,10 @@ const AT_ONCE = 1500
 const checkin: Rule = {
   pace: new Pace(AT_ONCE, 20_000),
   read: (ask) =>
-    may(ask, 'attendance.review') ||
+    ask.may('attendance.review') ||
     (!!staff(ask) &&
       either(
-        () => may(ask, `attendance.review:${ask.doc ? placeOf(ask) : '*'}`),
+        () => ask.may(`attendance.review:${ask.doc ? placeOf(ask) : '*'}`),
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
@@ -219,7 +208,7 @@ const checkin: Rule = {
 
 /** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */
 const isOfCaller = (ask: Ask, id: string, unit: () => unknown) =>
-  may(ask, 'faces') || may(ask, `faces:${String(unit())}`) || may(ask, `attendance.lead:${departmentOf(ask, id)}`)
+  ask.may('faces') || ask.may(`faces:${String(unit())}`) || ask.may(`attendance.lead:${departmentOf(ask, id)}`)
 
 /**
  * The person has been asked now, and photographed: nobody brings a face back that was taken out, or puts another in its
@@ -272,7 +261,7 @@ const enrolment: Rule = {
   read: (ask) =>
     !!staff(ask) &&
     either(
-      () => mayWrite(ask) && (may(ask, 'attendance.all') || leadsUnit(ask.may, ask.doc?.doiId)),
+      () => mayWrite(ask) && (ask.may('attendance.all') || leadsUnit(ask.may, ask.doc?.doiId)),
       () => isOwn(ask),
     ),
   write: (ask) => {
@@ -280,11 +269,11 @@ const enrolment: Rule = {
     const asksHer = isOwn(ask) || ask.next.status === 'deleted' || !hasWithdrawn(ask)
     const heard = () =>
       insist(asksHer, 'Người này đã rút lại đồng ý dùng khuôn mặt: chỉ chính người đó đăng ký lại được.')
-    if (may(ask, 'attendance.admin')) return heard()
+    if (ask.may('attendance.admin')) return heard()
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
     if (!worksOn(ask.get, ask.id, today())) return false
-    const enrolsOthers = reviews(ask) || !may(ask, 'own.guard')
+    const enrolsOthers = reviews(ask) || !ask.may('own.guard')
     const unit = () => unitOfFace(ask.get, ask.id, ask.doc, saysUnit(ask) ? ask.next : null)
     return isOwn(ask) || (enrolsOthers && isOfCaller(ask, ask.id, unit) && heard())
   },
@@ -302,7 +291,7 @@ const DAY = 86_400_000
  */
 const evidence = (sees: (ask: FileAsk, name: string) => boolean, sent = isSender): FileRule => ({
   read: (ask) => isAdmin(ask) || (mayWrite(ask) && !!ask.file && (sent(ask) || sees(ask, ask.rest.join('/')))),
-  write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'diemdanh') : isAdmin(ask)),
+  write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && ask.may('open.diemdanh') : isAdmin(ask)),
   limit: 16 * 1024 ** 2,
   personal: true,
   jpeg: true,
@@ -312,7 +301,6 @@ const recordOf = (name: string) => /^[a-z]+_\d+_(.+)\.jpg$/.exec(name)?.[1]
 /** Whoever answers for the person, as the text says to which he agreed: his heads, the personnel office, administrators. */
 function answersFor(ask: Asker, id: string) {
   const { get, may: holds } = ask
-  if (!holds) return false
   const face = get(`${FACES}/${id}`) as FaceEnrolment | null
   const unit = unitOfFace(get, id, face)
   const department = accountAt(get, id)?.department
@@ -325,7 +313,7 @@ export const attendancePhotos: FileRules = {
     const checkin = ask.get(`${CHECKINS}/${recordOf(name)}`) as Checkin | null
     const { teamLeaderId, employeeId, departmentId } = checkin ?? {}
     const mine = [teamLeaderId, employeeId].includes(ask.caller!.uid)
-    return !!checkin && (mine || !!ask.may?.(`attendance.review:${departmentId ?? '*'}`))
+    return !!checkin && (mine || ask.may(`attendance.review:${departmentId ?? '*'}`))
   }),
   // Whoever enrolled a colleague keeps no key to his face.
   face_enrollments: evidence(
@@ -338,7 +326,7 @@ export const attendancePhotos: FileRules = {
   patrol_evidence: evidence((ask, name) => {
     const id = recordOf(name)
     const alert = ask.get(`${STRANGER_ALERTS}/${id}`) as StrangerAlert | null
-    return !!ask.may?.('attendance.all') || (!!alert && isToldIn(ask, () => alert.reportedByDepartment))
+    return ask.may('attendance.all') || (!!alert && isToldIn(ask, () => alert.reportedByDepartment))
   }),
 }
 

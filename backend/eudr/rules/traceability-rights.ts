@@ -7,10 +7,10 @@ import { isFiled } from '#eudr/settled'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { STATEMENTS } from '#records/statements'
 import type { Ask } from '#backend/rules/index'
-import { isAdmin, mayWrite, opens, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
 
 /** Was somebody given one of these ("lots:edit"), at the factory of this record? */
-export function isGranted(ask: Ask, wanted: readonly string[], record: Data | null = null) {
+export function isGranted(ask: Asker, wanted: readonly string[], record: Data | null = null) {
   const { factories = [] } = staff(ask)?.appRolesCache?.eudr?.scopes ?? {}
   const isThere =
     !record?.factory || !factories.length || factories.includes('*') || factories.includes(String(record.factory))
@@ -18,7 +18,7 @@ export function isGranted(ask: Ask, wanted: readonly string[], record: Data | nu
 }
 
 const isFree = (ask: Ask) =>
-  mayWrite(ask) && opens(ask, 'eudr') && (ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true
+  mayWrite(ask) && ask.may('open.eudr') && (ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true
 
 /** The bin's mark is a deletion, too. */
 export function actionOf({ doc, next }: Pick<Ask, 'doc' | 'next'>) {
@@ -44,16 +44,16 @@ export const worksInTraceability = (ask: Ask) => isFree(ask) || isGranted(ask, [
 /** Was somebody given work in traceability? */
 export const isEntrusted = (ask: Ask) => mayWrite(ask) && isGivenWork(ask.may)
 /** Approves due-diligence statements, and signs them. */
-export const mayApprove = (ask: Ask) => isGranted(ask, ['dds:approve'])
+export const mayApprove = (ask: Asker) => isGranted(ask, ['dds:approve'])
 /** Their papers carry the company's stamp. */
 export const issuesStatements = (ask: Ask) => isGranted(ask, ['dds:create', 'dds:approve'])
 
 /** What was filed with the EU is withdrawn by who filed it, until it is signed; else by who may sign. */
-export const mayWithdraw = (ask: Ask) =>
+export const mayWithdraw = (ask: Asker & Pick<Ask, 'doc'>) =>
   mayApprove(ask) || (ask.doc?.status !== 'approved' && !!ask.caller?.email && ask.doc?.createdBy === ask.caller.email)
 
 /** What was attached to a filed statement goes only with those who may withdraw it. */
-export function keepsPapers(ask: Ask, kind: unknown, id: unknown) {
+export function keepsPapers(ask: Asker, kind: unknown, id: unknown) {
   const statement = kind === 'dds' && id ? ask.get(`${STATEMENTS}/${id as string}`) : null
   return !statement || !isFiled(statement) || mayWithdraw({ ...ask, doc: statement })
 }

@@ -18,7 +18,7 @@ import { type Asker, isAdmin, isLight, mayWrite, staff } from '#backend/rules/pe
 import { insist, noted } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 
-const usesPage = ({ may }: Asker) => !!may?.('open.hosomuasam')
+const usesPage = ({ may }: Asker) => may('open.hosomuasam')
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 

@@ -29,7 +29,7 @@ function readsFile(ask: FileAsk) {
 export const isoFiles: FileRule = {
   read: readsFile,
   write(ask) {
-    if (!mayWrite(ask) || !ask.may?.('open.iso-hoso')) return false
+    if (!mayWrite(ask) || !ask.may('open.iso-hoso')) return false
     const isNamed = isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/'))
     if (ask.next) return !ask.file && !isNamed && !livesOn(ask)
     return isIsoAdmin(ask) ? !isNamed : storedBy(ask) === uidOf(ask) && isFree(ask)
@@ -43,7 +43,7 @@ export const standardFiles: FileRule = {
 }
 
 /** Of a revision that was deleted after it was issued: its document, or an earlier version of that, shows these files. */
-const livesOn = ({ get, find, rest: [id] }: FileAsk) => !docAt({ caller: null, get }, id) && wasInForce(find, id)
+const livesOn = ({ get, find, rest: [id] }: FileAsk) => !docAt({ get }, id) && wasInForce(find, id)
 
 function isFree(ask: FileAsk) {
   const record = recordOf(ask)

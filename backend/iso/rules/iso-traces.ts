@@ -19,7 +19,7 @@ import { revisionRead } from '#iso/documents/core/reading'
 import { signatureOf, SIGNERS } from '#iso/documents/core/signatures'
 import { revisionInProgress } from '#iso/documents/core/revision'
 
-export const docAt = (ask: Asker, id: unknown) =>
+export const docAt = (ask: Pick<Asker, 'get'>, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
 /** "d1_02" is kept for revision 02 of the document d1, "p1_4" for what the audit p1 finds at its fifth question: "d1", "p1". */

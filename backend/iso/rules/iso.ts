@@ -42,8 +42,8 @@ import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, keptFo
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
 import { insist, noted } from '#backend/rules/refusal'
 
-export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
-export const isIsoOwner = (ask: Asker) => mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_owner')
+export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && ask.may('role.iso-hoso.iso_admin'))
+export const isIsoOwner = (ask: Asker) => mayWrite(ask) && ask.may('role.iso-hoso.iso_owner')
 /** Auditors see everything and change nothing. */
 export const seesAll = (ask: Asker) => isIsoAdmin(ask) || staff(ask)?.role === 'auditor'
 export const uidOf = ({ caller }: Asker) => caller?.uid ?? ''

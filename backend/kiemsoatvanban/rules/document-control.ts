@@ -25,7 +25,7 @@ import { isNow } from '#backend/iso/rules/iso-traces'
 import { type Asker, changed, isAdmin, mayWrite } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 
-const read = ({ may }: Asker) => !!may?.('open.kiemsoatvanban')
+const read = ({ may }: Asker) => may('open.kiemsoatvanban')
 const writes = (ask: Asker) => mayWrite(ask) && read(ask)
 const isMine = ({ caller }: Asker, uid: unknown) => !!caller && uid === caller.uid
 const only = (ask: Ask, ...fields: string[]) => changed(ask).every((name) => fields.includes(name))

@@ -13,10 +13,10 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
-export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isAdmin(ask)
+export const mayReadEnvironment = (ask: Asker) => ask.may('open.moitruong') || isAdmin(ask)
 export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
 
 function isOwnName(ask: Ask, name: unknown) {

@@ -11,8 +11,7 @@ import {
 } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
-import { APP, EDIT, isInReach, type LevelOf, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
-import { allowedIn } from '#backend/rules/app-rights'
+import { APP, isInReach, type LevelOf, reachOf, scopeOf } from '#nhansu/core/rights'
 import type { Ask } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
@@ -49,10 +48,9 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
 
 /** Keeps the organisation of a department, or with none what all of them share: positions, factories, new departments. */
 export const organises = (ask: Ask, department?: string) =>
-  isAdmin(ask) ||
-  (mayWrite(ask) && ask.may('people.organise:*') && allowedIn(ask, APP, ORGANISE) && reaches(ask, { department }))
+  isAdmin(ask) || (mayWrite(ask) && ask.may('people.organise:*') && reaches(ask, { department }))
 
-const edits = (ask: Ask) => mayWrite(ask) && ask.may('people.place') && allowedIn(ask, APP, EDIT)
+const edits = (ask: Ask) => mayWrite(ask) && ask.may('people.place')
 
 export const levelsOf =
   ({ get }: Asker): LevelOf =>

@@ -181,7 +181,7 @@ test('what colleagues may not read of a person they do not add up either', async
   await expect(phone(office()), 'for no department').rejects.toThrow('permissions')
 })
 
-test('nobody enters a colleague’s identity card, telephone or mailbox as his own: the signing service would ask him', async () => {
+test('nobody enters a colleague’s identity card as his own; a couple may share a telephone', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const people = { lan: { hoTen: 'Lan', username: 'lan' }, gone: { hoTen: 'Mai', username: 'mai', status: 'resigned' } }
   const documents = Object.entries(people).flatMap(([uid, person], at) => [
@@ -195,14 +195,8 @@ test('nobody enters a colleague’s identity card, telephone or mailbox as his o
   for (const id of ['info', 'other']) await expect(enter('079085000000', id)).rejects.toThrow('của người khác')
   await enter('079085000001') // he is back under another account
 
-  const own = { phone: '0912 000 111 / 0283 555 111', personalEmail: 'lan@mail.test' }
-  stored.update('categoryPersonnel/lan', own)
-  const change = (fields: object) => updateDoc(doc(db, 'categoryPersonnel/binh'), fields)
-  for (const his of [{ phone: '+84912000111' }, { personalEmail: 'Lan@mail.test' }])
-    await expect(change(his)).rejects.toThrow('của người khác')
-  await change({ phone: '0283 555 111' }) // the office's
-  stored.update('categoryPersonnel/binh', own) // a couple, entered by the personnel office
-  await change({ phone: '0912000111', maritalStatus: 'x' })
+  stored.update('categoryPersonnel/lan', { phone: '0912 000 111' })
+  await updateDoc(doc(db, 'categoryPersonnel/binh'), { phone: '0912000111' })
 })
 
 test('the last administrator stays one', async () => {

@@ -11,7 +11,6 @@ import {
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
-  phonesIn,
   PRIVATE_LIFE,
   roleOf,
 } from '#records/personnel'
@@ -105,31 +104,6 @@ function hasOwnCard(ask: Ask) {
   return insist(!isTaken, 'Số CCCD này đang ở hồ sơ của người khác: xem lại số, hoặc nhờ phòng nhân sự.')
 }
 
-/** Mobile numbers and mailboxes; offices share the other numbers. */
-const addressesOf = ({ phone, personalEmail, email }: Personnel) => [
-  ...phonesIn(phone).filter((one) => /^0[35789]\d{8}$/.test(one)),
-  ...[personalEmail, email]
-    .map((one) =>
-      String(one ?? '')
-        .trim()
-        .toLowerCase(),
-    )
-    .filter(Boolean),
-]
-/** It finds them by these, too. Two who share one have the personnel office enter it. */
-function hasOwnAddress(ask: Ask) {
-  if (!ask.next || !isOwn(ask) || isAdmin(ask)) return true
-  const known = addressesOf(ask.doc ?? {})
-  const added = addressesOf(ask.next).filter((one) => !known.includes(one))
-  const isTaken =
-    added.length > 0 &&
-    named(ask).some((one) => one.id !== ask.id && canAct(one) && addressesOf(one).some((his) => added.includes(his)))
-  return insist(
-    !isTaken,
-    'Số điện thoại hoặc email này đang ở hồ sơ của người khác. Nếu dùng chung, nhờ phòng nhân sự ghi.',
-  )
-}
-
 /** What everybody keeps up to date about themselves. */
 const ownFields = new Set(
   `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
@@ -220,7 +194,7 @@ export const rules: Rules = {
     closed: {
       fields: PRIVATE_LIFE,
       to(ask) {
-        const keeps = (place: Right) => mayWrite(ask) && !!ask.may?.(place)
+        const keeps = (place: Right) => mayWrite(ask) && ask.may(place)
         if (keeps('people.keep')) return true
         const [some, own] = [keeps('people.keep:*'), ask.caller?.uid]
         return (id, field) =>
@@ -241,7 +215,6 @@ export const rules: Rules = {
             !!ask.next &&
             changed(ask).every((name) => ownFields.has(name)))) &&
       isWritable(ask) &&
-      hasOwnAddress(ask) &&
       leavesAdministrator(ask),
   },
   'categoryPersonnel/{uid}/private': {

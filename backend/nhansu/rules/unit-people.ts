@@ -18,7 +18,7 @@ export const finding =
 export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[]; levelOf: LevelOf } | null {
   const person = mayWrite(ask) && staff(ask)
   // Not as long as somebody else may know his password.
-  if (!person || ask.may?.('people.keep:*') === false) return null
+  if (!person || !ask.may('people.keep:*')) return null
   const id = ask.caller!.uid
   const teams = ask.find(TEAMS, 'managerId', '==', id).map((team) => String(team.id))
   return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams, levelOf: levelsOf(ask) }

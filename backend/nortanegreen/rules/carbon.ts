@@ -30,10 +30,10 @@ const APP = 'nortanegreen'
 
 /** Whoever finds the page in the menu looks and exports, unless his account here is closed. */
 const looks = (ask: Asker, may: May | undefined = ask.may) =>
-  !!may?.(`open.${APP}`) && (may(ALL) || !isClosed(staff(ask)?.appRolesCache?.[APP]))
+  may(`open.${APP}`) && (may(ALL) || !isClosed(staff(ask)?.appRolesCache?.[APP]))
 
 const holds = (ask: Asker, right: CarbonRight, sees = ask.may) =>
-  looks(ask, sees) && (right === 'xuat' || !!ask.may?.(`${APP}.${right}`))
+  looks(ask, sees) && (right === 'xuat' || ask.may(`${APP}.${right}`))
 
 /** The caller's rights in this application. `sees`: also auditors do. */
 export const carbonRights = (ask: Asker & { sees: May }): CarbonRight[] =>

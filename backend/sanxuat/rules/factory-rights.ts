@@ -60,7 +60,7 @@ export const isFactoryAdmin = (ask: Asker) =>
   isAdmin(ask) ||
   (mayWrite(ask) &&
     isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }) &&
-    (ask.may?.('factory') ?? true))
+    ask.may('factory'))
 
 /** As `SxPerm.can`; for rules of what the factory page writes. */
 export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>
