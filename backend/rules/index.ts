@@ -13,7 +13,7 @@ import type { LiveValues } from '#backend/live/contract'
 import type { Pace } from '#backend/pace'
 import type { Caller, Data } from '#backend/contract'
 import { CommitView, folderOf } from './commit-view'
-import { gainedBy, isPasswordGiven, rightsHeldBy } from './kept-rights'
+import { gainedBy, awaitsPassword, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/account/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
@@ -125,7 +125,7 @@ async function load() {
 const UNCLEAR = 'Mục này có chỗ thiếu hoặc ghi sai, máy chủ không xét được: xem lại, hoặc báo quản trị viên.'
 
 const NOT_OPEN =
-  'Bạn chưa được làm việc này. Nếu đây là việc của bạn: bấm tên mình ở góc trên, đổi sang mật khẩu của riêng bạn, quyền mở ngay.'
+  'Bạn chưa được làm việc này. Nếu là việc của bạn: đổi mật khẩu (bấm tên mình ở góc trên), quyền mở ngay.'
 
 /** A rule asked what a query does not say of its results. */
 class Unsaid extends Error {}
@@ -260,7 +260,7 @@ export class Judge {
 
   private refused(way: string, path: string) {
     const { uid } = this.caller ?? {}
-    return refuse(way, path, uid, this.why || (uid && isPasswordGiven(this.store, uid) ? NOT_OPEN : ''))
+    return refuse(way, path, uid, this.why || (uid && awaitsPassword(this.store, uid) ? NOT_OPEN : ''))
   }
 
   mayRead(path: string, document: StoredDocument | null): boolean {

@@ -7,7 +7,7 @@ import type { Identity } from '#backend/identity/contract'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { today } from '#utils/dates'
-import { ALL, type Rights } from '#utils/account/rights'
+import { ALL, holds, type Rights } from '#utils/account/rights'
 import { above, decisive, follows, gained, same } from './rights-given'
 import type { Reader } from './place-ids'
 import { rightsOf } from './rights-of'
@@ -25,9 +25,6 @@ const books = new WeakMap<Store, Book>()
 type Passwords = Pick<Identity, 'getUser'>
 const passwords = new WeakMap<Store, Passwords>()
 export const watchPasswords = (store: Store, identity: Passwords) => void passwords.set(store, identity)
-/** Does somebody else know the password? Then some rights are not open yet. */
-export const isPasswordGiven = (store: Store, uid: string) =>
-  passwords.get(store)?.getUser(uid)?.passwordBy !== undefined
 /** After a new password. */
 export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
 
@@ -99,6 +96,13 @@ const NONE: Rights = new Set()
 /** Partners stand among the people, too, and have none of these rights. */
 export const rightsHeldBy = (store: Store, caller: Caller | null): Rights =>
   caller && caller.claims.userType !== 'partner' ? rightsIn(store, caller.uid) : NONE
+
+/** Does somebody get more rights with a password of his own? */
+export function awaitsPassword(store: Store, uid: string) {
+  if (passwords.get(store)?.getUser(uid)?.passwordBy === undefined) return false
+  const now = rightsIn(store, uid)
+  return [...rightsOf(readerOf(store), uid)].some((right) => !holds(now, right))
+}
 
 export function rightsIn(store: Store, uid: string): Rights {
   const book = bookOf(store)

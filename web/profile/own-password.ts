@@ -19,7 +19,7 @@ export async function chooseOwnPassword({ uid }: User, name = '') {
 }
 
 export const ownPasswordBar = (choose: () => unknown) =>
-  html`<div class="alert alert-warning d-flex flex-wrap align-items-center gap-2 m-2" role="status">
-    <span class="flex-fill">Người khác có thể còn biết mật khẩu của bạn: một số quyền chưa mở.</span>
+  html`<div class="alert alert-warning d-flex align-items-center gap-2 m-2 py-1" role="status">
+    <span class="flex-fill">Người khác có thể biết mật khẩu của bạn.</span>
     <button type="button" class="btn btn-sm btn-outline-secondary" @click=${choose}>Đổi mật khẩu</button>
   </div>`

@@ -136,7 +136,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       const user = setCurrentUser(uid, { email: email ?? '', ...(record ?? { name: email ?? '' }) })
       Permissions.initFromUserData(user)
       const choose = async () => (await chooseOwnPassword(account, userName(user))) && location.reload()
-      passwordBar = () => (Permissions.isPasswordGiven() && !isShared(account) ? ownPasswordBar(choose) : nothing)
+      passwordBar = () => (Permissions.awaitPassword() && !isShared(account) ? ownPasswordBar(choose) : nothing)
       mountProfile()
       watchOtherDevices(uid)
       redraw()

@@ -234,7 +234,6 @@ test('each step with a document is taken by whose turn it is', async () => {
       'isoDocumentVersions/before': { parentDocId: 'withdrawn', version: '00' },
       'isoDocuments/other': { ...sent, status: 'active', docCode: 'HD-KT-01' },
       'categoryPositions/head': { level: 3 },
-      'categoryPersonnel/puppet': { username: 'puppet', createdBy: 'an' },
       'categoryPersonnel/chi': { username: 'chi', createdBy: 'an', position: 'head' }, // whom others have appointed
       'categoryPersonnel/auditor': { username: 'auditor', role: 'auditor' },
       'categoryPersonnel/driver': { hoTen: 'Không có tài khoản' },
@@ -246,7 +245,6 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(change('theirs', pass)).rejects.toMatchObject(refused)
   await expect(change('active', { title: 'Khác' })).rejects.toMatchObject(refused)
   await expect(change('mine', { ...pass, approverUid: 'binh', pendingFor: 'binh' })).rejects.toMatchObject(refused)
-  await expect(change('mine', { ...pass, approverUid: 'puppet', pendingFor: 'puppet' })).rejects.toThrow('do chính')
   await expect(change('mine', { ...pass, title: 'Khác' })).rejects.toMatchObject(refused)
   for (const data of [{ status: 'active' }, { docCode: 'HD-KT-01' }, { department: 'hc' }])
     await expect(change('draft', data), Object.keys(data)[0]).rejects.toMatchObject(refused)

@@ -1,5 +1,5 @@
 // What the signed-in person may do, and what the roles of the applications mean.
-import { isPasswordGiven, rightsHeldBy } from '#backend/rules/kept-rights'
+import { awaitsPassword, rightsHeldBy } from '#backend/rules/kept-rights'
 import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type RoleDefinition, USER_ROLES, type UserRoles } from '#records/rights'
@@ -16,7 +16,7 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }
     globalRole: person?.role || 'user',
     appRolesCache: person?.appRolesCache ?? {},
     rights: [...rightsHeldBy(store, caller)],
-    givenPassword: isPasswordGiven(store, caller.uid),
+    awaitsPassword: awaitsPassword(store, caller.uid),
     userRoles: grants ? [{ id: caller.uid, ...grants }] : [],
   }
 })

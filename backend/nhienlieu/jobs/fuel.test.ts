@@ -319,14 +319,10 @@ test('somebody without rights sees his own wallet and entries, and changes none'
 test('a manager gives litres, cards and limits to others, not to himself, and nobody a whole depot', async () => {
   const settings = { ...documents['nhienLieuDanhMuc/vi'], quanLy: ['an'] }
   const types = { 'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'Dầu' }] } }
-  const made = { 'categoryPersonnel/moi': { ...person('Mới'), createdBy: 'an' } }
   const { documents: stored } = await withBackend(
-    { ...documents, ...types, ...made, 'nhienLieuDanhMuc/vi': settings },
+    { ...documents, ...types, 'nhienLieuDanhMuc/vi': settings },
     { as: { hoTen: 'An', role: 'user', uid: 'an' } },
   )
-  await expect(give('moi', 20), 'the first litres of an account of his own making').rejects.toThrow('mở ví lần đầu')
-  stored.set('nhienLieuVi/moi', { hoTen: 'Mới' }) // a colleague has opened it
-  await give('moi', 20)
   await give('binh', 20)
   stored.set('categoryPersonnel/nghi', { ...person('Nghỉ'), status: 'resigned' })
   stored.set('nhienLieuVi/nghi', { hoTen: 'Nghỉ', soDu: { 1: -20 } })

@@ -65,8 +65,8 @@ interface Answer {
   appRolesCache?: Record<string, AppRights>
   userRoles?: unknown[]
   rights?: string[]
-  /** Somebody else knows the password. */
-  givenPassword?: boolean
+  /** He gets more with a password of his own. */
+  awaitsPassword?: boolean
 }
 
 const appIds = {
@@ -85,7 +85,7 @@ const ROLE_DEFINITIONS = 'roleDefinitions'
 let person: PersonRights | null = null
 /** What the server says that the person may do. */
 let rights: Rights = new Set()
-let isPasswordGiven = false
+let isAwaited = false
 let definitions: Definitions | null = null
 let stopDefinitions: Stop | undefined
 let stopPerson: Stop | undefined
@@ -128,11 +128,10 @@ interface KeptRights {
 async function askServer() {
   const answer = await postFunction<Answer>('getUserRolesHttp')
   const next = answer.rights ?? []
-  const { givenPassword = false } = answer
-  const isNew =
-    next.length !== rights.size || next.some((right) => !rights.has(right)) || givenPassword !== isPasswordGiven
+  const { awaitsPassword = false } = answer
+  const isNew = next.length !== rights.size || next.some((right) => !rights.has(right)) || awaitsPassword !== isAwaited
   Permissions.take(next)
-  isPasswordGiven = givenPassword
+  isAwaited = awaitsPassword
   keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
   if (isNew) changed('rights')
   return answer
@@ -276,8 +275,8 @@ export const Permissions = {
     if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
     Permissions.take(kept.rights)
   },
-  /** Somebody else knows the password: what sets the person above colleagues stays closed until he has chosen another one. */
-  isPasswordGiven: () => isPasswordGiven,
+  /** Some rights open once the person has a password that nobody else knows. */
+  awaitPassword: () => isAwaited,
   take: (held: Iterable<string>) => void (rights = new Set(held)),
 
   async loadCurrentUserPermissions() {
