@@ -136,11 +136,8 @@ export interface FinishedLot {
   shipments?: Shipment[]
   /** Buyers read its result, for all of its bales. The server writes it. */
   published?: boolean
-  /**
-   * Its verdict is about so many bales, of so many kg each; others may join them up to this day, '' once anything is measured.
-   * The server writes it.
-   */
-  sampled?: { bales: number; baleWeight: number; until: string } | null
+  /** The laboratory has sampled it; more bales may join up to this day, '' once anything is measured. The server writes it. */
+  sampled?: { until: string } | null
   /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
   leftBeside?: Beside[]
   /** Goes up with every change of the containers that hold the lot. */
@@ -185,6 +182,9 @@ const units = { is: 'number', min: 0, max: 1_000_000, whole: true } as const
 const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 40_000_000 } as const
 const day = { is: 'day', from: '2010-01-01', ahead: 1 } as const
 const number = { is: 'code', label: 'Số lô', written: 'number' } as const
+/** Of one purchase: the laboratory looks for the samples of each. */
+export const MOST_LOTS = 10_000
+
 /** One document may stand for a range of lots, or for a tank of latex, whose units are kilograms. */
 export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   name: FINISHED_LOTS,
@@ -213,4 +213,5 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   texts: ['factory', 'product', 'tollPartnerId'],
   lists: ['blendingRefs', 'plotCodes', 'sourceLineRecordIds', 'sampledAs'],
   counts: ['packVersion'],
+  server: ['sampled', 'sampledAs', 'published', 'vehicleRefs'],
 }

@@ -2,7 +2,7 @@
 // names them: they would be reported, counted and thrown away under the wrong day, and judged by limits that hold no longer.
 import { reader } from '#backend/rules/reader'
 import { regradedAs, regradedWith } from '#backend/chatluong/rules/regraded-lots'
-import { takenFrom } from '#backend/chatluong/rules/sampled-lots'
+import { samplesOf } from '#backend/chatluong/rules/sampled-lots'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
@@ -20,7 +20,7 @@ onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, 
   // Another year has numbers of its own: the laboratory gives them.
   if (!hasSamples(was, is) || !isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
   const { earlier } = reader(documents)
-  for (const sample of takenFrom({ id, earlier }, was)) {
+  for (const sample of samplesOf({ id, earlier }, was)) {
     // Without a day of preparation the results are filed by this one.
     if (sample.sampleDate !== from || !sample.prepDate || sample.prepDate < to) continue
     if (sampleSettled(sample, earlier)?.fields.includes('sampleDate')) continue

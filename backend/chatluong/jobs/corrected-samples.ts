@@ -1,11 +1,16 @@
 // When the laboratory gives a sample another number, the log of corrected readings goes on naming the right lot. One that failed
 // under its grade may get another: that it was tested under the first one stays known, and no other sample takes its place there.
 import { isTested } from '#backend/chatluong/rules/lot-verdicts'
+import { lotsNumbered } from '#backend/chatluong/rules/sampled-lots'
 import { type Reader, reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
+import { gradeKey } from '#records/factories'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import type { SvrSample } from '#records/laboratory-samples'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
+import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { correct } from '#backend/jobs/correct'
 import { onChange } from '#backend/jobs/index'
 
@@ -28,7 +33,16 @@ function readerOf(backend: Backend) {
   return from
 }
 
-onChange(SAMPLES, ['grade'], ({ backend, path, before: was, after: now }) => {
-  if (was.grade && isTested(readerOf(backend), was))
-    backend.documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
+onChange(SAMPLES, ['grade'], ({ backend, id, path, before: was, after: now }) => {
+  const { documents } = backend
+  const from = readerOf(backend)
+  if (!was.grade || !isTested(from, was)) return
+  documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
+  // The next lot of the new grade would get its number, and with it the results.
+  const named = from.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]
+  const lot = lotOfSample(was, lotsNumbered(from.earlier, was.batchNM ?? ''), [{ ...was, id }, ...named])
+  if (lot)
+    documents.update(`${FINISHED_LOTS}/${lot.id}`, {
+      sampledAs: [...new Set([...(lot.sampledAs ?? []), gradeKey(now.grade)])],
+    })
 })

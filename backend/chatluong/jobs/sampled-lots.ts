@@ -1,5 +1,4 @@
-// A lot says which of its bales the laboratory has sampled: packing fills it up no longer once it is tested, and a count that
-// is corrected again and again is held against what there was at first.
+// A lot says that the laboratory has sampled it: packing fills it up no longer once it is tested.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { lotsIn } from '#backend/chatluong/rules/lot-verdicts'
@@ -13,15 +12,15 @@ import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
-import { lotBales, lotWeight, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { daily, gathered, onChange, onWrite } from '#backend/jobs/index'
+import { lotYear } from '#sanxuat/lots/core/finished-lots'
+import { daily, gathered, onWrite } from '#backend/jobs/index'
 import { lotsWithRoom } from '#backend/jobs/night-searches'
 
-function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
+function tell({ documents }: Backend, from: Reader, id: string) {
   const path = `${FINISHED_LOTS}/${id}`
   const lot = documents.get<FinishedLot>(path)
   if (lot?.deletedAt && !lot.sampled) return // its number is that of another lot by now
-  const sampled = lot && sampledOf({ ...from, id }, known ?? lot)
+  const sampled = lot && sampledOf({ ...from, id }, lot)
   if (lot && !isDeepStrictEqual(lot.sampled ?? null, sampled)) documents.update(path, { sampled })
 }
 /** Lots that these can be the samples of. */
@@ -73,12 +72,6 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
   for (const number of [...was, ...is])
     if (was.has(number) !== is.has(number)) tested.set(number, (tested.get(number) ?? new Set()).add(testDate))
   return tellLotsOf(backend, [])
-})
-
-/** Of those sampled before lots said so, the first correction does. */
-const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
-onChange(FINISHED_LOTS, weighed, ({ backend, id, before: was, after: is }) => {
-  if (!was.sampled && !is.sampled) tell(backend, reader(backend.documents), id, was)
 })
 
 /** Those that were sampled before lots said so: packing would offer to fill them up. */

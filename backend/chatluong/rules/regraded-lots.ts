@@ -17,7 +17,7 @@ import type { Ask } from '#backend/rules/index'
 import { requiredOf } from './lot-verdicts'
 import type { Reader } from '#backend/rules/reader'
 import { insist } from '#backend/rules/refusal'
-import { takenFrom } from './sampled-lots'
+import { samplesOf } from './sampled-lots'
 
 /** As the laboratory writes it; undefined where it tests nothing under that name. */
 const labGrade = (lot: FinishedLot) => SAMPLE_GRADE_OPTIONS.find((one) => gradeKey(one) === gradeKey(lotGrade(lot)))
@@ -43,7 +43,7 @@ export function regradedAs(from: Reader, sample: SvrSample, lot: FinishedLot): P
 
 /** The samples that go along with the lot's new grade. What the laboratory itself has graded otherwise stays so. */
 export const regradedWith = (from: Pick<Ask, 'id' | 'get' | 'earlier'>, was: FinishedLot): SvrSample[] =>
-  takenFrom(from, was).filter(
+  samplesOf(from, was).filter(
     (sample) => gradeKey(sample.grade) === gradeKey(lotGrade(was)) && !sampleSettled(sample, from.earlier),
   )
 
@@ -55,7 +55,7 @@ export function saysAsLaboratory(ask: Ask): boolean {
   const isMoved = numberedOn(was) !== numberedOn(is)
   if (!isRegraded && !isMoved) return true
   const name = `Lô ${lotCode(was)}`
-  for (const sample of takenFrom(ask, was)) {
+  for (const sample of samplesOf(ask, was)) {
     const { grade, sampleDate } = sample
     const settled = sampleSettled(sample, ask.earlier)
     const isOther = isRegraded && gradeKey(grade) !== gradeKey(lotGrade(is))

@@ -1,16 +1,17 @@
-// Trucks are moved between tanks after lots were made of these: until it leaves, a lot declares the gardens of what its tanks
-// hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it. Only of
+// A lot declares the gardens of its tanks, whatever a page has sent, and is theirs to whom the rubber belongs. When trucks are moved
+// between tanks it follows them until it leaves. What it declares too much, people take out: the tanks may not know of it. Only of
 // latex that was all bought it is sure that none of these gardens gave it.
-import { strangersIn } from '#backend/eudr/rules/lot-gardens'
+import { isDeepStrictEqual } from 'node:util'
+import { strangersIn, tanksOf } from '#backend/eudr/rules/lot-gardens'
 import { reader } from '#backend/rules/reader'
-import { one } from '#backend/eudr/trace/records'
+import { type Documents, one } from '#backend/eudr/trace/records'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { lotSettled } from '#eudr/settled'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { isDocumentId } from '#utils/text'
-import { gathered, onChange } from '#backend/jobs/index'
+import { lotPlots } from '#sanxuat/lots/core/finished-lots'
+import { gathered, onChange, onWrite } from '#backend/jobs/index'
 
 /** A compartment goes on taking in rubber after its lots were made. Some are made on the day of its first rubber. */
 function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, { productionDate = '' }: FinishedLot) {
@@ -21,26 +22,53 @@ function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, {
   )
 }
 
+const tanksNow = (documents: Documents, lot: FinishedLot) =>
+  tanksOf(lot).flatMap((tank) => one(documents, BLENDING, tank) ?? [])
+
+/** What the lot has to say otherwise: none of its gardens are others than those that it `had`, or that its tanks have. */
+function toldBy(tanks: readonly BlendingTank[], documents: Documents, lot: FinishedLot, had: readonly string[]) {
+  const isBought =
+    tanks.length === tanksOf(lot).length &&
+    !lot.topUps?.length &&
+    tanks.every((tank) => strangersIn(tank, (place) => documents.get(place)).areAll)
+  const known = union([had, ...tanks.map(({ plotCodes }) => plotCodes)])
+  const said = lotPlots(lot).filter((code) => known.includes(code))
+  const plotCodes = isBought ? [] : union([said, ...tanks.map((tank) => gardensIn(tank, lot))])
+  const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
+  const isClaimed = !lot.coc || (!!claim && (lot.coc === 'CS' || claim === 'PEFC'))
+  const same = (one: readonly string[]) => isDeepStrictEqual(new Set(one), new Set(plotCodes))
+  return {
+    ...(!same(lot.declaredSource?.plotCodes ?? []) && { declaredSource: { ...lot.declaredSource, plotCodes } }),
+    ...(lot.plotCodes && !same(lot.plotCodes) && { plotCodes }),
+    ...(!isClaimed && { coc: claim }),
+  }
+}
+
+const origin = (lot: FinishedLot) => {
+  const { declaredSource, plotCodes, coc, productionDate, tollPartnerId } = lot
+  return [tanksOf(lot), declaredSource, plotCodes, coc, productionDate, tollPartnerId]
+}
+onWrite(FINISHED_LOTS, ({ backend: { documents }, path, before: was, after: is, judged }) => {
+  if (!judged || !is || (was && isDeepStrictEqual(origin(was), origin(is)))) return
+  const tanks = tanksNow(documents, is)
+  if (!tanks.length) return
+  // What the factory makes of the rubber of several is the company's.
+  const owners = new Set(tanks.map(({ tollPartnerId = '' }) => tollPartnerId))
+  const tollPartnerId = owners.size === 1 ? [...owners][0]! : ''
+  const isOthers = tollPartnerId !== (is.tollPartnerId ?? '')
+  const change = {
+    ...toldBy(tanks, documents, is, lotPlots(was ?? {})),
+    ...(isOthers && { tollPartnerId, origin: tollPartnerId ? ('toll' as const) : ('company' as const) }),
+  }
+  if (Object.keys(change).length) documents.update(path, change)
+})
+
 const tellLots = gathered(({ documents }, ids) => {
   const lots = ids.flatMap((tank) =>
     documents.list(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', tank]] }),
   )
   for (const { id, path, data } of new Map(lots.map((lot) => [lot.id, lot])).values()) {
-    const tanks = data.blendingRefs!.flatMap((tank) =>
-      isDocumentId(tank) ? (one(documents, BLENDING, tank) ?? []) : [],
-    )
-    const declared = data.declaredSource?.plotCodes ?? []
-    const isBought =
-      tanks.length === data.blendingRefs!.length &&
-      !data.topUps?.length &&
-      tanks.every((tank) => strangersIn(tank, (place) => documents.get(place)).areAll)
-    const plotCodes = isBought ? [] : union([declared, ...tanks.map((tank) => gardensIn(tank, data))])
-    const claim = EudrCompliance.deriveCoc(tanks.map((tank) => tank.coc))
-    const isClaimed = !data.coc || (!!claim && (data.coc === 'CS' || claim === 'PEFC'))
-    const change = {
-      ...(plotCodes.length !== new Set(declared).size && { declaredSource: { ...data.declaredSource, plotCodes } }),
-      ...(!isClaimed && { coc: claim }),
-    }
+    const change = toldBy(tanksNow(documents, data), documents, data, lotPlots(data))
     if (Object.keys(change).length && !lotSettled({ ...data, id }, reader(documents).earlier))
       documents.update(path, change)
   }
@@ -52,8 +80,3 @@ const told = ({ plotCodes, coc, fills = [] }: BlendingTank) => [
   fills.map((fill) => [fill.date, fill.plotCodes]),
 ]
 onChange(BLENDING, told, ({ backend, id }) => tellLots(backend, [id]))
-
-/** Undone, a top-up gives back what the lot declared before it. */
-onChange(FINISHED_LOTS, ['topUps'], ({ backend, before: was, after: is }) =>
-  (is.topUps?.length ?? 0) < (was.topUps?.length ?? 0) ? tellLots(backend, is.blendingRefs ?? []) : undefined,
-)

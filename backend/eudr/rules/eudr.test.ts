@@ -342,8 +342,7 @@ test('a lot stays as large as what left of it in containers, and a contract whil
   const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/l'), data))
   expect(await change({ totalBales: 49 })).toBe('permission-denied')
   expect(await change({ totalBales: 50 })).toBe('ok')
-  expect(await change({ totalBales: 14_400 })).toBe('permission-denied')
-  expect(await change({ baleWeight: 35, totalWeight: 1 })).toBe('permission-denied')
+  expect(await change({ baleWeight: 35, totalWeight: 17_500 })).toBe('permission-denied')
   expect(await change({ deletedAt: new Date() })).toBe('permission-denied')
   expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('permission-denied')
   documents.update('eudrDDS/d', { deletedAt: new Date() })
@@ -387,22 +386,20 @@ test('what the store gave out by vouchers does not leave again in a container', 
   })
   const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01'), createdBy: 'tester' }
   const give = (id: string, more: object) => setDoc(doc(db, 'warehouseItems', id), { ...voucher, ...more })
-  await expect(give('a', { batchNo: '7k', quantity: 5100 })).rejects.toThrow('Lô 7k chỉ còn 4.799,52 kg trong kho.')
+  await expect(give('a', { batchNo: '7k', quantity: 5100 })).rejects.toThrow('Lô 7K chỉ còn 4.799,52 kg trong kho.')
   await give('heavy', { batchNo: '7k', quantity: 4812 }) // as the scale of the gate has it
   await deleteDoc(doc(db, 'warehouseItems/heavy'))
   await give('a', { batchNo: '7k', quantity: 4000 })
-  const moved = updateDoc(doc(db, 'warehouseItems/a'), { date: new Date('2020-04-01'), updatedBy: 'tester' })
-  await expect(moved, 'the lot would be whole again').rejects.toThrow('Không có lô 7k')
   await expect(give('b', { batchNo: '7K', quantity: 1100 })).rejects.toThrow('Lô 7K chỉ còn 799,52 kg')
   await give('c', { batchNo: '7K', quantity: 4000, date: new Date('2025-04-01') }) // that was last year's
   await give('d', { batchNo: 'of somebody else', quantity: 9000 })
   const back = { type: 'in', batchNo: '7K', quantity: 4000 }
-  await expect(give('back', { ...back, quantity: 5000 })).rejects.toThrow('đã tính trong sổ lô')
+  await expect(give('back', { ...back, quantity: 5000 })).rejects.toThrow('nhập lại nhiều hơn đã xuất')
   await give('back', back)
   const neverLeft = deleteDoc(doc(db, 'warehouseItems/a'))
-  await expect(neverLeft, 'the lot would hold 8.8 t').rejects.toThrow('đã nhập lại phần này')
+  await expect(neverLeft, 'the lot would hold 8.8 t').rejects.toThrow('nhập lại nhiều hơn đã xuất')
   await give('again', { batchNo: '7K', quantity: 4000 })
-  await expect(deleteDoc(doc(db, 'warehouseItems/back'))).rejects.toThrow('đã xuất phần nhập này')
+  await expect(deleteDoc(doc(db, 'warehouseItems/back'))).rejects.toThrow('chỉ còn 799,52 kg')
   await deleteDoc(doc(db, 'warehouseItems/again'))
   await deleteDoc(doc(db, 'warehouseItems/back'))
   const pack = (bales: number) =>
@@ -438,7 +435,7 @@ test('capitals and blanks make no other code', async () => {
   await setDoc(doc(db, 'eudrContainers/e'), { containerCode: 'CONT-2' }) // a partner numbers its own
   await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
   const make = (more: object, id = 'new') => setDoc(doc(db, `eudrFinishedLots/${id}`), { ...lot, ...more })
-  await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store
+  await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7K năm 2026') // one store
   for (const other of [{ year: 2025 }, { factory: 'A1' }, { product: 'SVR5' }]) await make(other)
   await make({ origin: 'external' }, 'bought')
 })
@@ -510,13 +507,6 @@ test('what has left the company stays as it was declared, until the statement is
   expect(await outcome(atOnce.commit()), 'gardens that its lot does not know yet').toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
-  // Older lots say it in other members.
-  const entries = { lotIds: ['older'], lotEntries: [{ lotId: 'older', bales: 4 }] }
-  documents.set('eudrContainers/older', { containerCode: 'E', status: 'shipped', ...entries })
-  documents.set('eudrFinishedLots/older', { code: '8', grade: 'SVR10', packDate: '2026-12-01', soBanh: 4 })
-  for (const other of [{ product: 'SVR3L' }, { productionDate: '2026-12-02' }, { totalBales: 9 }])
-    expect(await change('eudrFinishedLots/older', other)).toBe('permission-denied')
-  expect(await change('eudrFinishedLots/older', { product: 'SVR 10' })).toBe('ok')
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
     expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name
   expect(await change('eudrFinishedLots/l', { plotCodes: ['x'] })).toBe('permission-denied') // declared without

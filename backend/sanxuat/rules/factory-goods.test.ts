@@ -24,12 +24,6 @@ const writes = {
   'says that it left otherwise': change('eudrFinishedLots/far', shipped(1, 'another')),
   'says that all of a lot has left': change('eudrFinishedLots/far', shipped(9)),
   'numbers lots elsewhere': () => setDoc(doc(db, 'sanxuat_lot_counters/A3__2027'), { factory: 'A3', next: 9999 }),
-  'holds numbers that no lot has': () =>
-    setDoc(doc(db, 'sanxuat_lot_counters/A1__2027'), {
-      factory: 'A1',
-      next: 1,
-      held: [{ from: 1, to: 1e15, until: 1 }],
-    }),
   'fills a tank': change('eudrBlending/own', { grade: 'SVR5' }),
   'moves a tank on': change('eudrBlending/own', { status: 'processing' }),
   'deletes a tank elsewhere': () => deleteDoc(doc(db, 'eudrBlending/far')),

@@ -3,26 +3,18 @@
 // nothing of them.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { byHand, shipmentFields, shippedOf, unitsOf } from '#eudr/containers/core/shipped'
-import { hasLeft } from '#eudr/settled'
+import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
-import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot, type Shipment } from '#records/finished-lots'
-import { LINE_RECORDS } from '#records/line-records'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
-import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
-import { shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
-import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import { withCode } from '#backend/rules/codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { noted } from '#backend/rules/refusal'
-import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { tanksSince } from '#backend/eudr/rules/tank-trucks'
 import { actionOf, isGranted, mayTrace } from '#backend/eudr/rules/traceability-rights'
 
@@ -92,30 +84,6 @@ export const mayMakeLots = (ask: Ask) =>
       : mayInFactory(ask, 'donggoi', action),
   )
 
-/** As pages look for the next number: that of the highest lot of a factory, grade and source, also of a run. */
-const seriesOf = (lot: Pick<FinishedLot, 'factory' | 'product' | 'materialSource'>) =>
-  counterId({ ...lot, factory: lot.factory ?? '', year: 0 })
-const lotBook: NumberBook = {
-  name: FINISHED_LOTS,
-  ofSeries: (series) => ['factory', '==', series.split('__')[0]],
-  placeOf(record) {
-    const lot = record as unknown as FinishedLot
-    if (lot.latexStorage || lot.deletedAt) return undefined
-    return [seriesOf(lot), Math.max(lotNumber(lot), wholeNumber(lot.toBatchNM))]
-  },
-  // Many a label begins with the year, and no factory makes so many lots.
-  skips: 10_000,
-  begins: 999_999,
-}
-/** Bought lots have their makers' numbers. */
-const boughtBook: NumberBook = { ...lotBook, skips: 999_999 }
-export const isNextLot = (ask: Ask) => runsOn(ask, ask.next?.origin === 'external' ? boughtBook : lotBook)
-/** Numbers that are held back for lots to come lead the others as lots do. `counter`: its id, which names the series. */
-export const mayHoldNumber = (ask: Ask, counter: string, batchNM: number) => {
-  const [factory, product, materialSource] = counter.split('__').slice(0, -1)
-  return runsOn({ ...ask, doc: null, next: { factory, product, materialSource, batchNM } }, lotBook)
-}
-
 /** A lot has the grade that its tank was given; the factory's lots say it twice. */
 const takesGrade = (ask: Ask) =>
   only(ask, 'product grade') &&
@@ -125,34 +93,23 @@ const takesGrade = (ask: Ask) =>
     return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)
   })
 
-/** By these the store's days are reckoned. */
-const leftIn = ({ src, containerId, bales, weight, date }: Shipment) =>
-  src === 'eudr' ? [containerId, bales, Math.round(weight ?? 0), date ?? ''] : 'by hand'
-
-const SHIPMENTS = 'shipments shippedBales shippedWeight eudrShippedBales eudrShippedWeight'
+const leftIn = ({ shipments = [] }: Partial<FinishedLot>) =>
+  shipments.flatMap(({ src, containerId, bales }) => (src === 'eudr' ? `${containerId} ${bales}` : [])).sort()
+const SUMS = ['shippedBales', 'shippedWeight', 'eudrShippedBales', 'eudrShippedWeight'] as const
 /** What of a lot has left is what the containers hold, and what older records say of shipments by hand. */
 export function tellsContainers(ask: Ask) {
-  const { doc, next } = ask
-  const names = SHIPMENTS.split(' ')
-  if (!next || !changed(ask).some((name) => names.includes(name))) return true
-  if (!doc) return names.every((name) => !next[name] || isDeepStrictEqual(next[name], []))
+  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+  if (!is || !changed(ask).some((name) => name === 'shipments' || SUMS.includes(name as (typeof SUMS)[number])))
+    return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
-  const told = shipmentFields({ ...ask.doc, id: ask.id } as FinishedLot, holding)
-  const { shippedBales, eudrShippedBales, shipments } = next as unknown as FinishedLot
-  const weighs = (['shippedWeight', 'eudrShippedWeight'] as const).every(
-    (name) => Math.abs((Number(next[name]) || 0) - told[name]) <= 1,
-  )
+  const told = shipmentFields({ ...was, id: ask.id }, holding)
   return (
-    weighs &&
-    isDeepStrictEqual(byHand(doc as unknown as FinishedLot), byHand(next as unknown as FinishedLot)) &&
-    told.shippedBales === shippedBales &&
-    told.eudrShippedBales === eudrShippedBales &&
-    told.shipments.length === shipments?.length &&
-    !added(shipments, told.shipments, leftIn).length
+    SUMS.every((name) => Math.abs((Number(is[name]) || 0) - told[name]) <= 1) &&
+    isDeepStrictEqual([leftIn(told), byHand(was ?? {})], [leftIn(is), byHand(is)])
   )
 }
 /** Whoever packs a container writes that into its lots. */
-export const onlyPacks = (ask: Ask) => only(ask, `packVersion ${SHIPMENTS}`) && tellsContainers(ask)
+export const onlyPacks = (ask: Ask) => only(ask, `packVersion shipments ${SUMS.join(' ')}`) && tellsContainers(ask)
 
 /** Lots of this number, and the store's vouchers that name it. */
 export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
@@ -160,49 +117,15 @@ export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
   vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
 })
 
-/** The store may have vouchers of its own for what leaves in containers. */
-const storeFollows = ({ get }: Ask) =>
-  (get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse !== false
-const holdingOf = ({ find }: Ask, { id }: FinishedLot) =>
-  find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
-
-/** Kilograms that are out in containers and by hand. Of the containers in the same commit a lot is told only afterwards. */
-export function goneOf(ask: Ask, lot: FinishedLot) {
-  const told = shippedWeight(lot)
-  if (!storeFollows(ask)) return told
-  const { ct, ctKg, tay, tayKg } = shippedOf(lot, holdingOf(ask, lot))
-  // Once all bales are out nothing is left, whatever the lot says that one weighs.
-  const all = ct > 0 && ct + tay >= unitsOf(lot) ? weightOf(lot) : 0
-  return Math.max(told, ctKg + tayKg, all)
-}
-
-/** Kilograms of a lot in containers that are still here, and their codes: nothing of that can come back. */
-export function stillHere(ask: Ask, lot: FinishedLot) {
-  const here = storeFollows(ask) ? holdingOf(ask, lot).filter((one) => !hasLeft(one)) : []
-  return { kg: shippedOf(lot, here).ctKg, codes: here.map(({ containerCode }) => containerCode).join(', ') }
-}
-
-/** Else the latex and trolleys of another factory would be used up, and its sheets held fast, from outside. */
-function takesFromOwnFactory(ask: Ask): boolean {
-  const namedBy = (record: Data | null) => {
-    const { blendingRefs = [], sourceLineRecordIds = [], packedTrolleys = [] } = (record ?? {}) as Partial<FinishedLot>
-    const sheets = [...sourceLineRecordIds, ...packedTrolleys.map(({ recId }) => recId)]
-    return new Set([...blendingRefs.map((id) => `${BLENDING}/${id}`), ...sheets.map((id) => `${LINE_RECORDS}/${id}`)])
-  }
-  const known = namedBy(ask.doc)
-  const fresh = [...namedBy(ask.next)].filter((path) => !known.has(path))
-  return (
-    !fresh.length ||
-    isGiven(ask, 'lots') ||
-    noted(
-      fresh.every((path) => packsAt(ask, ask.after(path))),
-      'rubber of another factory',
-    )
-  )
+/** Nobody uses up the latex of a factory where he does not pack. */
+function takesOwnLatex(ask: Ask) {
+  const [known, tanks] = [ask.doc, ask.next].map((lot) => (lot as FinishedLot | null)?.blendingRefs ?? [])
+  const fresh = tanks!.filter((tank) => !known!.includes(tank))
+  return isGiven(ask, 'lots') || fresh.every((tank) => packsAt(ask, ask.after(`${BLENDING}/${tank}`)))
 }
 
 export const mayWriteLot = (ask: Ask) =>
-  (mayMakeLots(ask) && isFound(ask, 'lots') && takesFromOwnFactory(ask)) ||
+  (mayMakeLots(ask) && isFound(ask, 'lots') && noted(takesOwnLatex(ask), 'latex of another factory')) ||
   (onlyPacks(ask) && mayTrace(ask, 'containers')) ||
   takesGrade(ask)
 

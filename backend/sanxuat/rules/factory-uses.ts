@@ -1,18 +1,18 @@
-// What rests on the factory's tanks, batches and sheets: while it does, they neither go nor are used a second time.
+// What was made of the factory's tanks, batches and sheets: while it is there, they stay, and are used no second time.
 import { joinPath } from '#backend/documents/values'
 import type { Data } from '#backend/services'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
+import { type DryingTrolley, LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
-import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchDay, latexDay, laterStep, rolledBy } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/documents/field-at'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist } from '#backend/rules/refusal'
 
 export const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
 const named = (found: readonly Data[], ...fields: string[]) =>
@@ -32,67 +32,35 @@ export const staysAsBinned = (ask: Ask) =>
 /** Into the bin, or deleted at once. What lies in the bin already is only purged. */
 const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)
 
-/** Its trucks would be free for another one, and of what is empty nobody knows how much it gave. */
-const isEmptied = ({ doc, next }: Ask) => !!doc?.totalWeight && !!next && !next.totalWeight
-/** A compartment that waits for its first trolley is corrected intake by intake. */
-const hasWorked = (sheet: Data) =>
-  !!dryingTrolleys(sheet as Partial<LineRecord> as LineRecord).length || !!sheet.soBanhByCa || !!sheet.banhExtra
-
-/** Its batches, sheets and lots would lose the origin of their rubber; another factory would have its latex, and no product. */
 export function keepsUsedTank(ask: Ask): boolean {
-  const moves = !!ask.doc?.factory && !!ask.next && ask.next.factory !== ask.doc.factory
-  if (!goes(ask) && !isEmptied(ask) && !moves) return true
+  if (!goes(ask)) return true
   const { id, find } = ask
-  const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id))
-  const campaigns = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
-  const sheets = goes(ask) || moves ? campaigns : campaigns.filter(hasWorked)
-  const lots = live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id))
-  const users = [named(batches, 'batchNo'), named(sheets, 'recordCode', 'recordNo'), named(lots, 'code')]
-  const what = moves ? 'Không đổi được nhà máy' : 'Không xóa được'
-  return insist(!users.some(Boolean), `${what}: đã dùng cho ${users.filter(Boolean).join(', ')}.`)
+  const users = [
+    named(live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id)), 'batchNo'),
+    named(live(find(LINE_RECORDS, 'storageCompartment', '==', id)), 'recordCode', 'recordNo'),
+    named(live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)), 'code'),
+  ].filter(Boolean)
+  return insist(!users.length, `Không xóa được: đã dùng cho ${users.join(', ')}.`)
 }
 
-const heldBy = (batch: Pick<ProductionBatch, 'stageData' | 'techParams'> | null) =>
-  batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : []
-
-/** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */
+/** The sheets that roll its troughs find it by the day on which it coagulated; older ones have it as their own. */
 export function keepsRolledBatch(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
-  const moves =
-    !!was && !!is && !was.deletedAt && (batchDay(was) !== batchDay(is) || (!!was.factory && was.factory !== is.factory))
-  const kept = heldBy(is!)
-  const dropped = was?.deletedAt ? [] : heldBy(was!).filter((trough) => !kept.includes(trough))
-  if (!goes(ask) && !moves && !dropped.length) return true
-  const day = batchDay(was!)
-  const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
-    (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
+  const moves = !!was && !!is && !was.deletedAt && batchDay(was) !== batchDay(is)
+  if (!goes(ask) && !moves) return true
+  const found = ['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', batchDay(was!)))
+  const sheets = live(found).filter((one) =>
+    (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
   )
-  if (!goes(ask) && !moves) return keepsRolledTroughs(ask, dropped, sheets as unknown as LineRecord[])
   const packed = live(ask.find(FINISHED_LOTS, joinPath(['hoBanh', ask.id]), '>', 0))
-  const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày, nhà máy'
+  const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày'
   return (
     insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`) &&
     insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
   )
 }
 
-/** Their trolleys would weigh nothing and come from nowhere. What two batches name by mistake is taken out of one. */
-function keepsRolledTroughs({ id, after }: Ask, dropped: readonly number[], sheets: readonly LineRecord[]) {
-  for (const sheet of sheets) {
-    const holds = ({ batchId, muongs = [] }: Partial<TroughLink>, trough: number) =>
-      muongs.some((one) => Number(one) === trough) &&
-      (batchId === id || heldBy(after(`${PRODUCTION_BATCHES}/${batchId}`) as ProductionBatch | null).includes(trough))
-    const lost = dropped.find((trough) => {
-      const holding = sheet.linkedBatches!.filter((link) => holds(link, trough))
-      return holding.length === 1 && holding[0]!.batchId === id
-    })
-    const words = `Mương ${lost} đã cán ở phiếu ${named([{ ...sheet }], 'recordCode', 'recordNo')}: gỡ ở phiếu đó trước.`
-    insist(!lost, words)
-  }
-  return true
-}
-
-/** By these a lot finds the gardens of what was packed from a sheet. */
+/** Lots and labels that are printed keep the origin with which they were made. */
 const origin = ['taodongDate', 'storageCompartment']
 export function keepsPackedSheet(ask: Ask): boolean {
   const { doc, next, id } = ask
@@ -100,79 +68,10 @@ export function keepsPackedSheet(ask: Ask): boolean {
   if (!goes(ask) && !moves) return true
   const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
-  const ovens = takenOver(ask)
-  return (
-    insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`) &&
-    insist(
-      !ovens.length,
-      `${what}: lò của phiếu ${named(ovens, 'recordCode')} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước.`,
-    )
-  )
+  return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
 }
 
-/** Sheets whose ovens took over trolleys of this one: without it these would count for another tank's trough. */
-function takenOver({ id, doc, find }: Pick<Ask, 'id' | 'doc' | 'find'>): Data[] {
-  const ofItsDays = ['date', 'shiftStartDate'].flatMap((name) =>
-    doc?.[name] ? live(find(LINE_RECORDS, name, '==', doc[name])) : [],
-  )
-  return ofItsDays.filter((sheet) =>
-    dryingTrolleys(sheet as Partial<LineRecord> as LineRecord).some(
-      ({ transferred, fromRecordId }) => transferred && fromRecordId === id,
-    ),
-  )
-}
-
-/** Trolleys of a sheet's crumb that an oven has got: its own, and in `sheet` of another line those that it took over. */
-function driedOf(from: string, crumbed: LineRecord, id: string, sheet: LineRecord) {
-  const loads = recordLoads(crumbed)
-  return dryingTrolleys(sheet)
-    .filter(({ transferred, fromRecordId, timeIn }) => (transferred ? fromRecordId === from : id === from && !!timeIn))
-    .map(({ trolleyNo, timeIn, muongNos }) => ({
-      name: [sheet.productionLine, Number(trolleyNo)].join('|'),
-      // One that stays over night stands on two sheets.
-      once: [sheet.productionLine, Number(trolleyNo), timeIn].join('|'),
-      troughs: (muongNos?.length ? muongNos : (loads.get(Number(trolleyNo))?.troughs ?? [])).map(Number),
-    }))
-}
-
-/**
- * A trolley is dried in one oven: while one line takes it over, its own may enter it, too, and its rubber would count twice. Only
- * their number is known, for what is taken over gets a number of the other oven.
- */
-export function driesOnce({ id, doc, next, after, find }: Ask): boolean {
-  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!late || late.deletedAt || isCampaign(late)) return true
-  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
-  const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
-  for (const from of new Set([id, ...lenders])) {
-    const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
-    if (!source) continue
-    // Out of the bin it comes beside what was entered meanwhile.
-    const known = new Set(was && !was.deletedAt ? driedOf(from, source, id, was).map(({ name }) => name) : [])
-    const fresh = driedOf(from, source, id, is).filter(({ name }) => !known.has(name))
-    if (!fresh.length) continue
-    const takers = takenOver({ id: from, doc: source as unknown as Data, find }) as unknown as LineRecord[]
-    if (from === id && !takers.length) continue
-    const inOvens = [
-      ...driedOf(from, source, id, is),
-      ...(from === id ? [] : driedOf(from, source, from, source)),
-      ...takers.flatMap((sheet) => driedOf(from, source, sheet.id, sheet)),
-    ]
-    const dried = [...new Map(inOvens.map((one) => [one.once, one])).values()]
-    const filled = [...recordLoads(source).values()]
-    for (const trough of new Set(fresh.flatMap(({ troughs }) => troughs))) {
-      const count = (list: readonly { troughs: number[] }[]) =>
-        list.filter(({ troughs }) => troughs.includes(trough)).length
-      insist(
-        !count(filled) || count(dried) <= count(filled),
-        `Thùng của mương ${trough} (phiếu ${named([{ ...source }], 'recordCode', 'recordNo')}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`,
-      )
-    }
-  }
-  return true
-}
-
-/** Lots and their labels name the trolleys that their bales came from: another one would get the number of one that went. */
+/** Lots name the trolleys that their bales came from: another one would get the number of one that went. */
 export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
   const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
   if (!was || was.deletedAt || !late || late.deletedAt || isCampaign(was)) return true
@@ -203,14 +102,54 @@ export function rollsOnce({ doc, next, find }: Ask): boolean {
   const [was, is] = [doc, next] as unknown as (LineRecord | null)[]
   const known = rolledBy(was, is)
   const fresh = rolledBy(is).filter((trough) => !known.includes(trough))
-  if (!fresh.length) return true
-  const day = latexDay(is!)
-  if (!noted(day, 'troughs of no day')) return false
-  for (const other of ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', day))) {
+  const day = fresh.length ? latexDay(is!) : ''
+  const others = day ? ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', day)) : []
+  return others.every((other) => {
     const taken = rolledBy(other as unknown as LineRecord, is).find((trough) => fresh.includes(trough))
-    insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
-  }
-  return true
+    return insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
+  })
+}
+
+const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
+/** The troughs of all trolleys with crumb of the sheet `from` that ovens have got: its own, and those that others took over. */
+function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: readonly LineRecord[]): number[] {
+  const found = new Map<string, readonly number[]>()
+  for (const { id, productionLine, stageData } of sheets)
+    for (const trolley of dryingTrolleys({ stageData })) {
+      const { transferred, timeIn, trolleyNo, muongNos } = trolley
+      const isIn = isLent(from)(trolley) || (id === from && !transferred && !!timeIn)
+      const troughs = muongNos?.length ? muongNos : (loads.get(Number(trolleyNo))?.troughs ?? [])
+      // One that stays over night stands on two sheets.
+      if (isIn) found.set([productionLine, Number(trolleyNo), timeIn].join('|'), troughs)
+    }
+  return [...found.values()].flat().map(Number)
+}
+/** While one line takes a trolley over, its own may enter it, too: its rubber would count twice. */
+export function driesOnce({ id, doc, next, after, find }: Ask): boolean {
+  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
+  if (!late || late.deletedAt || isCampaign(late)) return true
+  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
+  const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
+  return [...new Set([id, ...lenders])].every((from) => {
+    const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
+    const found = (['date', 'shiftStartDate'] as const).flatMap((name) =>
+      source?.[name] ? live(find(LINE_RECORDS, name, '==', source[name])) : [],
+    ) as unknown as LineRecord[]
+    if (!source || (from === id && !found.some((sheet) => dryingTrolleys(sheet).some(isLent(id))))) return true
+    const loads = recordLoads(source)
+    const others = from === id ? found : [...found, { ...source, id: from }]
+    const [before, now] = [was && !was.deletedAt ? was : undefined, is].map((own) =>
+      driedOf(from, loads, own ? [...others, { ...own, id }] : others),
+    ) as [number[], number[]]
+    const filled = [...loads.values()].flatMap(({ troughs }) => troughs.map(Number))
+    const times = (list: readonly number[], trough: number) => list.filter((one) => one === trough).length
+    const twice = now.find(
+      (trough) =>
+        filled.includes(trough) && times(now, trough) > Math.max(times(filled, trough), times(before, trough)),
+    )
+    const sheet = named([{ ...source }], 'recordCode', 'recordNo')
+    return insist(!twice, `Thùng của mương ${twice} (phiếu ${sheet}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`)
+  })
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */

@@ -1,241 +1,160 @@
-// The factory's finished lots and the labels of their packages: their numbers are given once, they hold what is there, and what has
-// left stays. What the laboratory makes them keep stands in `sampled-lots`.
+// Why a finished lot is refused: the table `keepsLot`, asked from top to bottom. Whatever else is unusual the forms ask about, and the
+// factory's log keeps what stood there before. Beside it the labels of its packages.
 import { isDeepStrictEqual } from 'node:util'
+import { joinPath } from '#backend/documents/values'
 import { shippedOf, unitsOf } from '#eudr/containers/core/shipped'
 import { lotSettled } from '#eudr/settled'
-import { gradeKey } from '#records/factories'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { gradeKey } from '#records/factories'
+import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot, MOST_LOTS } from '#records/finished-lots'
 import type { StorageLot } from '#records/latex-workbook'
-import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import { BALE } from '#records/rubber'
-import {
-  inBinText,
-  isDouble,
-  lotBales,
-  lotCode,
-  lotDay,
-  lotGrade,
-  lotWeight,
-  lotYear,
-  makeLotCode,
-} from '#sanxuat/lots/core/finished-lots'
-import { takenText } from '#sanxuat/lots/core/known-by'
-import { lotRange } from '#sanxuat/lots/core/lot-ranges'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { baleLines } from '#sanxuat/bales/core/tank-lots'
+import { lotCode, lotGrade, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { isTwin, sharesNumbers, twinText } from '#sanxuat/lots/core/known-by'
+import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
+import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
-import { showDay } from '#utils/dates'
-import { showNumber } from '#utils/numbers'
-import { codeKey, plainCode } from '#utils/text'
-import { isNextLot, mayMakeLots, mayWriteLot, onlyPacks, tellsContainers, isOwnStamp } from './factory-goods'
+import { outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { showNumber, sum } from '#utils/numbers'
+import { keepsSampled } from '#backend/chatluong/rules/sampled-lots'
+import { saysAsLaboratory } from '#backend/chatluong/rules/regraded-lots'
+import { saysItsOrigin } from '#backend/eudr/rules/lot-gardens'
+import { isOwn, shared } from '#backend/eudr/rules/partner-records'
+import type { Ask, Rules } from '#backend/rules/index'
+import { changed } from '#backend/rules/people'
+import { oneOf } from '#backend/rules/reader'
+import { holdsAll, insist, noted } from '#backend/rules/refusal'
+import { keepsSettled } from '#backend/rules/settled'
+import { dryIn, isSlip, normOf } from './balance'
+import { isOwnStamp, mayMakeLots, mayWriteLot, namesakes, onlyPacks, tellsContainers } from './factory-goods'
 import { isFactoryAdmin } from './factory-rights'
 import { staysAsBinned } from './factory-uses'
-import type { Ask, Rules } from '#backend/rules/index'
-import { declaresItsTanks } from '#backend/eudr/rules/lot-gardens'
 import { storageOf } from './left-once'
-import {
-  holdsItsLatex,
-  isMadeAfterItsLatex,
-  isNoSlip,
-  keepsGivenOut,
-  keepsMaker,
-  keepsTopUps,
-  packsItsTanks,
-  namesItsTrucks,
-} from './lot-stock'
-import { isGradeOfTank, keepsSampled, samplesOf, takenFor, takesNoResults } from '#backend/chatluong/rules/sampled-lots'
-import { isOwn, shared } from '#backend/eudr/rules/partner-records'
-import { changed } from '#backend/rules/people'
-import { saysAsLaboratory } from '#backend/chatluong/rules/regraded-lots'
-import { insist, noted } from '#backend/rules/refusal'
-import { keepsSettled } from '#backend/rules/settled'
 
-/** Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin: no lot becomes one. */
-const keepsBin = ({ doc, next }: Ask) =>
-  next ? !doc || !!doc.latexStorage === !!next.latexStorage : !!doc?.latexStorage
-
-/** What left in a container is told by its lot, which therefore stays, and stays large enough. Latex is weighed anew. */
-function keepsShipped(ask: Ask) {
-  const [before, next] = [ask.doc as FinishedLot | null, ask.next as FinishedLot | null]
-  if (!before || before.deletedAt) return true
-  const gone = !next || !!next.deletedAt
-  if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
-  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
-  const isHeld = gone ? holding.length > 0 : shippedOf({ ...next, id: ask.id }, holding).ct > unitsOf(next)
-  const codes = holding.map(({ containerCode, id }) => containerCode || id).join(', ')
-  return insist(!isHeld, `Lô ${lotCode(before)} đang ở container ${codes}: sửa container trước.`)
+/** The lot before and after; in the bin it holds nothing, and what comes from there is judged like a new one. */
+function lotsOf({ id, doc, next }: Ask) {
+  const [was, is] = [doc, next].map((lot) => (lot && !lot.deletedAt ? ({ ...lot, id } as FinishedLot) : null))
+  return { was: was!, is: is! } as { was: FinishedLot | null; is: FinishedLot | null }
 }
 
-const sourcesOf = ({ get }: Ask) =>
-  (get(`${MATERIAL_SOURCES}/default`) as { sources?: MaterialSource[] } | null)?.sources ?? []
-
-/** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
-function hasOwnNumber(ask: Ask) {
-  const { id, doc, next, find, earlier } = ask
-  const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
-  if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
-  const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotYear(lot)].map(codeKey).join(' ')
-  const isSame = gradeKey(lotGrade(was ?? {})) === gradeKey(lotGrade(is)) || isGradeOfTank(ask, is)
-  if (was && !was.deletedAt && isSame && named(was) === named(is)) return true
-  const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
-  const sources = sourcesOf(ask)
-  const series = ({ materialSource }: FinishedLot) => sources.find((source) => source.id === materialSource)?.id
-  const [there, before] = [find, earlier].map(
-    (read) => read(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[],
-  ) as [FinishedLot[], FinishedLot[]]
-  // One that gets another grade in this very commit is still known by its sample.
-  const regraded = before.filter(
-    (lot) => lot.id !== id && there.some((one) => one.id === lot.id) && samplesOf({ id: lot.id, earlier }, lot).length,
-  )
-  const twin = [...there, ...regraded].find(
-    (lot) =>
-      !lot.latexStorage &&
-      lot.origin !== 'external' &&
-      // Each source of the company's list has numbers of its own, and two may go without a suffix.
-      (!series(lot) || !series(is) || series(lot) === series(is)) &&
-      isDouble(lot, name),
-  )
-  return insist(
-    !twin,
-    twin?.deletedAt ? inBinText(name.code) : `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`,
-  )
-}
-
-/** Else buyers would read the result of the other one, too. */
-function isKnownApart(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
-  if (!is?.batchNM || is.deletedAt || is.latexStorage) return true
-  const named = (lot: FinishedLot) =>
-    [
-      lot.batchNM,
-      lot.factory,
-      lot.materialSource,
-      lotYear(lot),
-      !isGradeOfTank(ask, is) && gradeKey(lotGrade(lot)),
-      lot.origin === 'external' && lotDay(lot),
-    ].join()
-  if (was && !was.deletedAt && named(was) === named(is)) return true
-  if (!is.materialSource && !sourcesOf(ask).length) return true // such a company tells them apart by nothing
-  const twin = takenFor(ask, is)
-  return insist(!twin, twin ? takenText(twin, is) : '')
-}
-
-/** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
-function isLabelled(ask: Ask) {
-  const is = ask.next as FinishedLot | null
-  if (!is || is.latexStorage) return true
-  // Beside another one of the same label its goods would leave twice. Those of older books may have none.
-  if (!is.batchNM) return noted(ask.doc ? !ask.doc.batchNM : isFactoryAdmin(ask), 'a lot without its number')
-  const touched = new Set(changed(ask))
-  const day = lotDay(is)
-  const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
-  if (touched.has('year') || touched.has('productionDate'))
-    insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
-  if (!['code', 'lotCode', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
-  const sources = sourcesOf(ask)
-  const isSourced = touched.has('materialSource') || touched.has('materialSuffix')
-  const source = isSourced && sources.find(({ id }) => codeKey(id) === codeKey(is.materialSource))
-  // The laboratory's results are found by it.
-  insist(!source || source.id === is.materialSource, `Không có nguồn "${is.materialSource}": chọn lại.`)
-  const suffix = source ? (source.suffix ?? '') : plainCode(is.materialSuffix || /\D*$/.exec(lotCode(is))![0])
-  const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
-  // Samples and vouchers find it by these very letters.
-  if (!noted(typeof is.batchNM === 'string', 'a lot number that is no text')) return false
-  return insist(
-    label === is.code && label === (is.lotCode ?? label),
-    `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`,
-  )
-}
-
-/** Of older lots nobody tells what their bales weigh, kg. */
-export const HEAVY_BALE = BALE.usual[1]
-/** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
-const MOST_BALES = 5000
-/** Lots of one purchase. Their numbers are drawn one by one. */
-const MOST_LOTS = 10_000
-function isPossibleLot(ask: Ask) {
-  const next = ask.next as FinishedLot | null
-  if (!next || next.latexStorage) return true
-  const touched = changed(ask)
-  const isRun = !touched.some((name) => name.endsWith('NM')) || lotRange(next).count <= MOST_LOTS
-  insist(isRun, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`)
-  // Readers take older members where the others are missing.
-  if (!touched.some((name) => /^(totalBales|soBanh|totalWeight|weightKg|baleWeight)$/.test(name))) return true
-  const bales = unitsOf(next)
-  const bale = Number(next.baleWeight) || 0
-  const [kg, weight] = [bales * bale, Number(lotWeight(next)) || 0]
-  // Bales of other types filled it up, or the last one is small. What nobody tells may be the most that there is.
-  const fits = kg
-    ? !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
-    : !!next.isRange || weight <= (bales || MOST_BALES) * (bale || HEAVY_BALE)
-  return (
-    insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
-    insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)
-  )
-}
-
-/** By them the number of a sampled lot stays taken, its bales stay in it, and others are filled up in its place. */
-const keepsSampling = ({ doc, next }: Ask) =>
-  noted(
-    !next || ['sampledAs', 'sampled', 'published'].every((name) => isDeepStrictEqual(doc?.[name], next[name])),
-    'what the laboratory has done with a lot',
-  )
-
-/** The workbook's storage lots are copied by the server, for good; pages add what else there is to say of them. */
+/** Purchased and made lots are told apart for good, single ones and runs, block rubber and latex. The server copies the workbook's. */
+const kept = ['latexStorage', 'isRange', 'fromBatchNM', 'toBatchNM']
 const copied = ['deletedAt', ...Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot, {}), ''))]
-const keepsCopy = (ask: Ask) =>
-  !storageOf(ask.id) || noted(ask.doc && ask.next && !changed(ask).some((name) => copied.includes(name)), 'a copy')
-
-const said: Partial<Record<keyof FinishedLot, (lot: FinishedLot) => unknown>> = {
-  product: (lot) => gradeKey(lotGrade(lot)),
-  productionDate: lotDay,
-  totalBales: lotBales,
-  totalWeight: lotWeight,
-}
-/** Beside an older member that says it, an empty one is not free: filled in, a lot that has left would say something else. */
-function saysTheSame({ id, doc, next, earlier }: Ask) {
-  const [was, is] = [doc, next] as (FinishedLot | null)[]
-  if (!was || was.deletedAt || !is) return true
-  const others = Object.entries(said).flatMap(([name, read]) => (read(was) && read(was) !== read(is) ? name : []))
-  const settled = others.length ? lotSettled({ ...was, id }, earlier) : undefined
-  return insist(!others.some((name) => settled?.fields.includes(name)), `Phải giữ nguyên: ${settled?.by}.`)
+function staysItsKind(ask: Ask) {
+  const { id, doc, next } = ask
+  const names = changed(ask)
+  const isBought = (lot: Ask['doc']) => lot?.origin === 'external'
+  if (storageOf(id)) return !!doc && !!next && !names.some((name) => copied.includes(name))
+  return !doc || !next || (isBought(doc) === isBought(next) && !names.some((name) => kept.includes(name)))
 }
 
-/** Bales that join a lot of which some have left would change for buyers where those came from. */
-function isFilledUpHere({ id, doc, next, earlier }: Ask) {
-  const [was, is] = [doc, next] as (FinishedLot | null)[]
-  const grows = !!was && (is?.topUps?.length ?? 0) > (was.topUps?.length ?? 0)
-  const settled = grows ? lotSettled({ ...was, id }, earlier) : undefined
-  return insist(!settled, `Lô ${lotCode(was ?? {})} đã xuất một phần (${settled?.by}): đóng thêm bành vào lô khác.`)
+/** A digit too many beside its bales, or beside the dry rubber of its tanks. */
+function hasNoSlip(ask: Ask) {
+  const { was, is } = lotsOf(ask)
+  if (!is || is.latexStorage) return true
+  const { count } = lotRange(is)
+  insist(count <= MOST_LOTS, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`)
+  const [kg, bales] = [weightOf(is), unitsOf(is)]
+  if (was && kg === weightOf(was) && isDeepStrictEqual(was.blendingRefs, is.blendingRefs)) return true
+  insist(!isSlip(kg, [bales * (is.baleWeight ?? 0)]), `${showNumber(kg)} kg không khớp ${bales} bành.`)
+  const made = kg - heldBefore(is)
+  const dry = (is.blendingRefs ?? []).map((tank) => dryIn(ask.after(`${BLENDING}/${tank}`)))
+  const words = `${showNumber(made, 0)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(sum(dry), 0)} kg khô: thừa một chữ số?`
+  return insist(!isSlip(made, dry), words)
 }
 
-const keepsLot = (ask: Ask) =>
-  keepsCopy(ask) &&
-  staysAsBinned(ask) &&
-  noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
-  isOwnStamp(ask) &&
-  keepsMaker(ask) &&
-  namesItsTrucks(ask) &&
-  isPossibleLot(ask) &&
-  (keepsSampling(ask) || isFactoryAdmin(ask)) &&
-  isNextLot(ask) &&
-  isFilledUpHere(ask) &&
-  holdsItsLatex(ask) &&
-  keepsTopUps(ask) &&
-  packsItsTanks(ask) &&
-  isNoSlip(ask) &&
-  isMadeAfterItsLatex(ask) &&
-  keepsShipped(ask) &&
-  keepsSampled(ask) &&
-  keepsGivenOut(ask) &&
-  keepsSettled(ask, lotSettled) &&
-  saysTheSame(ask) &&
-  declaresItsTanks(ask) &&
-  isLabelled(ask) &&
-  hasOwnNumber(ask) &&
-  isKnownApart(ask) &&
-  takesNoResults(ask) &&
-  saysAsLaboratory(ask)
+/** People, vouchers and the laboratory know a lot by its number. */
+function hasOwnNumber(ask: Ask) {
+  const { was, is } = lotsOf(ask)
+  if (!is || is.latexStorage) return true
+  // Those of older books may have none.
+  if (!is.batchNM) return !!ask.doc || isFactoryAdmin(ask)
+  if (!lotCode(is).startsWith(String(is.batchNM))) return false
+  const named = (lot: FinishedLot) =>
+    [lot.batchNM, lotCode(lot), storeOf(lot.factory), lot.materialSource, lotYear(lot), gradeKey(lotGrade(lot))].join()
+  if (was && named(was) === named(is)) return true
+  const numbered = [
+    ...oneOf<FinishedLot>({ earlier: ask.find }, FINISHED_LOTS, 'batchNM', numbersOf(is)),
+    ...(ask.find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]),
+  ]
+  const twin = numbered.find((one) => sharesNumbers(one, is) && isTwin(one, is))
+  return insist(!twin, twin ? twinText(twin, is) : '')
+}
+
+/** Bales of a closed tank are counted for good. Two lots whose tanks were exchanged are corrected one after the other. */
+function packsOnce(ask: Ask) {
+  const { was, is } = lotsOf(ask)
+  if (!is || (was && unitsOf(is) <= unitsOf(was))) return true
+  return Object.entries(is.hoBanh ?? {}).every(([id, bales]) => {
+    const batch = ask.after(`${PRODUCTION_BATCHES}/${id}`) as ProductionBatch | null
+    if (!batch?.hoChot || wholeNumber(bales) <= wholeNumber(was?.hoBanh?.[id])) return true
+    const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0) as unknown as FinishedLot[]
+    const packed = sum(others.map(({ deletedAt, hoBanh }) => (deletedAt ? 0 : wholeNumber(hoBanh![id]))))
+    const given = sum(baleLines(batch).map(({ banh }) => banh))
+    const words = `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, given - packed))} bành chưa xếp lô.`
+    return insist(packed + wholeNumber(bales) <= given * (1 + normOf(ask)), words)
+  })
+}
+
+/** So is what storage tanks draw from a feeder. */
+function drawsOnce(ask: Ask) {
+  const { id, doc, next, after, find } = ask
+  const drawnFrom = (feeder: string | undefined, lot: Partial<FinishedLot> | null) =>
+    sum((lot?.dailyFills ?? []).map(({ feedingId, kg }) => (feedingId === feeder ? kg : 0)))
+  return ((next as FinishedLot | null)?.dailyFills ?? []).every(({ feedingId = '', feedingCode }) => {
+    const kg = drawnFrom(feedingId, next)
+    const { totalWeight: had } = ((feedingId && after(`${BLENDING}/${feedingId}`)) || {}) as Partial<BlendingTank>
+    if (!had || kg <= drawnFrom(feedingId, doc)) return true
+    const others = find(FINISHED_LOTS, 'latexStorage', '==', true).filter((lot) => lot.id !== id && !lot.deletedAt)
+    const left = had - sum(others.map((lot) => drawnFrom(feedingId, lot)))
+    const words = `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(Math.max(0, left))} kg.`
+    return insist(kg <= left + had * normOf(ask), words)
+  })
+}
+
+/** Goods in containers are in the lot that they name. Latex is weighed anew. */
+function holdsItsContainers(ask: Ask) {
+  const { was, is } = lotsOf(ask)
+  if (!was || (is && (is.latexStorage || unitsOf(is) >= unitsOf(was)))) return true
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  const fits = is ? shippedOf(is, holding).ct <= unitsOf(is) : !holding.length
+  const codes = holding.map(({ containerCode, id }) => containerCode || id).join(', ')
+  return insist(fits, `Lô ${lotCode(was)} đang ở container ${codes}: sửa container trước.`)
+}
+
+/** Else they would be there again, under another name or weight. */
+function keepsGivenOut(ask: Ask) {
+  const { was, is } = lotsOf(ask)
+  if (!was || was.latexStorage) return true
+  const { lots, vouchers } = namesakes(ask, lotCode(was))
+  const outOf = (lot: FinishedLot | null) => (lot && vouchers.length ? outByVouchers(lot, vouchers, [...lots, lot]) : 0)
+  const [out, weight] = [outOf(was), is ? weightOf(is) : 0]
+  const isThere = weight >= weightOf(was) || weight * (1 + normOf(ask)) >= out + shippedWeight(was)
+  const words = `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`
+  return insist(out <= 1 || (outOf(is) === out && isThere), words)
+}
+
+/** Why a lot is refused. */
+const keepsLot = holdsAll<Ask>({
+  'pages write what they know: in their own name, and what left by the containers': (ask) =>
+    isOwnStamp(ask) && staysItsKind(ask) && (tellsContainers(ask) || isFactoryAdmin(ask)),
+  'what lies in the bin is brought back before it is changed': staysAsBinned,
+  'it has no digit too many': hasNoSlip,
+  'no other lot has its number': hasOwnNumber,
+  'bales of a closed tank, and latex of a feeder, go into one lot': (ask) => packsOnce(ask) && drawsOnce(ask),
+  'what stands in a container is there': holdsItsContainers,
+  'what the store gave out by a voucher stays out': keepsGivenOut,
+  'what has left, or was declared, stays': (ask) => keepsSettled(ask, lotSettled),
+  'what the laboratory has sampled or reported keeps its name': (ask) => keepsSampled(ask) && saysAsLaboratory(ask),
+  'its tanks tell of its gardens': saysItsOrigin,
+})
+
+/** A purge from the bin is an administrator's. Latex tanks have no bin. */
+const keepsBin = (ask: Ask) => !!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)
 
 /** The lot of a package: labels find it by the id. */
 function ofLot(ask: Ask): Ask {
@@ -259,7 +178,7 @@ export const rules: Rules = {
   [FINISHED_LOTS]: {
     holds: FINISHED_LOT_HELD,
     ...shared(
-      (ask) => mayWriteLot(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
+      (ask) => mayWriteLot(ask) && keepsBin(ask) && keepsLot(ask),
       (ask) => onlyPacks(ask) && keepsLot(ask),
     ),
   },

@@ -140,7 +140,7 @@ test('goods that came back are packed again, and no more than came', async () =>
   await expect(again(1)).rejects.toThrow('chỉ còn 0')
   const comeBack = (bales: number) =>
     setDoc(at('warehouseItems/v'), { ...voucher, date: new Date('2026-04-01'), quantity: bales * 35 })
-  await expect(comeBack(70), 'the others never left').rejects.toThrow('còn nằm trong container C2, chưa xuất')
+  await expect(comeBack(70), 'the others never left').rejects.toThrow('nhập lại nhiều hơn đã xuất')
   await comeBack(60)
   expect(documents.get(`${FINISHED_LOTS}/l`)!.leftBeside).toEqual([{ units: -60 }])
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
@@ -148,7 +148,7 @@ test('goods that came back are packed again, and no more than came', async () =>
   await again(10)
   const topUps = [{ addBales: 1, prev: { totalBales: 100, totalWeight: 3500, productionDate: date } }]
   const filledUp = updateDoc(at(`${FINISHED_LOTS}/l`), { totalBales: 101, totalWeight: 3535, topUps })
-  await expect(filledUp, 'buyers read where the others came from').rejects.toThrow('đóng thêm bành vào lô khác')
+  await expect(filledUp, 'buyers read where the others came from').rejects.toThrow('Phải giữ nguyên: container C1')
   // Older ones have no lines: all of the lot is out.
   documents.set(`${FINISHED_LOTS}/whole`, { ...goods, code: '8', productionDate: date })
   const leaving = writeBatch(db)
@@ -173,6 +173,5 @@ test('lot numbers begin again: a voucher for last year’s lot takes nothing fro
   expect(backend.documents.get('warehouseItems/v')).toMatchObject({ lotId: 'old' })
   await setDoc(at(`${FINISHED_LOTS}/new`), { ...goods, batchNM: '7', productionDate: date, year: 2026 })
   await expect(give('w', { date: new Date(date), lotId: 'old' })).rejects.toThrow('chỉ còn 0 kg')
-  await expect(give('w', { date: new Date(date), lotId: 'other' })).rejects.toThrow('không phải lô đã chọn')
   await setDoc(at(`${CONTAINERS}/c`), { lotIds: ['new'], lotEntries: [{ lotId: 'new', bales: 100, weight: 3500 }] })
 })

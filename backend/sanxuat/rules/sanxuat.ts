@@ -1,8 +1,12 @@
 // The factory: its standards and settings, which everybody who works here reads, its shift plans and its warehouse.
 import { isDeepStrictEqual } from 'node:util'
+import { shippedOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
 import { BALANCE_DAYS } from '#records/balance-days'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
 import { isFactory } from '#records/factories'
-import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
+import { type FinishedLot, LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import {
   FACTORY_SETTINGS,
   SHIFT_SCHEDULES,
@@ -13,15 +17,13 @@ import {
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { lotRange } from '#sanxuat/lots/core/lot-ranges'
-import { lotOfVoucher, outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
-import { dayOf, isDay, showDay } from '#utils/dates'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { dayOf, isDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { codeKey, spellings } from '#utils/text'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import { normOf } from './balance'
-import { goneOf, mayHoldNumber, mayMakeLots, namesakes, stillHere } from './factory-goods'
+import { mayMakeLots, namesakes } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, staff } from '#backend/rules/people'
@@ -63,108 +65,51 @@ function hasTimes({ doc, next }: Ask) {
   return insist(!wrong, `${wrong?.name ?? 'Ca'}: giờ không hợp lệ`)
 }
 
-/** Without its factory anybody's factory would do, and a number far ahead stops the others' lots. */
-const isNamedCounter = (ask: Ask) =>
-  typeof ask.next?.factory === 'string' &&
-  !!ask.next.factory &&
-  ask.id.split('__')[0] === ask.next.factory.replaceAll('/', '_') &&
-  holdsSoundly(ask)
+/** Without its factory anybody's factory would do. */
+const isNamedCounter = ({ id, next }: Ask) =>
+  typeof next?.factory === 'string' && !!next.factory && id.split('__')[0] === next.factory.replaceAll('/', '_')
 
-const LONGEST = 600_000
-/** Numbers are held back for minutes; a copy that was put back holds some for longer. */
-function holdsSoundly(ask: Ask) {
-  const [known = [], held = []] = [ask.doc, ask.next].map((counter) => (counter as Partial<LotCounter> | null)?.held)
-  return (
-    Array.isArray(held) &&
-    held.every(
-      ({ from, to, until }) =>
-        known.some((one) => one.to === to && one.until === until) ||
-        (from <= to && until <= Date.now() + LONGEST && mayHoldNumber(ask, ask.id, to)),
-    )
-  )
+/** Kilograms of a lot that are out in containers and by hand; `here`: in containers that have not left yet. */
+function goneOf({ get, find }: Ask, lot: FinishedLot) {
+  const isApart = (get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false
+  if (isApart) return { gone: shippedWeight(lot), here: 0 } // the store has vouchers of its own for them
+  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]
+  const { ctKg, tayKg } = shippedOf(lot, holding)
+  return {
+    gone: Math.max(shippedWeight(lot), ctKg + tayKg),
+    here: shippedOf(
+      lot,
+      holding.filter((one) => !hasLeft(one)),
+    ).ctKg,
+  }
 }
 
-/** Bought lots stand in the book as one run, "20–23TM": a voucher for "21TM" would find none, and the run leave whole. */
-function runWith({ find }: Ask, voucher: WarehouseVoucher): FinishedLot | undefined {
-  const [, number, suffix] = /^(\d+)(.*)$/.exec(codeKey(voucher.batchNo)) ?? []
-  const year = Number(dayOf(voucher.date).slice(0, 4)) // numbers begin again, while the old year's stock still leaves
-  const runs = number ? (find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]) : []
-  return runs.find((lot) => {
-    const { first, last } = lotRange(lot)
-    const isIn = first <= Number(number) && Number(number) <= last && codeKey(lot.materialSuffix) === suffix
+/** Goods leave a lot once, in containers and by vouchers together, and no more of them come back. */
+function isInStore(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next].map((one) =>
+    one ? [{ ...one, id: ask.id } as unknown as WarehouseVoucher] : [],
+  )
+  return [...was!, ...is!].every((voucher) => {
+    const { lots, vouchers } = namesakes(ask, voucher.batchNo ?? '')
+    const lot = lotOfVoucher(voucher, lots)
+    if (!lot) return true
+    const weight = weightOf(lot)
+    const { gone, here } = goneOf(ask, lot)
+    const [before, left] = [was!, is!].map((own) => weight - gone - outByVouchers(lot, [...vouchers, ...own], lots))
+    // A voucher says what the scale of the gate has shown, and stock-taking what is there.
+    const differs = Math.max(1, weight * normOf(ask))
+    const name = `Lô ${lotCode(lot)}`
     return (
-      isIn &&
-      [year, year - 1].includes(lotYear(lot) ?? 0) &&
-      !!lotOfVoucher({ ...voucher, batchNo: lotCode(lot) }, [lot])
+      insist(
+        left! >= Math.min(-differs, before!),
+        `${name} chỉ còn ${showNumber(Math.max(0, round(before!, 2)))} kg trong kho.`,
+      ) &&
+      insist(
+        left! + here <= Math.max(weight + differs, before! + here),
+        `${name}: nhập lại nhiều hơn đã xuất. Hàng chưa xuất đã tính trong sổ lô: xem lại số lượng, hoặc container chưa “Đã xuất”.`,
+      )
     )
   })
-}
-
-const ofVoucher = 'type quantity batchNo lotId product date factory'.split(' ')
-/** No lot gives out more than it has, in containers and by vouchers together; what came back and left again stays in the books. */
-function isInStore(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next] as (WarehouseVoucher | null)[]
-  if (was && is && !changed(ask).some((name) => ofVoucher.includes(name))) return true
-  /** `back`: more would be in the store than the lot weighs; its book has it in the stock already. */
-  const fits = (
-    voucher: WarehouseVoucher | null | undefined,
-    fault: (lot: string, left: string, out: number) => string,
-    back = false,
-  ) => {
-    if (!voucher?.batchNo) return true
-    // No lot is called "010": lot 10 is meant.
-    const batchNo = voucher.batchNo.replace(/^0+(?=\d)/, '')
-    const { lots, vouchers } = namesakes(ask, batchNo)
-    const lot = lotOfVoucher({ ...voucher, batchNo }, lots)
-    if (!lot) return true
-    // Else the next voucher would not find this one.
-    insist(voucher !== is || spellings(lotCode(lot)).includes(voucher.batchNo), `Ghi số lô là ${lotCode(lot)}.`)
-    const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
-    const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
-    const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
-    // A voucher says what the scale of the gate has shown, and stock-taking what is there.
-    const differs = Math.max(1, weightOf(lot) * normOf(ask))
-    if (back) {
-      const out = round(weightOf(lot) - left, 2)
-      insist(left - takes <= weightOf(lot) + differs, fault(voucher.batchNo, showNumber(weightOf(lot)), out))
-      const { kg, codes } = stillHere(ask, lot)
-      const words = `Lô ${voucher.batchNo} còn nằm trong container ${codes}, chưa xuất: bỏ lô khỏi container, hoặc chuyển container sang “Đã xuất” trước.`
-      return insist(left + kg - takes <= weightOf(lot) + differs, words)
-    }
-    return insist(takes <= left + differs, fault(voucher.batchNo, showNumber(Math.max(0, left)), 0))
-  }
-  /** Moved away from its lot it would stand in the books, and the lot leave once more. */
-  const namesLot = (voucher: WarehouseVoucher | null | undefined) =>
-    !!voucher?.batchNo && !!lotOfVoucher(voucher, namesakes(ask, voucher.batchNo).lots)
-  if (is && namesLot(was))
-    insist(
-      namesLot(is),
-      `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xem lại số lô, hoặc xóa phiếu nếu ghi nhầm.`,
-    )
-  insist(!is?.lotId || namesLot(is), `Lô ${is?.batchNo ?? '…'} không phải lô đã chọn: tải lại trang rồi ghi lại số lô.`)
-  const isOfNone = is?.type !== 'in' || !is.batchNo || is.lotId === '' || namesLot(is)
-  if (!noted(isOfNone, 'goods of a lot to come, which would count as come back')) return false
-  // Dated before its lot was made it would find none, and the lot leave once more. Of earlier years some lots are in no book.
-  const { batchNo = '' } = is ?? {}
-  const lots = is && batchNo && !namesLot(is) ? namesakes(ask, batchNo).lots : []
-  const later = is && lotOfVoucher({ ...is, date: `${dayOf(is.date).slice(0, 4)}-12-31` }, lots)
-  const run = is?.type === 'out' && is.batchNo !== was?.batchNo && !namesLot(is) ? runWith(ask, is) : undefined
-  insist(!run, `Lô ${batchNo} nằm trong lô ${lotCode(run ?? {})}: ghi số lô là ${lotCode(run ?? {})}.`)
-  insist(!later, `Lô ${batchNo} được đóng ngày ${showDay(lotDay(later ?? {}))}: sau ngày của phiếu.`)
-  return (
-    fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
-    fits(
-      is?.type === 'in' ? is : null,
-      (lot, kg, out) =>
-        out > 1
-          ? `Lô ${lot} mới xuất ${showNumber(out)} kg, phần còn lại đã tính trong sổ lô: xem lại số lượng.`
-          : `Lô ${lot} (${kg} kg) đã tính trong sổ lô: không nhập lần nữa.`,
-      true,
-    ) &&
-    fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`) &&
-    // What came back would be there without ever having left.
-    fits(was?.type === 'out' ? was : null, (lot) => `Lô ${lot} đã nhập lại phần này: sửa phiếu nhập trước.`, true)
-  )
 }
 
 /** By grade, factory and day a voucher finds its lot. Under a site of both factories, or without one of them, it would find none. */

@@ -6,7 +6,8 @@ import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { list as tankList } from '#eudr/blending/tank-list'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { isDouble, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isTwin } from '#sanxuat/lots/core/known-by'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { reasonOf } from '#utils/reason'
 import { book, lots, renewLots } from './lot-store'
@@ -56,9 +57,9 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
         continue
       }
       // Numbers are counted by grade: the laboratory and buyers would take one lot for the other.
-      const [code, factory, year] = [lotCode(lot), lot.factory ?? '', lotYear(lot) ?? 0]
-      if (code && lots.some((other) => isDouble(other, { id: lot.id, code, year, factory, product }))) {
-        count.doubles = [...(count.doubles ?? []), code]
+      const regraded = { ...lot, product, sampledAs: [] }
+      if (lots.some((other) => lotCode(other) === lotCode(lot) && isTwin(other, regraded))) {
+        count.doubles = [...(count.doubles ?? []), lotCode(lot)]
         continue
       }
       // The factory's lots say it twice; other words are somebody's own.

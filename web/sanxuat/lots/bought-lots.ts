@@ -7,7 +7,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
-import { isTakenFor, sharesNumbers, takenText } from '#sanxuat/lots/core/known-by'
+import { isTwin, sharesNumbers, twinText } from '#sanxuat/lots/core/known-by'
 import { boughtIn } from '#sanxuat/lots/core/lot-ranges'
 import { me } from '#utils/me'
 import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from './lot-book'
@@ -59,8 +59,8 @@ function taken(data: Record<string, any> = form?.data() ?? {}): string {
     productionDate: data.day,
     origin: 'external',
   } as FinishedLot
-  const other = getLots().find((one) => sharesNumbers(one, lot) && isTakenFor(one, lot))
-  return other ? takenText(other, lot) : ''
+  const other = getLots().find((one) => sharesNumbers(one, lot) && isTwin(one, lot))
+  return other ? twinText(other, lot) : ''
 }
 
 /** Bales and weight follow the numbers and the bale type. */

@@ -10,7 +10,6 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
   capacityOf,
-  inBinText,
   lotBales,
   lotDay,
   lotGrade,
@@ -20,6 +19,7 @@ import {
   renumberedBy,
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
+import { twinText } from '#sanxuat/lots/core/known-by'
 import { recounted } from '#sanxuat/lots/core/top-up'
 import { me } from '#utils/me'
 import { productInLab, sampledEarlier } from './earlier-samples'
@@ -215,8 +215,8 @@ async function write(data: Record<string, any>) {
   }
   const entered = lot ? undefined : { ...now, pending: [...pending] }
   const id = await takeNumbers(series, { count, start: lotNumber(now), entered }, async (transaction) => {
-    const twin = renamed && (await doubleOf({ id: place.id, code, year, factory, product }))
-    if (twin) refuse(twin.deletedAt ? inBinText(code) : `Lô "${code}" đã tồn tại trong năm ${year}`)
+    const twin = renamed && (await doubleOf({ ...now, id: place.id }))
+    if (twin) refuse(twin.deletedAt ? twinText(twin, now) : `Lô "${code}" đã tồn tại trong năm ${year}`)
     const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
     if (!lot) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: me.id, ...stamps })

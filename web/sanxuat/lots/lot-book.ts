@@ -27,16 +27,8 @@ import { readMany, readWhole } from '#utils/lists/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { rightNow } from '#utils/server/server-clock'
-import {
-  beside,
-  counterId,
-  factoriesOfStore,
-  firstFree,
-  highestNumber,
-  isDouble,
-  type LotName,
-  type Series,
-} from './core/finished-lots'
+import { beside, counterId, factoriesOfStore, firstFree, highestNumber, type Series } from './core/finished-lots'
+import { isTwin, type LotName } from './core/known-by'
 
 /** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
 const byDay = (one: FinishedLot, other: FinishedLot) => {
@@ -263,7 +255,7 @@ const CONFLICTS = new Set<unknown>(['aborted', 'failed-precondition', 'already-e
 /** A lot that the server knows under this name. Fails when it cannot be asked. */
 export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {
   const { docs } = await getDocsFromServer(query(collection(db, FINISHED_LOTS), where('code', '==', name.code)))
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isDouble(lot, name))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isTwin(lot, name))
 }
 
 export const _reserveLotNumbers = (

@@ -23,12 +23,6 @@ async function balesOfTanks(lot: FinishedLot) {
   return Object.fromEntries(found)
 }
 
-/** Numbers name one lot of a year, and this one's was free meanwhile. Bought lots keep those of their makers. */
-async function isNumberGiven(lot: FinishedLot, factory: string, year: number) {
-  if (lot.isRange || lot.origin === 'external') return false
-  return !!(await doubleOf({ id: lot.id, code: lotCode(lot), year, factory, product: lot.product }))
-}
-
 /**
  * `taken`: the lots that hold what it had; then it stays where it is. `code`: its name from now on, the next free one where its
  * number was given again.
@@ -38,7 +32,8 @@ export async function unbinLot(lot: FinishedLot): Promise<{ taken: FinishedLot[]
   const { product, materialSource } = lot
   const factory = lot.factory || modules.currentFactory || ''
   const year = lotYear(lot) ?? Number(today().slice(0, 4))
-  const isGiven = await isNumberGiven(lot, factory, year)
+  // Its number was free meanwhile. Bought lots keep those of their makers.
+  const isGiven = !lot.isRange && lot.origin !== 'external' && !!(await doubleOf({ ...lot, factory, year }))
   const count = isGiven ? 1 : 0
   // In line with whoever packs lots of the same series now.
   return takeNumbers({ factory, year, product, materialSource }, { count }, async (transaction, number) => {

@@ -23,10 +23,7 @@ const ask = { baleType, factory: 'A1', product: 'SVR10', productionLine: 'DC1', 
 
 test('bales fill up unfinished lots of the line, then begin new ones', () => {
   // Nobody would test what joins them.
-  const told = [
-    lot('told', '8', 50, { published: true }),
-    lot('tested', '9', 50, { sampled: { bales: 50, baleWeight: 35, until: '' } }),
-  ]
+  const told = [lot('told', '8', 50, { published: true }), lot('tested', '9', 50, { sampled: { until: '' } })]
   const book = [lot('own', '7', 100), lot('other', '6', 30, { productionLine: 'DC2' }), lot('full', '5', 144), ...told]
   const plan = planLots(book, ask)
   expect(plan.topUps).toMatchObject([{ lot: { id: 'own' }, cur: 100, add: 44, newBales: 144 }])

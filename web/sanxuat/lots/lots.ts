@@ -411,10 +411,11 @@ const recordsBy = (slot: Slot, options: CreateOptions) =>
     ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
     : options.sourceLineRecordIds
 
-async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, { product }: CreateOptions) {
+async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, options: CreateOptions) {
+  const { product, materialSource } = options
   const year = Number(day.slice(0, 4))
   const code = makeLotCode(nm, nm, suffix)
-  if (await doubleOf({ code, year, factory: modules.currentFactory ?? '', product }))
+  if (await doubleOf({ code, year, factory: modules.currentFactory ?? '', product, materialSource }))
     throw new Error(`Lô "${code}" đã tồn tại trong năm ${year}. Đổi số khác.`)
 }
 

@@ -95,13 +95,13 @@ export async function saveOpeningLot() {
     status: 'packed',
     source: 'sanxuat',
     openingSeed: true,
-    origin: 'opening',
+    origin: 'opening' as const,
   }
   try {
     const place = doc(collection(db, FINISHED_LOTS))
     const series = { factory, year, product, materialSource: source }
     const saved = await takeNumbers(series, { count: 1, start: Number(number), entered: lot }, async (transaction) => {
-      if (await doubleOf({ code, year, factory, product })) return ''
+      if (await doubleOf(lot)) return ''
       const at = serverTimestamp()
       const by = me.id
       transaction.set(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by })

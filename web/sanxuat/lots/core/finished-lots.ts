@@ -3,7 +3,7 @@ import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { BaleType } from '#records/packaging'
 import { today } from '#utils/dates'
-import { codeKey, compareText } from '#utils/text'
+import { compareText } from '#utils/text'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 
 type Read<Field extends keyof FinishedLot> = Partial<Pick<FinishedLot, Field>>
@@ -106,27 +106,7 @@ export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
   compareText(lotCode(one), lotCode(other))
 
 /** In the bin a lot gives its number back, but for one that the laboratory has sampled: another would get its results. */
-const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'>) => !deletedAt || !!sampled
-
-/** Why the number of a lot is taken that no list shows. */
-export const inBinText = (code: string) =>
-  `Lô ${code} đã lấy mẫu đang ở Thùng rác: khôi phục lô đó, hoặc xóa hẳn rồi mới dùng lại số.`
-
-export interface LotName {
-  id?: string
-  code: string
-  year: number
-  factory: string
-  product?: string
-}
-/** People could take it for the named one: same code, year, store and grade; what one of them does not say may be the same. */
-export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
-  lot.id !== id &&
-  keepsNumber(lot) &&
-  codeKey(lotCode(lot)) === codeKey(code) &&
-  storeOf(lot.factory || factory) === storeOf(factory) &&
-  (!lot.product || !product || isOfGrade(lot, product)) &&
-  (!year || (lotYear(lot) ?? year) === year)
+export const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'>) => !deletedAt || !!sampled
 
 // ---- series
 
@@ -140,8 +120,8 @@ export const counterId = ({ factory, year, product, materialSource }: Series) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
 /** Has it this grade, or had it this one when it was sampled? */
-export const isOfGrade = ({ product, sampledAs = [] }: Read<'product' | 'sampledAs'>, grade: string | undefined) =>
-  [product, ...sampledAs].some((one) => gradeKey(one) === gradeKey(grade))
+export const isOfGrade = (lot: Read<'product' | 'grade' | 'sampledAs'>, grade: string | undefined) =>
+  [lotGrade(lot), ...(lot.sampledAs ?? [])].some((one) => gradeKey(one) === gradeKey(grade))
 
 /** Without a grade or source all of them count. */
 const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>

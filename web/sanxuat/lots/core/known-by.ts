@@ -4,7 +4,17 @@ import { sameFactory, gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { daysBetween, isDay, showDay } from '#utils/dates'
-import { firstDay, isOfGrade, lotCode, lotDay, lotGrade, lotYear, numberedOn } from './finished-lots'
+import {
+  firstDay,
+  isOfGrade,
+  keepsNumber,
+  lotCode,
+  lotDay,
+  lotGrade,
+  lotYear,
+  numberedOn,
+  storeOf,
+} from './finished-lots'
 import { hasNumber, lotRange } from './lot-ranges'
 
 /**
@@ -69,8 +79,7 @@ export function lotOfSample(
     const [lot, another] = waiting.length ? waiting : alike
     return another ? undefined : lot
   }
-  const isOfOneGrade = (lot: FinishedLot) =>
-    [grade, ...testedAs].some((one) => isOfGrade({ ...lot, product: lotGrade(lot) }, one))
+  const isOfOneGrade = (lot: FinishedLot) => [grade, ...testedAs].some((one) => isOfGrade(lot, one))
   const own = known.filter((lot) => isOfOneGrade(lot) && isSampleOf({ ...lot, product: grade })(sample))
   if (own.length) return only(own)
   // A lot with a sample of its own is another one.
@@ -109,33 +118,54 @@ export function sharesNumbers(one: FinishedLot, other: FinishedLot) {
   return a.first <= b.last && b.first <= a.last
 }
 
+type Named =
+  | 'batchNM'
+  | 'code'
+  | 'lotCode'
+  | 'materialSuffix'
+  | 'materialSource'
+  | 'factory'
+  | 'product'
+  | 'grade'
+  | 'year'
+type Told = 'productionDate' | 'packDate' | 'origin' | 'sampledAs' | 'sampled' | 'deletedAt' | 'latexStorage'
+export type LotName = Partial<Pick<FinishedLot, 'id' | Named | Told>>
+
+/** What one of them does not say may be the same. */
+const agree = <Value>(one: Value, other: Value) => !one || !other || one === other
 /**
- * Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's, or for
- * another that came on the same day or is sampled already. `one` has a number of `lot`.
+ * Would people or the laboratory take one lot for the other, whose number it has? They know them by source, store, grade and
+ * year. Bought lots have their makers' numbers, which may come again on another day.
  */
-export function isTakenFor(one: FinishedLot, lot: FinishedLot) {
-  const isBought = lot.origin === 'external'
+export function isTwin(one: LotName, lot: LotName) {
+  const [bought, other] = [lot, one].map(({ origin }) => origin === 'external')
+  const [source, own] = [lot, one].map(({ materialSource }) => materialSource || '')
+  // A company without a list of sources tells bought lots from its own by their origin.
+  const isOfSource = bought === other ? source === own || (!bought && agree(source, own)) : !!source && source === own
   return (
-    !one.deletedAt &&
+    one.id !== lot.id &&
     !one.latexStorage &&
-    ((one.origin === 'external') !== isBought || (isBought && (!!one.sampled || lotDay(one) === lotDay(lot)))) &&
-    sameFactory(one.factory, lot.factory ?? '') &&
+    keepsNumber(one) &&
+    isOfSource &&
+    (!bought || !other || !!one.sampled || lotDay(one) === lotDay(lot)) &&
+    agree(storeOf(one.factory), storeOf(lot.factory)) &&
     // One that got another grade after it was sampled is still known by the former.
-    (isOfGrade(one, lotGrade(lot)) ||
-      isOfGrade(lot, lotGrade(one)) ||
-      gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot))) &&
-    (one.materialSource || '') === (lot.materialSource || '') &&
-    lotYear(one) === lotYear(lot)
+    (!lotGrade(one) || !lotGrade(lot) || isOfGrade(one, lotGrade(lot)) || isOfGrade(lot, lotGrade(one))) &&
+    agree(lotYear(one), lotYear(lot))
   )
 }
 
 /** Why `lot` cannot be entered beside that one, and what to do. */
-export function takenText(one: FinishedLot, lot: FinishedLot) {
-  const isBought = lot.origin === 'external'
-  if (one.origin !== 'external')
-    return `Nhà máy đã có lô ${lotCode(one)} cùng hạng và nguồn: chọn nguồn khác cho hàng mua.`
-  const name = `Đã nhập lô mua ngoài ${lotCode(one)} ngày ${showDay(lotDay(one))}, cùng hạng và nguồn`
-  return isBought
-    ? `${name}: xem lại số lô. Hàng của nơi khác trùng số thì chọn nguồn khác.`
-    : `${name}: dùng số lô khác.`
+export function twinText(one: LotName, lot: LotName) {
+  const [name, number] = [lotCode(one), `Lô ${lotCode(lot)}`]
+  if (one.deletedAt) return `${number} đã lấy mẫu đang ở Thùng rác: khôi phục lô đó, hoặc xóa hẳn rồi mới dùng lại số.`
+  if (one.origin === 'external') {
+    const known = `Đã nhập lô mua ngoài ${name} ngày ${showDay(lotDay(one))}, cùng hạng và nguồn`
+    return lot.origin === 'external'
+      ? `${known}: xem lại số lô. Hàng của nơi khác trùng số thì chọn nguồn khác.`
+      : `${known}: dùng số lô khác.`
+  }
+  return lot.origin === 'external'
+    ? `Nhà máy đã có lô ${name} cùng hạng và nguồn: chọn nguồn khác cho hàng mua.`
+    : `Đã có lô ${name} năm ${lotYear(one) ?? lotYear(lot) ?? '?'}: dùng số khác.`
 }

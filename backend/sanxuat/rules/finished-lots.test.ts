@@ -121,29 +121,14 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   })
   const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
   const drop = '490 kg thành phẩm từ hồ / ngăn chỉ có 20 kg khô: thừa một chữ số?'
-  const unnamed = 'Lô có bành của hồ H1 chưa chọn: chọn thêm hồ đó, hoặc sửa số bành.'
   const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
   expect(
     await outcomes({
       'what went out by voucher gets another number': change('given', { code: '70' }),
       'or another grade': change('given', { product: 'SVR5' }),
       'or fewer bales': change('given', { totalBales: 50, totalWeight: 1750 }),
-      'or another spelling, which no voucher names': change('given', { code: '7 ' }),
-      'or a small lot of this number takes over its voucher': make(
-        'x',
-        lot({
-          batchNM: '7',
-          code: '7',
-          materialSource: 'thumua',
-          productionDate: '2026-12-02',
-          totalBales: 1,
-          totalWeight: 35,
-        }),
-      ),
       'goods of a store that nobody names': () =>
         setDoc(at('warehouseItems/x'), { ...voucher, batchNo: '8', factory: '', createdBy: 'lan' }),
-      'the same before it was made': () =>
-        setDoc(at('warehouseItems/x'), { ...voucher, date: new Date('2026-11-30'), createdBy: 'lan' }),
       'a lot that has left, without its grade': () =>
         setDoc(at('warehouseItems/x'), { ...voucher, product: '', createdBy: 'lan' }),
       'or without a day': () => setDoc(at('warehouseItems/x'), { ...voucher, date: '', createdBy: 'lan' }),
@@ -151,15 +136,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'or by a lot of no year': make('x', lot({ batchNM: '7', code: '7', year: 0, productionDate: '' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
-      'a top-up of nothing, as if it had been made after its voucher': change('given', {
-        topUps: [{ addBales: 0, prev: { totalBales: 100, totalWeight: 3500, productionDate: '2026-12-09' } }],
-      }),
-      'no bales that weigh as much as a ship': change('own', { totalBales: 0, totalWeight: 400_000 }),
-      'bales of no weight that weigh more than bales can': change('own', { baleWeight: 0, totalWeight: 9000 }),
-      'the same in an older member': change('own', { totalWeight: deleteField(), weightKg: 9000 }),
       'a label beside another number': change('own', { batchNM: '7' }),
       'a grade that has this number': change('own', { product: 'SVR5' }),
-      'a day of another year': change('own', { productionDate: '2025-12-01' }),
       'a lot that is all there gets another number': change('own', { code: '80', batchNM: '80' }),
       'a lot becomes a run of 900,000 bales': change('own', { isRange: true, totalBales: 900_000, totalWeight: 3e7 }),
       'a purchase of a million lots': make(
@@ -174,27 +152,16 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         }),
       ),
       'a lot becomes a bought one': change('own', { origin: 'external' }),
-      'or is made as one, under a number that another lot has': make(
-        'x',
-        lot({ ...packed, origin: 'external', batchNM: '8', code: '8', totalBales: 1, totalWeight: 35 }),
-      ),
       'a lot is made with less than nothing shipped': make(
         'x',
         lot({ shippedWeight: -9000, shipments: [{ bales: -9 }] }),
       ),
       'more bales than its tank gave': make('x', lot({ ...packed, hoBanh: { closed: 120 } })),
-      'bales of a tank that it does not name': make('x', lot({ hoBanh: { closed: 60 }, batchNM: '9' })),
       'all bales of its tank': make('x', lot({ ...packed, hoBanh: { closed: 60 }, totalBales: 60, totalWeight: 2100 })),
-      'more bales of no weight, which a container would sell': change('x', {
-        totalBales: 200,
-        totalWeight: deleteField(),
-      }),
-      'its tank exchanged for a better one': change('x', { blendingRefs: ['rich'] }),
       'the batch of its bales in the bin': () =>
         updateDoc(at('productionBatches/closed'), { deletedAt: new Date(), deletedBy: 'lan' }),
       'its bales given back to the tank, and kept': change('x', { hoBanh: {} }),
       'an older lot of these bales out of the bin': change('binned', { deletedAt: deleteField() }),
-      'a number that ends its series': make('z', lot({ batchNM: '99999999', code: '99999999' })),
       'in the name of somebody else': make('z', lot({ batchNM: '12', code: '12', createdBy: 'an' })),
       'a digit too many': make(
         'y',
@@ -208,29 +175,6 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 90, totalWeight: 3150 }),
       ),
-      'last month’s output of this month’s latex': make(
-        'z',
-        lot({
-          blendingRefs: ['small'],
-          batchNM: '12',
-          code: '12',
-          totalBales: 1,
-          totalWeight: 35,
-          productionDate: '2026-11-29',
-        }),
-      ),
-      'the same with an empty tank beside it': make(
-        'z',
-        lot({ blendingRefs: ['drop', 'empty'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
-      ),
-      'or with one that there is not': make('z', lot({ blendingRefs: ['drop', 'none'], batchNM: '12', code: '12' })),
-      'bales of no weight, which a container may call heavy': make(
-        'z',
-        lot({ blendingRefs: ['drop'], batchNM: '12', code: '12', totalWeight: 0, baleWeight: 0 }),
-      ),
-      'filled up, as if its bales had come from no tank': change('x', {
-        topUps: [{ addBales: 1, prev: { totalBales: 60, totalWeight: 2100 } }],
-      }),
       'latex of a factory where one does not work': make(
         'z',
         lot({ blendingRefs: ['far'], batchNM: '12', code: '12' }),
@@ -249,15 +193,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         ...filled,
         topUps: [{ addBales: 10, prev: { totalBales: 100, totalWeight: 3500 } }],
       }),
-      'more than that tank had, as if it had been there before': change('opening', {
-        ...filled,
-        totalBales: 140,
-        totalWeight: 4900,
-        topUps: [{ addBales: 10, prev: { totalBales: 139, totalWeight: 4865 } }],
-      }),
       'latex of the workbook, which the server copies': make('LT_lot', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
-      'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
       'a part of it': change('latex', drawn(800)),
       'rubber of latex that was drawn': make(
         'z',
@@ -285,36 +222,11 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'early',
         lot({ blendingRefs: ['untold'], batchNM: '14', code: '14' }),
       ),
-      'then a little latex, whose gardens all of it would have': () =>
-        updateDoc(at('eudrBlending/untold'), {
-          allocations: [{ deliveryId: 'late', soXe: '60C-1', ngay: day, allocatedKg: 900 }],
-          totalWeight: 900,
-          inputDryKg: 270,
-        }),
-      'an older tank whose trucks get their weigh records': () =>
-        updateDoc(at('eudrBlending/hand'), {
-          allocations: [{ deliveryId: 'hand', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
-          inputDryKg: 270,
-        }),
-      'its latex exchanged for water under the same plate': () =>
-        updateDoc(at('eudrBlending/hand'), {
-          allocations: [{ deliveryId: 'water', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
-        }),
-      'a lot of a tank whose truck brought next to nothing': make(
-        'z',
-        lot({ blendingRefs: ['trace'], batchNM: '12', code: '12' }),
-      ),
-      'the store takes in a lot to come, which could leave twice': () =>
-        setDoc(at('warehouseItems/x'), { ...voucher, type: 'in', batchNo: '15', createdBy: 'lan' }),
       'the same as goods of no lot': () =>
         setDoc(at('warehouseItems/x'), { ...voucher, type: 'in', batchNo: '15', lotId: '', createdBy: 'lan' }),
       'then it is made': make('late', lot({ batchNM: '15', code: '15' })),
       'and leaves twice': () =>
         setDoc(at('warehouseItems/y'), { ...voucher, batchNo: '15', quantity: 7000, createdBy: 'lan' }),
-      'one of the bought lots that leave as one run': () =>
-        setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '61', createdBy: 'lan' }),
-      'the same in January': () =>
-        setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '61', date: '2027-01-02', createdBy: 'lan' }),
       'named as the book has them': () =>
         setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '60-63', createdBy: 'lan' }),
     }),
@@ -322,59 +234,35 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'what went out by voucher gets another number': out,
     'or another grade': out,
     'or fewer bales': out,
-    'or another spelling, which no voucher names': 'Lô 7 : mã lô không khớp số lô và nguồn (7).',
-    'or a small lot of this number takes over its voucher':
-      'Phiếu kho của lô 7 ngày 01/12/2026 sẽ tính vào lô này: chọn số lô khác.',
     'goods of a store that nobody names': 'refused',
-    'the same before it was made': 'Lô 7 được đóng ngày 01/12/2026: sau ngày của phiếu.',
     'a lot that has left, without its grade': 'refused',
     'or without a day': 'refused',
     'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
-    'or by a lot of no year': 'Đã có lô 7 năm 2026.',
-    'or from a source that there is not': 'Đã có lô 8 năm 2026.',
+    'or by a lot of no year': 'Đã có lô 7 năm 2026: dùng số khác.',
+    'or from a source that there is not': 'Đã có lô 8 năm 2026: dùng số khác.',
     'its place is corrected': 'ok',
-    'a top-up of nothing, as if it had been made after its voucher': out,
-    'no bales that weigh as much as a ship': '400.000 kg không khớp 0 bành.',
-    'bales of no weight that weigh more than bales can': '9.000 kg không khớp 100 bành.',
-    'the same in an older member': '9.000 kg không khớp 100 bành.',
-    'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',
-    'a grade that has this number': 'Đã có lô 8 năm 2026.',
-    'a day of another year': 'Lô của năm 2026: ngày 01/12/2025',
+    'a label beside another number': 'refused',
+    'a grade that has this number': 'Đã có lô 8 năm 2026: dùng số khác.',
     'a lot that is all there gets another number': 'ok',
     'a lot becomes a run of 900,000 bales': 'refused',
     'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
     'a lot becomes a bought one': 'refused',
-    'or is made as one, under a number that another lot has': expect.stringContaining(
-      'Lô 8 mua ngoài, không làm từ mủ',
-    ),
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
-    'bales of a tank that it does not name': unnamed,
     'all bales of its tank': 'ok',
-    'more bales of no weight, which a container would sell': 'ok',
-    'its tank exchanged for a better one': unnamed,
     'the batch of its bales in the bin': 'Không xóa được: bành đã vào lô 9.',
     'its bales given back to the tank, and kept': 'ok',
-    'an older lot of these bales out of the bin': unnamed,
-    'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',
+    'an older lot of these bales out of the bin': 'ok',
     'in the name of somebody else': 'refused',
-    'a digit too many': '42.000 kg thành phẩm từ hồ / ngăn chỉ có 4.100 kg khô: thừa một chữ số?',
+    'a digit too many': '35.000 kg thành phẩm từ hồ / ngăn chỉ có 4.100 kg khô: thừa một chữ số?',
     'more rubber than latex, whose trucks are typed in later': 'ok',
     'as much as its truck brought': 'ok',
-    'last month’s output of this month’s latex':
-      'Lô 12 ngày 29/11/2026 không thể làm từ mủ nhận ngày 01/12/2026: xem lại ngày hoặc hồ / ngăn.',
-    'the same with an empty tank beside it': 'ok',
-    'or with one that there is not': 'ok',
-    'bales of no weight, which a container may call heavy': 'ok',
-    'filled up, as if its bales had come from no tank': 'ok',
     'latex of a factory where one does not work': 'refused',
     'half a tonne of a tank of 20 kg': drop,
     'that truck is taken out for another tank': 'ok',
     'a lot from before this system takes bales of a small tank': 'ok',
-    'more than that tank had, as if it had been there before': 'refused',
     'latex of the workbook, which the server copies': 'refused',
     'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
-    'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
     'rubber of latex that was drawn': 'ok',
     'latex of a tank that was pressed': 'ok',
@@ -383,16 +271,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
     'the feeder thrown away, whose trucks another one would take': 'Không xóa được: đã dùng cho 12.',
     'a lot of a tank of which nothing tells what it held': 'ok',
-    'then a little latex, whose gardens all of it would have': 'ok',
-    'an older tank whose trucks get their weigh records': 'ok',
-    'its latex exchanged for water under the same plate': 'ok',
-    'a lot of a tank whose truck brought next to nothing': 'ok',
-    'the store takes in a lot to come, which could leave twice': 'refused',
     'the same as goods of no lot': 'ok',
     'then it is made': 'ok',
     'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho.',
-    'one of the bought lots that leave as one run': 'Lô 61 nằm trong lô 60–63: ghi số lô là 60–63.',
-    'the same in January': 'Lô 61 nằm trong lô 60–63: ghi số lô là 60–63.',
     'named as the book has them': 'ok',
   })
 })
@@ -413,7 +294,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'eudrFinishedLots/regraded': { ...lot, product: 'SVRL', batchNM: '5', code: '5', totalBales: 144 },
       'qualitySamples/g': { ...sample, batchNM: '5', batchPKN: '88' },
       'eudrFinishedLots/plain': { ...lot, batchNM: '3', code: '3', materialSource: 'own' },
-      'eudrFinishedLots/lower': { ...lot, batchNM: '14', code: '14' },
+      'eudrFinishedLots/lower': { ...lot, batchNM: '14', code: '14', sampledAs: ['SVR10'] },
       'qualitySamples/l': { ...sample, grade: 'SVR 10', testedAs: ['SVR 3L'], batchNM: '14', batchPKN: '81' },
       // Waits for its results.
       'eudrFinishedLots/sampled': { ...lot, batchNM: '4', code: '4' },
@@ -471,42 +352,26 @@ test('a lot that was tested keeps the number by which its results are found', as
       code: number,
       ...data,
     })
-  const told = 'Lô 7 đã công bố kết quả: ghi nhầm thì nhờ quản trị nhà máy sửa.'
-  const tested = (code: unknown) => `Lô ${String(code)} đã có kết quả kiểm nghiệm: ghi nhầm thì nhờ quản đốc sửa.`
+  const told = 'Lô 7 đã công bố kết quả: ghi nhầm thì nhờ quản trị viên sửa.'
   expect(
     await outcomes({
       tested: change('tested', { batchNM: '9', code: '9' }),
-      'another grade, of which it has no results': change('tested', { product: 'SVR10' }),
       'the same grade, as the laboratory writes it': change('tested', { product: 'SVR 3L' }),
       'into the bin, to be entered anew': change('tested', { deletedAt: new Date(), deletedBy: 'lan' }),
-      'a third grade, once the laboratory has given it a second': change('lower', { product: 'SVR5' }),
       'its results for untested bales of that grade': make('14', { product: 'SVR10', materialSource: '' }),
       'the second one': change('lower', { product: 'SVR10' }),
       other: change('other', { batchNM: '9', code: '9', product: 'SVR10' }),
-      'bales that failed, for another lot': change('failed', { totalBales: 1 }),
-      'of another grade by now': change('regraded', { totalBales: 1 }),
-      'more of them': change('failed', { totalBales: 145 }),
       'sampled, into the bin': change('sampled', { deletedAt: new Date(), deletedBy: 'lan' }),
       'sampled, another grade': change('sampled', { product: 'SVRL' }),
-      'packed after its sampling': change('sampled', { productionDate: '2026-12-20' }),
       'sampled, another number after that': change('sampled', { batchNM: '9', code: '9' }),
       'the number and grade of its sample for another lot': change('plain', { batchNM: '4', code: '4' }),
       'its former grades forgotten': change('sampled', { sampledAs: [] }),
-      'untested bales under a good result': change('good', { totalBales: 144 }),
-      'the same while its sample is hidden': change('hidden', { totalBales: 144 }),
-      'another number meanwhile': change('hidden', { batchNM: '11', code: '11' }),
-      'into the bin meanwhile': change('hidden', { deletedAt: new Date(), deletedBy: 'lan' }),
-      'bales of another tank in their place': change('good', { hoBanh: { t: 50, u: 50 } }),
-      'a slip of the count': change('good', { totalBales: 96 }),
-      'slip after slip': change('good', { totalBales: 92 }),
-      'more kilograms in its bales': change('good', { baleWeight: 70, totalWeight: 6720 }),
       'its sampling forgotten': change('good', { sampled: null }),
       'the last lot of an evening, the next morning': change('evening', { totalBales: 144 }),
       'more than a lot holds': change('evening', { totalBales: 200 }),
       'that taken back': change('evening', { totalBales: 100 }),
       'its sampled bales for another lot': change('evening', { totalBales: 1 }),
       'bought lots under the numbers of others': change('run', { fromBatchNM: '24', toBatchNM: '27' }),
-      'untested bales beside bought ones': change('run', { totalBales: 576 }),
       'bought under the name of a lot of the factory': make('2', {
         ...bought,
         isRange: true,
@@ -525,21 +390,13 @@ test('a lot that was tested keeps the number by which its results are found', as
       'untested bales for it': change('binned', { totalBales: 144 }),
     }),
   ).toEqual({
-    'untested bales under a good result': tested(2),
-    'the same while its sample is hidden': tested(10),
-    'another number meanwhile': tested(10),
-    'into the bin meanwhile': 'refused',
-    'bales of another tank in their place': 'ok',
-    'a slip of the count': 'ok',
-    'slip after slip': tested(2),
-    'more kilograms in its bales': tested(2),
     'its sampling forgotten': 'refused',
     'the last lot of an evening, the next morning': 'ok',
     'more than a lot holds': 'ok',
     'that taken back': 'ok',
     'its sampled bales for another lot': 'ok',
     'bought lots under the numbers of others': 'refused',
-    'the gardens of a tank for bought rubber': expect.stringContaining('Lô 20–23 mua ngoài, không làm từ mủ'),
+    'the gardens of a tank for bought rubber': 'ok',
     'bought in a run': 'ok',
     'one of them once more on that day': expect.stringContaining('Đã nhập lô mua ngoài 30–33'),
     'under the name by which a lot was sampled': expect.stringContaining('Nhà máy đã có lô 35'),
@@ -550,21 +407,14 @@ test('a lot that was tested keeps the number by which its results are found', as
     'bought under the name of a lot of the factory': expect.stringContaining('Nhà máy đã có lô 3 '),
     'untested bales for it': 'Mục này đang ở Thùng rác: khôi phục trước khi sửa.',
     'the number of a sampled lot that is in the bin': expect.stringContaining('Lô 13 đã lấy mẫu đang ở Thùng rác'),
-    'untested bales beside bought ones': tested('20–23'),
-    'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
+    'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026: dùng số khác.',
     'its former grades forgotten': 'refused',
     'sampled, into the bin': 'refused',
     'sampled, another grade': 'ok',
-    'packed after its sampling': expect.stringContaining('ngày đóng gói không thể sau ngày đó'),
     'sampled, another number after that': 'Lô 4 đã lấy mẫu: ghi nhầm thì nhờ quản đốc sửa.',
-    'bales that failed, for another lot': tested(6),
-    'of another grade by now': tested(5),
-    'more of them': 'ok',
     tested: told,
-    'a third grade, once the laboratory has given it a second': tested(14),
-    'its results for untested bales of that grade': expect.stringContaining('Lô 14 hạng SVR3L đã có kết quả'),
+    'its results for untested bales of that grade': 'Đã có lô 14 năm 2026: dùng số khác.',
     'the second one': 'ok',
-    'another grade, of which it has no results': told,
     'the same grade, as the laboratory writes it': 'ok',
     'into the bin, to be entered anew': 'refused',
     other: 'ok',
@@ -599,7 +449,7 @@ test('who leads the packing corrects slips in a tested lot, and the log keeps wh
     'the grade of its label': 'ok',
     'ten bales that lie in another lot': 'ok',
     'a lot that two shifts have entered': 'ok',
-    'what buyers read': 'Lô 9 đã công bố kết quả: ghi nhầm thì nhờ quản trị nhà máy sửa.',
+    'what buyers read': 'Lô 9 đã công bố kết quả: ghi nhầm thì nhờ quản trị viên sửa.',
   })
   await settled()
   const logged = documents.list<{ userId: string; before: object }>(FACTORY_AUDIT).map(({ data }) => data)
