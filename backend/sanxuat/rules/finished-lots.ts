@@ -13,7 +13,7 @@ import { PACKAGE_HELD, PACKAGES } from '#records/packages'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
-import { lotCode, lotGrade, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { firstDay, lotCode, lotGrade, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { isTwin, sharesNumbers, twinText } from '#sanxuat/lots/core/known-by'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
@@ -35,11 +35,9 @@ import { isFactoryAdmin } from './factory-rights'
 import { staysAsBinned } from './factory-uses'
 import { storageOf } from './left-once'
 
+const live = (lot: Ask['doc'], id: string) => (lot && !lot.deletedAt ? ({ ...lot, id } as FinishedLot) : null)
 /** The lot before and after; in the bin it holds nothing, and what comes from there is judged like a new one. */
-function lotsOf({ id, doc, next }: Ask) {
-  const [was, is] = [doc, next].map((lot) => (lot && !lot.deletedAt ? ({ ...lot, id } as FinishedLot) : null))
-  return { was: was!, is: is! } as { was: FinishedLot | null; is: FinishedLot | null }
-}
+const lotsOf = ({ id, doc, next }: Ask) => ({ was: live(doc, id), is: live(next, id) })
 
 /** Purchased and made lots are told apart for good, single ones and runs, block rubber and latex. The server copies the workbook's. */
 const kept = ['latexStorage', 'isRange', 'fromBatchNM', 'toBatchNM']
@@ -126,10 +124,11 @@ function holdsItsContainers(ask: Ask) {
   return insist(fits, `Lô ${lotCode(was)} đang ở container ${codes}: sửa container trước.`)
 }
 
-/** Else they would be there again, under another name or weight. */
+/** What left by a voucher would be there again, under another name or weight. */
 function keepsGivenOut(ask: Ask) {
   const { was, is } = lotsOf(ask)
-  if (!was || was.latexStorage) return true
+  const told = (lot: FinishedLot) => [lotCode(lot), lotGrade(lot), lot.factory, firstDay(lot), weightOf(lot)].join()
+  if (!was || was.latexStorage || (is && told(was) === told(is))) return true
   const { lots, vouchers } = namesakes(ask, lotCode(was))
   const outOf = (lot: FinishedLot | null) => (lot && vouchers.length ? outByVouchers(lot, vouchers, [...lots, lot]) : 0)
   const [out, weight] = [outOf(was), is ? weightOf(is) : 0]

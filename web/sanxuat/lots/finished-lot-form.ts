@@ -169,8 +169,10 @@ function doubtsOf({ bales, weight, baleTypeId, batchNM, product, materialSource,
     return [far].filter(Boolean)
   if (!bales) return [far, weight ? `${showNumber(weight)} kg mà chưa có số bành` : ''].filter(Boolean)
   const off = weight && baleWeight ? Math.abs(weight / (bales * baleWeight) - 1) : 0
+  const more = stored?.sampled ? bales - (lotBales(stored) ?? bales) : 0
   return [
     far,
+    more > 0 ? `Lô đã lấy mẫu: ${showNumber(more)} bành thêm vào chưa được kiểm nghiệm` : '',
     capacity && bales > capacity ? `${showNumber(bales)} bành, mà một lô đủ là ${showNumber(capacity)}` : '',
     off > 0.1 ? `${showNumber(weight)} kg cho ${showNumber(bales)} bành ${showNumber(baleWeight)} kg` : '',
   ].filter(Boolean)
@@ -295,9 +297,9 @@ const declared = {
     return !!settled
   },
 }
-/** By number and source the laboratory finds a lot. */
-const isSampled = () => !!stored?.sampled && !SxPerm.isAdmin()
-const SAMPLED = '🔒 Đã lấy mẫu: muốn đổi thì nhờ Phòng QLCL sửa sổ mẫu trước'
+/** By number and source the laboratory finds a lot: who leads the packing corrects them. */
+const isSampled = () => !!stored?.sampled && !SxPerm.can('donggoi', 'delete')
+const SAMPLED = '🔒 Đã lấy mẫu: ghi nhầm thì nhờ quản đốc sửa'
 /** Spreading would read the getters once. */
 const withPacking = <Field extends object>(field: Field) =>
   Object.defineProperties(field, Object.getOwnPropertyDescriptors(packing)) as Field & typeof packing
