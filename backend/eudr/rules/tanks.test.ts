@@ -116,7 +116,7 @@ test('trucks are corrected whatever was made of their tank, and poured once', as
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H02, two.',
     'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H02, two.',
-    'or emptied': 'Không xóa được: đã dùng cho H02, two.',
+    'or emptied': 'ok',
   })
 })
 

@@ -2,13 +2,13 @@
 import { joinPath } from '#backend/documents/values'
 import type { Data } from '#backend/services'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { type DryingTrolley, LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
-import { batchDay, latexDay, laterStep, rolledBy } from '#sanxuat/rolling/core/troughs'
+import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/documents/field-at'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
@@ -32,32 +32,44 @@ export const staysAsBinned = (ask: Ask) =>
 /** Into the bin, or deleted at once. What lies in the bin already is only purged. */
 const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)
 
+const movesAway = ({ doc, next }: Ask) => !!doc?.factory && !!next && next.factory !== doc.factory
+
 export function keepsUsedTank(ask: Ask): boolean {
-  if (!goes(ask)) return true
   const { id, find } = ask
+  if (!goes(ask) && !movesAway(ask)) return true
   const users = [
     named(live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id)), 'batchNo'),
     named(live(find(LINE_RECORDS, 'storageCompartment', '==', id)), 'recordCode', 'recordNo'),
     named(live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)), 'code'),
   ].filter(Boolean)
-  return insist(!users.length, `Không xóa được: đã dùng cho ${users.join(', ')}.`)
+  const what = goes(ask) ? 'Không xóa được' : 'Không đổi được nhà máy'
+  return insist(!users.length, `${what}: đã dùng cho ${users.join(', ')}.`)
 }
 
+const troughsIn = (batch: ProductionBatch | null) => (batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : [])
 /** The sheets that roll its troughs find it by the day on which it coagulated; older ones have it as their own. */
 export function keepsRolledBatch(ask: Ask): boolean {
+  const { id, find } = ask
   const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
-  const moves = !!was && !!is && !was.deletedAt && batchDay(was) !== batchDay(is)
-  if (!goes(ask) && !moves) return true
-  const found = ['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', batchDay(was!)))
-  const sheets = live(found).filter((one) =>
-    (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
-  )
-  const packed = live(ask.find(FINISHED_LOTS, joinPath(['hoBanh', ask.id]), '>', 0))
-  const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày'
-  return (
-    insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`) &&
-    insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
-  )
+  if (!was || was.deletedAt) return true
+  const moves = !goes(ask) && (batchDay(was) !== batchDay(is!) || movesAway(ask))
+  const dropped = troughsIn(was).filter((trough) => !troughsIn(is!).includes(trough))
+  if (!goes(ask) && !moves && !dropped.length) return true
+  const found = ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', batchDay(was)))
+  const sheets = live(found).flatMap((sheet) => {
+    const links = ((sheet as unknown as LineRecord).linkedBatches ?? []).filter(({ batchId }) => batchId === id)
+    const troughs = links.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number))
+    return links.length ? [{ code: named([sheet], 'recordCode', 'recordNo'), troughs }] : []
+  })
+  if (goes(ask) || moves) {
+    const packed = live(find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0))
+    const what = moves ? 'Không đổi được ngày, nhà máy' : 'Không xóa được'
+    insist(!sheets.length, `${what}: phiếu ${[...new Set(sheets.map(({ code }) => code))].join(', ')} còn liên kết.`)
+    return insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
+  }
+  const rolled = sheets.find(({ troughs }) => troughs.some((trough) => dropped.includes(trough)))
+  const trough = dropped.find((one) => rolled?.troughs.includes(one))
+  return insist(!rolled, `Mương ${trough} đã cán ở phiếu ${rolled?.code}: gỡ ở phiếu đó trước.`)
 }
 
 /** Lots and labels that are printed keep the origin with which they were made. */
@@ -68,8 +80,24 @@ export function keepsPackedSheet(ask: Ask): boolean {
   if (!goes(ask) && !moves) return true
   const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
-  return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+  const ovens = sheetsBeside(ask, doc).filter((sheet) => dryingTrolleys(sheet).some(isLent(id)))
+  const words = `lò của phiếu ${named(
+    ovens.map((one) => ({ ...one })),
+    'recordCode',
+  )} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước`
+  return (
+    insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`) &&
+    insist(!ovens.length, `${what}: ${words}.`)
+  )
 }
+
+/** Sheets of its days, whose ovens may have taken over trolleys of this one. */
+const sheetsBeside = ({ find }: Ask, sheet: object | null) =>
+  (['date', 'shiftStartDate'] as const).flatMap((name) => {
+    const day = (sheet as Partial<LineRecord> | null)?.[name]
+    return day ? live(find(LINE_RECORDS, name, '==', day)) : []
+  }) as unknown as LineRecord[]
+const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
 
 /** Lots name the trolleys that their bales came from: another one would get the number of one that went. */
 export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
@@ -110,7 +138,6 @@ export function rollsOnce({ doc, next, find }: Ask): boolean {
   })
 }
 
-const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
 /** The troughs of all trolleys with crumb of the sheet `from` that ovens have got: its own, and those that others took over. */
 function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: readonly LineRecord[]): number[] {
   const found = new Map<string, readonly number[]>()
@@ -125,16 +152,15 @@ function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: re
   return [...found.values()].flat().map(Number)
 }
 /** While one line takes a trolley over, its own may enter it, too: its rubber would count twice. */
-export function driesOnce({ id, doc, next, after, find }: Ask): boolean {
+export function driesOnce(ask: Ask): boolean {
+  const { id, doc, next, after } = ask
   const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
   if (!late || late.deletedAt || isCampaign(late)) return true
   const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
   const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
   return [...new Set([id, ...lenders])].every((from) => {
     const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
-    const found = (['date', 'shiftStartDate'] as const).flatMap((name) =>
-      source?.[name] ? live(find(LINE_RECORDS, name, '==', source[name])) : [],
-    ) as unknown as LineRecord[]
+    const found = sheetsBeside(ask, source)
     if (!source || (from === id && !found.some((sheet) => dryingTrolleys(sheet).some(isLent(id))))) return true
     const loads = recordLoads(source)
     const others = from === id ? found : [...found, { ...source, id: from }]
