@@ -19,6 +19,6 @@ export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
   return [earlier, find].every((records) => {
     const settled = rule({ ...doc, id }, records)
     const free = !settled || (stays && touched.every((name) => mayBecome(settled, name, doc[name], next[name])))
-    return insist(free, `Phải giữ nguyên: ${settled?.by}.`)
+    return insist(free, [`Phải giữ nguyên: ${settled?.by}.`, settled?.way].filter(Boolean).join(' '))
   })
 }

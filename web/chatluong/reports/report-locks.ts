@@ -4,38 +4,41 @@ import { redraw } from '#components/screens'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { lots } from '#chatluong/samples/samples'
-import { answered, collection, db, getDocs } from '#utils/db'
+import { answered, collection, db, getDocs, onSnapshot, type QuerySnapshot } from '#utils/db'
 import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 let known: ReadonlySet<LotKey> | undefined
-let reading: Promise<ReadonlySet<LotKey>> | undefined
-/** Of two readings under way the later one holds, whichever answers first. */
-let turn = 0
-let shown = 0
-
-async function read() {
-  const own = ++turn
-  const { docs } = answered(await getDocs(collection(db, PUBLISHED_LOTS)))
-  const found = new Set(
-    docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((n) => `${year.id}/${n}`)),
+function take({ docs }: QuerySnapshot) {
+  known = new Set(
+    docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((lot) => `${year.id}/${lot}`)),
   )
-  if (own < shown) return known ?? found
-  shown = own
-  known = found
   publish({ _qcPubPkns: known })
   return known
+}
+
+let follows = false
+/** The head publishes and withdraws lots while testers have their sheets open. */
+function follow() {
+  if (follows) return
+  follows = true
+  onSnapshot(
+    collection(db, PUBLISHED_LOTS),
+    (now) => {
+      if (now.metadata.fromCache) return
+      take(now)
+      changed('published')
+    },
+    () => (follows = false),
+  )
 }
 
 /** The lots of published reports by their keys, "2026/57"; fails when they cannot be read. */
 export async function _qcLoadPublishedPkns(force = false): Promise<ReadonlySet<LotKey>> {
   if (known && !force) return known
-  const own = force || !reading ? read() : reading
-  reading = own
-  try {
-    return await own
-  } finally {
-    if (reading === own) reading = undefined
-  }
+  const found = take(answered(await getDocs(collection(db, PUBLISHED_LOTS))))
+  follow()
+  return found
 }
 
 /** By the key, or by the number alone: then its latest lot is meant. */
@@ -70,4 +73,10 @@ publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** Other lots are published now. */
+    published: void
+  }
 }

@@ -134,6 +134,15 @@ function compute() {
 }
 
 const load = () => (reading ??= readAll().finally(() => (reading = undefined)))
+let next: Promise<void> | undefined
+/** Whoever asks while the lists are being read may have seen somebody store since: they are read once more. */
+const loadAnew = () =>
+  reading
+    ? (next ??= reading
+        .catch(() => {})
+        .then(load)
+        .finally(() => (next = undefined)))
+    : load()
 async function readAll() {
   report.loading = true
   keepUp()
@@ -178,7 +187,7 @@ const set = (change: Partial<typeof report>) => {
 }
 
 async function print() {
-  await load() // what is shown may be this device's older table, or the morning's
+  await loadAnew() // what is shown may be this device's older table, or the morning's
   if (report.stale) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   if (!_reportData.length) return showToast('Không có lô nào để in.', 'warning')
   const { from, to, by, factory, source, standard, filters } = report
@@ -284,7 +293,7 @@ function controls() {
       ${dateField({ id: 'reportDateFrom', label: 'Từ ngày', value: from, change: (value) => value && set({ from: value, preset: 'custom' }) })}
       ${dateField({ id: 'reportDateTo', label: 'Đến ngày', value: to, change: (value) => value && set({ to: value, preset: 'custom' }) })}
       <span class="k-push d-flex gap-2">
-        <button type="button" class="btn btn-outline-secondary" title="Đọc lại số liệu" @click=${load}>
+        <button type="button" class="btn btn-outline-secondary" title="Đọc lại số liệu" @click=${loadAnew}>
           🔄 Tải lại
         </button>
         ${busyButton('🖨 Xuất PDF', print, { busy: 'Đang lập…' })}

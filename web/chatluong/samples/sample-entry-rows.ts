@@ -7,6 +7,8 @@ import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { sameFactory } from '#records/factories'
+import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { PackingType } from '#records/packaging'
 import { firstTaken, lotsTaken, runOf, type TypedRow } from '#chatluong/samples/core/batch'
@@ -76,6 +78,18 @@ function nextRow(event: KeyboardEvent, form: RowsForm, row: TypedRow, field: 'fr
   document.getElementById(`grade-${form.rows[at + 1] ? 'from' : field}-${(form.rows[at + 1] ?? row).idx}`)?.focus()
 }
 
+/** The laboratory has given a lot of the day another grade than the factory: it is sampled all the same. */
+const isRegraded = (lots: readonly FinishedLot[], sampleDate: string) => (lot: FinishedLot) =>
+  samples.some(
+    (one) =>
+      !one.deletedAt &&
+      one.sampleDate === sampleDate &&
+      one.batchNM === lot.batchNM &&
+      sameFactory(one.factory, lot.factory ?? '') &&
+      (one.materialSource || '') === (lot.materialSource || '') &&
+      !lots.some(({ batchNM, grade }) => batchNM === one.batchNM && grade === one.grade),
+  )
+
 /** Rows that a factory's lots of one production day have filled, by their `idx`. */
 const filledFor = new Map<number, string>()
 
@@ -90,7 +104,10 @@ export async function takeFinishedLots(form: RowsForm) {
     const key = (grade = '', source = '', from = '') => `${grade}|${source}|${from.trim()}`
     const there = new Set(rows.filter(({ from }) => from).map((row) => key(row.grade, row.materialSource, row.from)))
     const { lots, older } = await finishedLots(factory, sampleDate)
-    const found = lots.filter((lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)))
+    const sampled = isRegraded(lots, sampleDate)
+    const found = lots.filter(
+      (lot) => !sampled(lot) && !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)),
+    )
     form.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
     let added = 0
     for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found) {

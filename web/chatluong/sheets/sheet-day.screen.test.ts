@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LAB_READINGS, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { PUBLISHED_LOTS } from '#records/quality-reports'
+import { keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { loadSamples, lots } from '#chatluong/samples/samples'
 import { openEquipment } from './sheet-equipment'
 import { loadTestsSVR } from './sheets'
-import { addRow, day, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
+import { addRow, day, isOut, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
 
 const testDate = '2026-05-12'
 const sample = (batchPKN: string, grade = 'SVR 3L') => ({
@@ -111,4 +113,29 @@ test('what is typed stays with its sample when somebody numbers the day anew', a
   const stored = (backend.documents.get(path) as { rows: { lot: string; m0?: number }[] }).rows
   expect(stored.filter(({ m0 }) => m0).map((row) => [row.lot, row.m0])).toEqual([['58', 10]])
   modules.currentUser = before
+})
+
+test('readings that wait for the line bear the name of who typed them; a lot that is withdrawn is free on open pages', async () => {
+  const path = `${TESTS_SVR}/svr_CB_20260512`
+  const published = `${PUBLISHED_LOTS}/2026`
+  const backend = await withBackend({
+    [`${SAMPLES}/a`]: sample('57'),
+    [path]: { ...sheet(10), tester: 'An' },
+    [published]: { lots: { 57: { report: '2026-05-10' } } },
+  })
+  await loadSamples()
+  await loadTestsSVR()
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  await loadSVRIndicatorSheet()
+  const [row] = day.sheets.CB!.rows
+  await vi.waitFor(() => expect(isOut(row!)).toBe(true))
+  backend.documents.set(published, { lots: {} })
+  await vi.waitFor(() => expect(isOut(row!)).toBe(false))
+
+  const cells = { m1: { was: [null], now: 20 } }
+  const typed = { kind: 'SVR', indicator: 'CB', testDate, id: 'svr_CB_20260512', tester: { id: 'lan', name: 'Lan' } }
+  keepOnDevice(LAB_READINGS, [{ ...typed, rows: [{ lot: '57', sampleNo: 1, cells }] }])
+  await day.refresh()
+  expect(day.sheets.CB!.rows).toMatchObject([{ m0: 10, m1: 20, testers: { lan: 'Lan' } }])
+  keepOnDevice(LAB_READINGS, undefined)
 })

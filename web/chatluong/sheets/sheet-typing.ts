@@ -2,7 +2,7 @@
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import type { Gathering } from '#chatluong/sheets/core/gathering'
-import { besideStored, changeOf, fittingCells, mergeRuns, rowKey } from '#chatluong/sheets/core/sheet-merge'
+import { besideStored, changeOf, fittingCells, mergeRuns, rowKey, signRow } from '#chatluong/sheets/core/sheet-merge'
 import { isPractice, readingsOf } from '#chatluong/sheets/core/typing'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
 import { bookTurn } from '#chatluong/samples/samples'
@@ -134,6 +134,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
         if (fixed(row ?? { lot, sampleNo })) continue
         if (!row) state.rows.push((row = { lot, sampleNo }))
         for (const [field, { now }] of Object.entries(cells)) row[field] = now
+        if (change.tester?.id) signRow(definition, row, new Set(Object.keys(cells)), change.tester)
         computeRow(definition, row)
       }
     }

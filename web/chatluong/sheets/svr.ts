@@ -6,7 +6,7 @@ import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { changed } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
 import { type DateKind, samplesOf, type SheetState } from '#chatluong/sheets/core/gathering'
 import {
   flagOf,
@@ -137,6 +137,11 @@ export async function lockRows(force = false) {
   await _qcLockPublishedRows(force)
   day.release()
 }
+
+onChanged('published', () => {
+  day.release()
+  redraw()
+})
 
 export const grid = sheetGrid({
   day,

@@ -16,6 +16,8 @@ export interface Settled {
   fields: readonly string[]
   /** Of them those in which nothing says something, too: no partner, so the company's own. */
   told?: readonly string[]
+  /** How it becomes free again, and who can: "Nhờ người phê duyệt trả lại báo cáo." */
+  way?: string
 }
 export type SettledRule<Item> = (record: Item, find: Find) => Settled | undefined
 

@@ -49,14 +49,15 @@ const keysOf = (factory: string, grade: string, number: number, suffix: string) 
     [code, grade, number, suffix].join('|'),
   )
 
-/** The production lots that have a living sample in that production year. */
+/** The production lots that have a living sample in that production year, also under the grades that it was tested as. */
 export function lotsTaken(book: Iterable<SvrSample>, year: string, editId?: string): ReadonlySet<string> {
   const taken = new Set<string>()
   for (const sample of book) {
     if (sample.deletedAt || sample.id === editId || productionYear(sample) !== year) continue
     const number = productionNumber(sample.batchNM)
-    const { factory = '', grade = '', materialSuffix = '' } = sample
-    if (number) for (const key of keysOf(factory, grade, number, materialSuffix)) taken.add(key)
+    const { factory = '', grade = '', testedAs = [], materialSuffix = '' } = sample
+    for (const one of number ? [grade, ...testedAs] : [])
+      for (const key of keysOf(factory, one, number, materialSuffix)) taken.add(key)
   }
   return taken
 }

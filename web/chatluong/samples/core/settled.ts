@@ -47,20 +47,27 @@ export function sampleSettled(sample: Numbered, find: Find): Settled | undefined
     ...(find(collection, 'selectedLots', 'array-contains', key) as readonly Item[]),
     ...(find(collection, 'selectedLots', 'array-contains', number) as readonly Item[]).filter(isOfYearAfter(sample)),
   ]
+  const isPublished = published.some(({ lots }) => lots[number])
+  const isWaiting = waiting.some((one) =>
+    one.lotsSnapshot.some((lot) => !lot.withdrawn && reportedKey(one, lot) === key),
+  )
   const out = [
-    ...published.flatMap(({ lots }) => (lots[number] ? ['kết quả đã công bố'] : [])),
+    ...(isPublished ? ['kết quả đã công bố'] : []),
     ...naming<SvrCertificate>(CERTIFICATES_SVR).map(({ soTT }) => `giấy chứng nhận của lệnh ${soTT}`),
   ]
   const by = [
     ...out,
-    ...waiting.flatMap((one) =>
-      one.lotsSnapshot.some((lot) => !lot.withdrawn && reportedKey(one, lot) === key) ? ['báo cáo đang chờ duyệt'] : [],
-    ),
+    ...(isWaiting ? ['báo cáo đang chờ duyệt'] : []),
     ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`),
   ]
   // Without a sign behind its number it is the company's own rubber, and no partner's.
   const told = ['materialSuffix']
-  return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named, told } : undefined
+  const ways = [
+    isPublished && 'Nhờ người phê duyệt rút lô khỏi phiếu công bố rồi sửa.',
+    isWaiting && 'Nhờ người phê duyệt trả lại báo cáo, sửa rồi trình lại.',
+  ]
+  const way = ways.filter(Boolean).join(' ')
+  return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named, told, way } : undefined
 }
 
 /** What a certificate says of latex, and by what its tank is found: as another tank's the same latex could be sold again. */

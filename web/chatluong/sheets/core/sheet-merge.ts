@@ -125,7 +125,12 @@ export interface Tester {
 }
 
 /** Who has typed all the readings of a row is its tester; who typed some of them is one of them. */
-function signRow(definition: IndicatorDefinition, row: TestRow, typed: ReadonlySet<string>, { id, name }: Tester) {
+export function signRow(
+  definition: IndicatorDefinition,
+  row: TestRow,
+  typed: ReadonlySet<string>,
+  { id, name }: Tester,
+) {
   const readings = readingsOf(definition)
   if (!readings.some((field) => typed.has(field))) return
   const isWhole = readings.every((field) => typed.has(field) || !hasValue(row[field]))
