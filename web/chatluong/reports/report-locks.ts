@@ -9,14 +9,10 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
 let known: ReadonlySet<LotKey> | undefined
-function take({ docs }: QuerySnapshot) {
-  known = new Set(
-    docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((lot) => `${year.id}/${lot}`)),
-  )
-  publish({ _qcPubPkns: known })
-  return known
-}
+const lotsIn = ({ docs }: QuerySnapshot) =>
+  new Set(docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((lot) => `${year.id}/${lot}`)))
 
+let isOld = false
 let follows = false
 /** The head publishes and withdraws lots while testers have their sheets open. */
 function follow() {
@@ -25,8 +21,8 @@ function follow() {
   onSnapshot(
     collection(db, PUBLISHED_LOTS),
     (now) => {
-      if (now.metadata.fromCache) return
-      take(now)
+      if (now.metadata.fromCache || String([...lotsIn(now)]) === String([...(known ?? [])])) return
+      isOld = true
       changed('published')
     },
     () => (follows = false),
@@ -35,10 +31,12 @@ function follow() {
 
 /** The lots of published reports by their keys, "2026/57"; fails when they cannot be read. */
 export async function _qcLoadPublishedPkns(force = false): Promise<ReadonlySet<LotKey>> {
-  if (known && !force) return known
-  const found = take(answered(await getDocs(collection(db, PUBLISHED_LOTS))))
+  if (known && !force && !isOld) return known
+  isOld = false
+  known = lotsIn(answered(await getDocs(collection(db, PUBLISHED_LOTS))))
+  publish({ _qcPubPkns: known })
   follow()
-  return found
+  return known
 }
 
 /** By the key, or by the number alone: then its latest lot is meant. */
@@ -76,7 +74,7 @@ declare module '#utils/modules' {
 }
 declare module '#utils/news' {
   interface News {
-    /** Other lots are published now. */
+    /** Other lots are published now: `_qcLoadPublishedPkns` says which. */
     published: void
   }
 }

@@ -19,7 +19,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
     { key: 'batchNM', label: 'Số lô NM', required: true },
     { key: 'volume', label: 'Thể tích lô', type: 'number', unit: 'lít', amount: true, min: 0 },
     { key: 'sender', label: 'Người giao' },
-    { key: 'receiver', label: 'Người nhận' },
+    { key: 'receiver', label: 'Người nhận', defaultValue: () => me.name },
     { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
   holds: LATEX_RECEIPT_HELD,

@@ -33,7 +33,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     { key: 'batchNM', label: 'Số lô NM', required: true },
     { key: 'grade', label: 'Hạng dự kiến', type: 'select', required: true, placeholder: '-- Chọn --' },
     { key: 'storage', label: 'Nơi lưu mẫu' },
-    { key: 'preparer', label: 'Người soạn' },
+    { key: 'preparer', label: 'Người soạn', defaultValue: () => me.name },
     { key: 'tests', label: 'Chỉ tiêu kiểm nghiệm', type: 'section' },
     ...latexTests.map(([key, label]) => ({
       key,

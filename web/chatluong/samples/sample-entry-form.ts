@@ -321,8 +321,12 @@ async function confirmSaveSampleBatch() {
   if (!(await isMeant(runs))) return false
   const batch = { common, rows: runs, boxes }
   const before = { ...edited }
-  if (edited) await saveSample(edited, batch)
-  else {
+  if (edited) {
+    await saveSample(edited, batch)
+    // The list goes along to its new day.
+    if (filter.prepDate === before.prepDate) filter.prepDate = prepDate
+    if (filter.sampleDate === before.sampleDate) filter.sampleDate = sampleDate
+  } else {
     const from = typedNumber(start)
     if (!auto && !from) throw new Error('Số P.KN bắt đầu phải là số nguyên lớn hơn 0.')
     const { first, count, waiting } = await saveBatch({ ...batch, start: auto ? undefined : from })

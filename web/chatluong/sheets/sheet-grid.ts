@@ -157,6 +157,8 @@ export function sheetGrid(options: GridOptions) {
       const step = options.stepOf?.(String(row.lot))
       const result = fillCell(kind, indicator, state.rows, row, field, value, step)
       for (const one of result.changed) changed(one)
+      // The next cell has the value before the cursor comes into it.
+      if (result.changed.length > 1) drawNow()
       if (field === 'lot') {
         row.grade = options.sampleOf(row)?.grade ?? row.grade
         const others = state.rows.filter((one) => one !== row && one.lot === row.lot)

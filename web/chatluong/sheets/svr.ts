@@ -138,10 +138,8 @@ export async function lockRows(force = false) {
   day.release()
 }
 
-onChanged('published', () => {
-  day.release()
-  redraw()
-})
+// Rows are locked once the sheet is read anew: what was typed into them is told beside what is stored.
+onChanged('published', () => void day.refresh())
 
 export const grid = sheetGrid({
   day,
