@@ -1,4 +1,4 @@
-// The parts that show the records of the assurance module. Its lists are loaded once, whichever is opened first.
+// The parts that show the records of the assurance module. Its lists are read at each opening, and waited for at the first.
 import { html } from 'lit-html'
 import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
 import { _dangTai } from '#chatluong/register-frame/registers'
@@ -9,14 +9,12 @@ let loaded = false
 /** People and the lists; what failed is loaded at the next opening. */
 async function load() {
   await _capState()
-  if (loaded) return
   _dongBoStateChoModule()
-  try {
-    await QlclAssurance.loadAll()
-    loaded = true
-  } catch (error) {
-    console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', (error as Error).message)
-  }
+  const reading = QlclAssurance.loadAll().then(
+    () => (loaded = true),
+    (error: Error) => console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', error.message),
+  )
+  if (!loaded) await reading
 }
 
 /** Internal audits and corrective actions stand by themselves. */

@@ -14,7 +14,8 @@ export const view = () => html`<div id="adminSubTab1"></div>`
 export async function open() {
   if (!loaded) _dangTai('adminSubTab1')
   await _capState()
-  if (!loaded) loaded = (await QlclHR.loadAll()) === true
+  const reading = QlclHR.loadAll() // opened again it is there at once, and what is new comes behind it
+  loaded ||= await reading
   _dongBoStateChoModule()
   await QlclHR.init()
   renderStaff()

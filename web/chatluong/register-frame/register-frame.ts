@@ -21,6 +21,7 @@ import { askBeforeLeaving } from '#utils/page/leaving'
 import { faultsOf, withoutOld } from '#utils/documents/declared'
 import { saySame } from '#utils/together/merge'
 import { readNumber } from '#utils/numbers'
+import { formOf, hasTyped, isTyped, opened, type OpenRecord, takeOver } from './open-record'
 import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
 export interface RegisterFiles<Row> {
@@ -106,92 +107,57 @@ export interface Register<Row extends RegisterRecord> {
   ds: () => Stored<Row>[]
 }
 
-/** Without what is empty: a form may add an empty list to an older record. */
-const content = (record: unknown) =>
-  JSON.stringify(record, (_key, value) =>
-    value === '' || value === null || (typeof value === 'object' && !Object.keys(value).length) ? undefined : value,
-  )
-
 export function labRegister<Row extends RegisterRecord>(options: RegisterOptions<Row>): Register<Row> {
   const { book, files } = options
-  let open: string | null = null
-  let row: Row | null = null
-  /** The record as it was opened or last saved. */
-  let before: Row | undefined
-  /** What stood in the form then. */
-  let unchanged: Row | undefined
-  /** It came into being since it was opened. */
-  let created = false
+  let open: OpenRecord<Row> | null = null
   let filter = ''
   let turn: Promise<unknown> = Promise.resolve()
 
-  /** What to say about a refusal: the record may have been closed, or deleted, since it was opened here. */
-  async function whyNot(error: unknown) {
-    const elsewhere = !!open && !options.closed?.(row ?? {}) && (error as { code?: string }).code
-    if (elsewhere === 'not-found') return DELETED
-    if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
-      if (options.closed(book.byId(open) ?? {}))
-        return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'
-    // With what others have made of it, it may lack something now.
-    if (elsewhere === 'permission-denied' && (await freshen()) && row)
-      return options.check(row, true) || reasonOf(error)
-    return reasonOf(error)
-  }
+  const view = () => (open ? options.detail(open.row) : options.list())
+  const stored = (row: Row) => formOf(row, options.create(), options.complete)
+  askBeforeLeaving(() => !!open && register.may() && hasTyped(open))
 
-  const view = () => (row ? options.detail(row) : options.list())
-  const attached = () => ((row as Record<string, unknown> | null)?.[files!.field] ?? []) as Attachment[]
-  const attach = (list: Attachment[]) => Object.assign(row!, { [files!.field]: list })
-
-  /** A copy for the form. Records from earlier years lack some of the texts and lists that forms rest on. */
-  function formOf(stored: Row) {
-    const copy = copyOf(stored)
-    const emptyOf = (first: unknown) => (Array.isArray(first) ? [] : typeof first === 'string' ? '' : null)
-    for (const [field, first] of Object.entries(options.create()) as [keyof Row, unknown][])
-      copy[field] ??= emptyOf(first) as never
-    options.complete?.(copy)
-    return copy
-  }
-
-  const isTyped = (field: string) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row])
-  const hasTyped = () => Object.keys({ ...unchanged, ...row }).some(isTyped)
-  askBeforeLeaving(() => !!row && register.may() && hasTyped())
-
-  /** What others have stored since the page read the list goes into the open form, but not over what was typed there. */
+  /** Reads the list again, and brings the open form up to date. */
   async function freshen() {
-    const current = row
+    const current = open
     const isRead = await book.load()
-    if (!isRead || !current || row !== current) return isRead
-    const stored = open ? book.byId(open) : !hasTyped() && options.create()
-    if (!stored) return isRead
-    const now = formOf(stored)
-    for (const field of Object.keys({ ...current, ...now }) as (keyof Row & string)[]) {
-      if (isTyped(field) || content(current[field]) === content(now[field])) continue
-      current[field] = now[field]
-      for (const shown of [before, unchanged]) if (shown) shown[field] = copyOf({ value: now[field] }).value
-    }
+    if (!isRead || !current || open !== current) return isRead
+    const now = current.id ? book.byId(current.id) : !hasTyped(current) && options.create()
+    if (now) takeOver(current, stored(now))
     redraw()
     return isRead
   }
 
   /** What others have changed since the record was opened stands in the form now, and is told. */
-  async function hasNews() {
-    const current = row
+  async function hasNews(current: OpenRecord<Row>) {
     const fields = Object.keys(options.create()) as (keyof Row)[]
-    const said = () => copyOf(Object.fromEntries(fields.map((field) => [field, current?.[field]])))
+    const said = () => copyOf(Object.fromEntries(fields.map((field) => [field, current.row[field]])))
     const read = said()
-    if (!open || !(await freshen()) || row !== current || saySame(read, said())) return false
+    if (!current.id || !(await freshen()) || open !== current || saySame(read, said())) return false
     showToast('Hồ sơ này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
     return true
   }
 
-  /** Of what was typed here: what stood there before keeps nobody from saving the rest. */
-  function impossible(current: Row) {
-    const typed = Object.fromEntries(Object.entries(current).filter(([field]) => isTyped(field)))
-    if (!options.holds) return undefined
-    const fresh = withoutOld(options.holds, typed, (field) => unchanged?.[field as keyof Row])
-    return faultsOf(options.holds, fresh, undefined, current).find(({ unlikely }) => !unlikely)?.text
+  /** What to say about a refusal: the record may have been closed, or deleted, since it was opened here. */
+  async function whyNot(error: unknown) {
+    const { id, row } = open ?? {}
+    const elsewhere = !!id && !options.closed?.(row!) && (error as { code?: string }).code
+    if (elsewhere === 'not-found') return DELETED
+    if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
+      if (options.closed(book.byId(id) ?? {}))
+        return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'
+    return reasonOf(error)
   }
 
+  /** Of what was typed here: what stood there before keeps nobody from saving the rest. */
+  function impossible(current: OpenRecord<Row>) {
+    if (!options.holds) return undefined
+    const typed = Object.fromEntries(Object.entries(current.row).filter(([field]) => isTyped(current, field)))
+    const fresh = withoutOld(options.holds, typed, (field) => current.shown[field as keyof Row])
+    return faultsOf(options.holds, fresh, undefined, current.row).find(({ unlikely }) => !unlikely)?.text
+  }
+
+  /** A new record whose number somebody else has got meanwhile takes the next one. */
   async function renumber(added: Row) {
     if (!options.number || !(await book.load())) return
     const { field, next } = options.number
@@ -201,73 +167,62 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     showToast(`Số ${taken} đã có người dùng. Phiếu này mang số ${added[field]}.`, 'warning')
   }
 
+  async function store({ id, row, shown }: OpenRecord<Row>, taken?: unknown) {
+    if (!id) await renumber(row)
+    const written = copyOf(row)
+    const number = options.number && written[options.number.field]
+    if (taken && taken === number) throw new Error(`số ${number} đã có người dùng`)
+    try {
+      return { written, ...(await book.save(written, id ? shown : undefined)) }
+    } catch (error) {
+      if (error instanceof NumberTaken) return store({ id, row, shown, created: false }, number)
+      throw error
+    }
+  }
+
   async function save(silent: boolean): Promise<boolean> {
-    const current = row
+    const current = open
     if (!current) return false
-    const wrong = options.check(current, silent) || impossible(current)
+    const { row } = current
+    const wrong = options.check(row, silent) || impossible(current)
     if (wrong) {
       showToast(wrong, 'warning')
       return false
     }
-    const approves = (field: keyof Row & string) => [current[field]].flat().some(Boolean) && isTyped(field)
-    if (options.approvals?.some(approves) && (await hasNews())) return false
-    const adds = !open
-    let written: Row
-    let result: Awaited<ReturnType<typeof book.save>> | undefined
-    let taken: unknown
-    do {
-      if (adds) await renumber(current)
-      written = copyOf(current)
-      const number = options.number && written[options.number.field]
-      if (taken && taken === number) {
-        showToast(`Lỗi lưu: số ${number} đã có người dùng`, 'error')
-        return false
-      }
-      try {
-        const store = () => book.save(written, before)
-        // Then the record is closed, with all that would be typed meanwhile.
-        result = await (silent || options.staysOpen ? store() : withProgress('Đang lưu…', store))
-      } catch (error) {
-        if (error instanceof NumberTaken) {
-          taken = number
-          continue
-        }
-        showToast(`Lỗi lưu: ${await whyNot(error)}`, 'error')
-        return false
-      }
-    } while (!result)
-    const { entry, sent } = result
-    if (row === current) {
-      open = entry.id
-      before = { ...written, id: entry.id }
-      // With what others have made of it meanwhile; what was typed during the save stays.
-      for (const field of Object.keys(written) as (keyof Row)[])
-        if (content(current[field]) === content(written[field])) {
-          const stored = () => copyOf({ value: entry[field] }).value
-          current[field] = stored()
-          before[field] = stored()
-        }
-      current.id = entry.id
-      unchanged = copyOf(before)
-      created ||= adds
+    const approves = (field: keyof Row & string) => [row[field]].flat().some(Boolean) && isTyped(current, field)
+    if (options.approvals?.some(approves) && (await hasNews(current))) return false
+    const adds = !current.id
+    let result: Awaited<ReturnType<typeof store>>
+    try {
+      // Behind the progress the record is closed, with all that would be typed meanwhile.
+      result = await (silent || options.staysOpen ? store(current) : withProgress('Đang lưu…', () => store(current)))
+    } catch (error) {
+      showToast(`Lỗi lưu: ${await whyNot(error)}`, 'error')
+      return false
     }
+    const { entry, sent, written } = result
+    takeOver(current, copyOf(entry), written)
+    current.id = entry.id
+    current.created ||= adds
     redraw()
     if (silent) return true
     showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi ${whenSent()}`)
-    const isNew = options.followsOnlyAdding ? adds : created
-    if (row === current && !options.staysOpen) register.dong()
-    const kind = isNew && options.followed?.(entry)
+    if (open === current && !options.staysOpen) register.dong()
+    const kind = (options.followsOnlyAdding ? adds : current.created) && options.followed?.(entry)
     if (kind) void QlclBuoc.moLoai(kind, entry)
     return true
   }
 
+  const attached = () => ((open?.row as Record<string, unknown> | undefined)?.[files!.field] ?? []) as Attachment[]
+  const attach = (list: Attachment[]) => Object.assign(open!.row, { [files!.field]: list })
+
   const register: Register<Row> = {
     options,
     get open() {
-      return open
+      return open && open.id
     },
     get row() {
-      return row
+      return open && open.row
     },
     get filter() {
       return filter
@@ -289,28 +244,23 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       // Numbers, and what a record takes over from the last one, come from the list.
       if (!id && book.problem && !book.rows.length)
         return showToast('Chưa đọc được danh sách từ máy chủ. Bấm "Thử lại" rồi mới thêm.', 'error')
-      created = false
-      open = entry?.id ?? ''
-      row = entry ? formOf(entry) : options.create()
-      before = entry && copyOf(row)
-      unchanged = copyOf(row)
+      open = opened(entry ? stored(entry) : options.create(), entry?.id)
       register.render()
       redraw()
       void freshen()
     },
     dong() {
-      open = row = null
-      before = undefined
+      open = null
       redraw()
     },
     async leave() {
-      const current = row
+      const current = open
       if (!current) return
-      if (hasTyped() && register.may() && !(await askToDrop())) return
-      if (row === current) register.dong()
+      if (hasTyped(current) && register.may() && !(await askToDrop())) return
+      if (open === current) register.dong()
     },
     dat(field, value) {
-      if (!row) return
+      if (!open) return
       const is = (fields?: readonly string[]) => fields?.includes(field)
       let next = value
       const isYes = value === true || value === 'true'
@@ -322,8 +272,8 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
         const number = readNumber(value)
         next = number === null ? null : Math.trunc(number)
       }
-      Object.assign(row, { [field]: next })
-      if (field === 'nam' && next && !open) Object.assign(row, options.ofYear?.(row))
+      Object.assign(open.row, { [field]: next })
+      if (field === 'nam' && next && !open.id) Object.assign(open.row, options.ofYear?.(open.row))
       redraw()
     },
     /** One save after the other: a second press finds the record stored, and nothing is added twice. */
@@ -333,41 +283,41 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       return mine
     },
     async xoa() {
-      const current = row
-      if (!current || !open) return
-      const reason = options.closed?.(current)
+      const current = open
+      if (!current?.id) return
+      const reason = options.closed?.(current.row)
         ? 'Hồ sơ đã khóa bằng bản ký: gỡ bản ký ra rồi mới xóa được'
-        : await options.kept?.(current)
+        : await options.kept?.(current.row)
       if (reason) return showToast(reason, 'warning')
-      const { title, message, note } = options.deletion(current)
+      const { title, message, note } = options.deletion(current.row)
       const sure = await ask({ title, text: [message, note].filter(Boolean).join('\n\n'), yes: 'Xóa', danger: true })
       if (!sure) return
       try {
-        await book.remove(open)
+        await book.remove(current.id)
       } catch (error) {
         return showToast(`Lỗi: ${await whyNot(error)}`, 'error')
       }
       if (options.deletesFiles) await Promise.all(attached().map(({ duong }) => removeFile(duong)))
       showToast('Đã xóa', 'info')
-      if (row === current) register.dong()
+      if (open === current) register.dong()
     },
     async taiTep() {
-      const current = row
+      const current = open
       if (!files || !current) return
-      const wrong = !open && options.check(current, true)
+      const wrong = !current.id && options.check(current.row, true)
       if (wrong) return showToast(wrong, 'warning')
       // Browsers open the picker only right after the press: a new record is stored when the file is there.
       const [file] = await chooseFiles()
-      if (!file || row !== current) return
+      if (!file || open !== current) return
       if (refusal(file)) return showToast(refusal(file), 'error')
-      if ((!open && !(await register.luu(true))) || row !== current) return
+      if ((!current.id && !(await register.luu(true))) || open !== current) return
       let entry: Attachment
       try {
-        entry = await uploadAttachment(`${files.folder}/${open}`, file)
+        entry = await uploadAttachment(`${files.folder}/${current.id}`, file)
       } catch (error) {
         return showToast(`Lỗi tải tệp: ${reasonOf(error)}`, 'error')
       }
-      if (row !== current) {
+      if (open !== current) {
         await removeFile(entry.duong) // the record was left meanwhile
         return showToast('Hồ sơ đã đóng trước khi tệp tải xong: tệp chưa được đính kèm', 'warning')
       }

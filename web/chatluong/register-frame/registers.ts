@@ -18,32 +18,31 @@ const loaded = new Set<LabRegister>()
 
 export const _dangTai = (pane: string) => show(pane, () => skeleton())
 
-/** Brings a register to the front: loaded once per page, drawn at every opening. What failed is loaded at the next one. */
+/** Brings a register to the front. Opened again it is there at once, and what colleagues have entered since comes behind it. */
 async function showRegister(register: LabRegister, pane: string, needsEquipment: boolean) {
   function draw() {
     _dongBoStateChoModule()
     register.render()
     redraw()
   }
-  if (!loaded.has(register)) {
-    _dangTai(pane)
-    const lists = _capState(needsEquipment)
-    const reading = register.loadAll().catch((error: unknown) => {
-      console.error('Không nạp được', pane, error)
-      return false
-    })
-    // The device's copies are there long before the server has answered.
-    const early = setInterval(() => {
-      if (!(register.ds ?? register.dsPhieu)?.().length) return
-      clearInterval(early)
-      draw()
-    }, 20)
-    const read = await reading
+  const reading = register.loadAll().catch((error: unknown) => {
+    console.error('Không nạp được', pane, error)
+    return false
+  })
+  if (loaded.has(register)) return draw()
+  _dangTai(pane)
+  const lists = _capState(needsEquipment)
+  // The device's copies are there long before the server has answered.
+  const early = setInterval(() => {
+    if (!(register.ds ?? register.dsPhieu)?.().length) return
     clearInterval(early)
-    if (read !== false) loaded.add(register)
     draw()
-    await lists
-  }
+  }, 20)
+  const read = await reading
+  clearInterval(early)
+  if (read !== false) loaded.add(register)
+  draw()
+  await lists
   draw()
 }
 
