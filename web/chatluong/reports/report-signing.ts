@@ -26,7 +26,7 @@ import { publish } from '#utils/modules'
 import { editPdf } from '#utils/papers/pdf'
 import { fileToBase64 } from '#utils/server/base64'
 import { cardNumber } from '#utils/papers/signer'
-import { fetchSigned, KySo, type SignatureImage, waitForSigning } from '#utils/papers/signing'
+import { fetchSigned, KySo, type SignatureImage, UNKNOWN_SIGNER, waitForSigning } from '#utils/papers/signing'
 import { openQReportDetail, reportActions } from './report-detail'
 import { isRebuilt, NOT_COMPILER } from './report-draft'
 import { amendedBy, qrPublishReport, refuseChanged, resultsRead } from './report-publication'
@@ -162,24 +162,30 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   const anchor = report.signAnchors?.find((one) => one.role === role)
   const { uid, phone, email } = me.record!
   const soCccd = await cardNumber(uid)
-  const known = (await getDoc(doc(db, SIGNER_IDENTITY, uid)).catch(() => undefined))?.data() as
-    | SignerIdentity
-    | undefined
-  const title = `Báo cáo chất lượng SVR ngày ${showPeriod(report)}`
-  const answer = await KySo.guiKy(config, {
-    vaiTro: way,
-    phone: known?.phone || phone,
-    email: known?.email || email,
-    ...(soCccd && { soCccd }),
-    fileName: `bao-cao-chat-luong-${report.sampleDate || report.id}.pdf`,
-    title,
-    signatureImages: [
-      ..._qrStampPositions(pages, step, stamp),
-      ...(hand && anchor ? [handPosition(anchor, hand)] : []),
-    ],
-    pdfUrl: report[from],
-    purpose: signingPurpose(QUALITY_REPORTS, report.id, to),
-  })
+  const send = async () => {
+    const stored = await getDoc(doc(db, SIGNER_IDENTITY, uid)).catch(() => undefined)
+    const known = stored?.data() as SignerIdentity | undefined
+    return KySo.guiKy(config, {
+      vaiTro: way,
+      phone: known?.phone || phone,
+      email: known?.email || email,
+      ...(soCccd && { soCccd }),
+      fileName: `bao-cao-chat-luong-${report.sampleDate || report.id}.pdf`,
+      title: `Báo cáo chất lượng SVR ngày ${showPeriod(report)}`,
+      signatureImages: [
+        ..._qrStampPositions(pages, step, stamp),
+        ...(hand && anchor ? [handPosition(anchor, hand)] : []),
+      ],
+      pdfUrl: report[from],
+      purpose: signingPurpose(QUALITY_REPORTS, report.id, to),
+    })
+  }
+  let answer = await send()
+  // Who signs for the first time says here by which number and address the service knows him.
+  if (UNKNOWN_SIGNER.test(answer.code ?? '')) {
+    const { editSignerIdentity } = await import('#iso/signing/signature')
+    if (await editSignerIdentity()) answer = await send()
+  }
   if (!answer.success) throw new Error(answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.')
   showToast('Đã gửi ký. Mở app Pellam trên điện thoại để xác nhận.', 'info')
   let told = ''
