@@ -215,17 +215,23 @@ export function planShipment(
 /** Gives what was stored; undefined when there is no stock or the person declined to send less. */
 export async function saveShipment(partner: string, form: ShipmentForm, id?: string, shown?: TollShipment) {
   const { kg, ...fields } = form
-  let planned: ReturnType<typeof planShipment> | undefined
+  type Plan = ReturnType<typeof planShipment>
+  let planned: Plan | undefined
   let agreed = 0
   const saved = await saveBy(partner, async () => {
     planned = planShipment(partner, form, id)
-    const { entries, short, receiptRefs, plotCodes, freshKg } = planned
     if (id) {
       const before = stored(EudrTollDelivery.forShipments(partner).find((one) => one.id === id))
+      // On other vehicles by now: who corrects its plate leaves its load as it was.
+      const loaded = ['ngay', 'category', 'receptionPointId'] as const
+      const isSame = kg === before.freshKg && loaded.every((name) => form[name] === before[name])
+      if (isSame && reloaded(partner, id) && before.allocations?.length)
+        planned = { ...planned, ...before, entries: before.allocations, short: 0 }
       tellOfOthers(shown, before, ['ngay', 'vehicleNo', 'category', 'exportType', 'receptionPointId', 'freshKg'])
       if (reloaded(partner, id) && (before.category !== form.category || form.exportType !== 'congty'))
         throw new Error('Xe này đã sang xe tại khẩu: không đổi được loại mủ và nơi gửi')
     }
+    const { entries, short, receiptRefs, plotCodes, freshKg } = planned
     if (!entries.length) {
       notify('Điểm tiếp nhận không còn tồn để xuất', 'error')
       return undefined
@@ -273,7 +279,7 @@ export async function saveTransshipment(
   shown?: TollTransshipment,
 ) {
   const { vehicles, ...fields } = form
-  let data: object & { outputs: unknown[]; plotCodes: string[] } = { outputs: [], plotCodes: [] }
+  let data = { outputs: [] as unknown[], plotCodes: [] as string[], inputShipmentIds: [] as string[] }
   await saveBy(partner, () => {
     const free = reloadable(partner, form.category, id).filter(({ locked }) => !locked)
     const taken = form.inputShipmentIds.find((input) => !free.some(({ shipment }) => shipment.id === input))
@@ -288,7 +294,13 @@ export async function saveTransshipment(
       tellOfOthers(asTyped(shown), asTyped(before), ['ngay', 'category', 'inputShipmentIds', 'outputs'])
     }
     const outputs = changedOutputs(vehicles, before?.outputs)
-    data = { ...fields, outputs, plotCodes: plotsOf(form.inputShipmentIds, EudrTollDelivery.forShipments(partner)) }
+    const { inputShipmentIds: known = [] } = before ?? {}
+    // The list of the form has another order.
+    const inputShipmentIds = [...new Set([...known, ...form.inputShipmentIds])].filter((one) =>
+      form.inputShipmentIds.includes(one),
+    )
+    const plotCodes = plotsOf(inputShipmentIds, EudrTollDelivery.forShipments(partner))
+    data = { ...fields, inputShipmentIds, outputs, plotCodes }
     return id
       ? [{ type: 'update', collection: TOLL_TRANSSHIPMENTS, docId: id, data }]
       : [{ type: 'create', collection: TOLL_TRANSSHIPMENTS, data: { tollPartnerId: partner, ...data } }]
