@@ -7,7 +7,7 @@ import { BUYER_HELD, BUYERS } from '#records/orders'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { TOLL_PARTNERS } from '#records/toll'
-import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
+import { AUDIT_LOG } from '#records/traceability'
 import { faultsOf } from '#utils/documents/declared'
 import { documentId } from '#utils/text'
 import { signs } from '#backend/rules/authors'
@@ -17,29 +17,20 @@ import { keepsSources } from '#backend/chatluong/rules/lab-settings'
 import { isPartnerMap } from './partner-plots'
 import { OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
 
-/** Without the record buyers would read a partner's goods as the company's: pages only mark it as deleted. */
-const isUnnamed = ({ id, next, find }: Ask) =>
-  noted(
-    next || PARTNER_SCOPED.every((name) => !find(name, 'tollPartnerId', '==', id).length),
-    'a partner that records name',
-  )
-
-/** All lots of a material source that is linked to a partner are that partner's. */
-const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
-/** By a slip in the list of sources all that the company taps or buys would become a partner's. */
+/** All lots of a material source that is linked to a partner are that partner's: a slip would give away what the company taps or buys. */
 function takesNoOthers(ask: Ask): boolean {
   const { id, next, get } = ask
-  if (!takesSource(ask) || !changed(ask).some((name) => name === 'materialSuffix' || name === 'materialSourceId'))
-    return true
+  const isLinked = changed(ask).some((name) => name === 'materialSuffix' || name === 'materialSourceId')
+  const { materialSuffix, materialSourceId } = next ?? {}
+  if (!isLinked || !(materialSuffix || materialSourceId)) return true
+  insist(isEntrusted(ask), OF_PARTNER)
   const { sources = [] } = (get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
-  const { materialSuffix, materialSourceId } = next!
   const source = sources.find((one) => (materialSuffix ? one.suffix === materialSuffix : one.id === materialSourceId))
-  const isOthers = source && (source.partnerId ? source.partnerId !== id : isCompanys(source))
   return insist(
-    !isOthers,
+    !source || (source.partnerId ? source.partnerId === id : !isCompanys(source)),
     `Nguồn "${source?.name}" không phải của đối tác này: mọi hồ và lô của nguồn sẽ thành của đối tác. Chọn nguồn riêng, có hậu tố.`,
   )
 }
@@ -64,16 +55,13 @@ export const rules: Rules = {
   [MATERIAL_SOURCES]: company((ask) => ask.may('laboratory.canEditSampleQty') && keepsSources(ask)),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
-    write: (ask) =>
-      worksInTraceability(ask) &&
-      isUnnamed(ask) &&
-      takesNoOthers(ask) &&
-      (ask.doc
-        ? insist(isEntrusted(ask), OF_PARTNER)
-        : insist(
-            !takesSource(ask) || isEntrusted(ask),
-            'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới gắn nguồn nguyên liệu cho đối tác.',
-          )),
+    write: holdsAll({
+      'he works here': worksInTraceability,
+      'the page only marks one as deleted: buyers would read its goods as the company’s': ({ next }) => !!next,
+      'its source is its own': takesNoOthers,
+      'one that is there is changed by who was given work here': (ask) =>
+        !ask.doc || insist(isEntrusted(ask), OF_PARTNER),
+    }),
   },
   // A partner has buyers of its own.
   [BUYERS]: { holds: BUYER_HELD, ...ofBoth(worksInTraceability) },
@@ -88,21 +76,18 @@ export const rules: Rules = {
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {
     read: (ask) => !!staff(ask),
-    write: (ask) => {
-      const { doc, next } = ask
-      if (
-        doc ||
-        !next ||
-        !signs(ask, next.userId, next.userName) ||
-        ![undefined, '', ask.caller!.email].includes(next.userEmail as string) ||
-        !isJustNow(next.at) ||
-        !isNotAhead(next.ts) ||
-        !isLight(ask, LARGEST_ENTRY)
-      )
-        return false
-      const partner = partnerOf(ask)
-      return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
-    },
+    write: holdsAll({
+      'entries are added, and never changed': ({ doc, next }) => !doc && !!next,
+      'under one’s own name': (ask) =>
+        signs(ask, ask.next!.userId, ask.next!.userName) &&
+        ['', ask.caller?.email].includes(String(ask.next!.userEmail ?? '')),
+      now: ({ next }) => isJustNow(next!.at) && isNotAhead(next!.ts),
+      'they are short': (ask) => isLight(ask, LARGEST_ENTRY),
+      'for the company, or for one’s own partner': (ask) =>
+        partnerOf(ask)
+          ? ask.next!.byPartner === true && ask.next!.partnerId === partnerOf(ask)
+          : mayWrite(ask) && ask.next!.byPartner === false,
+    }),
   },
   // The garden map, the operator's settings, where the company's sites lie: administrators edit them.
   [APP_SETTINGS]: {
