@@ -1,8 +1,7 @@
 // Packing lots into the containers of a delivery instruction, slot by slot. Each slot keeps a draft until all are saved.
-import { askOnce, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
-import { type Container, CONTAINER_HELD, type ContainerStatus } from '#records/containers'
+import { type Container, type ContainerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import type { Instruction } from '#records/orders'
@@ -13,26 +12,18 @@ import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core
 import { packable } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
-import { EudrAccess } from '#eudr/access'
 import { containerSettled, deliverySettled } from '#eudr/settled'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
-import { syncOrderContainers } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
-import { codeIn } from '#utils/documents/declared'
 import { modules } from '#utils/modules'
-import { readAmount, round } from '#utils/numbers'
-import { type Settled, unsettled } from '#utils/documents/settled'
+import { readAmount } from '#utils/numbers'
+import { type Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import { compareText, fold } from '#utils/text'
-import { reasonOf } from '#utils/reason'
-import { lotCompliance, readScreeningAnew, readSources, whyNot } from './container-compliance'
-import { uncertified } from './certified-lots'
-import { doubtsOf } from './container-doubts'
-import { book, containers, containerStore, shippedStock } from './container-store'
-import { type Job, NotPacked, writeContainers } from './container-write'
-import { failedPacked } from './failed-lots'
+import { lotCompliance } from './container-compliance'
+import { book, containers, shippedStock } from './container-store'
 
 export interface Draft {
   seq: number
@@ -103,7 +94,7 @@ export function offeredInstructions(): Instruction[] {
 /** Codes are read over the telephone: date and three signs. */
 const newContainerCode = () => `CONT-${today().slice(2).replaceAll('-', '')}-${randomSigns(6)}`
 
-const unitsSaved = (container: Container | undefined) =>
+export const unitsSaved = (container: Container | undefined) =>
   new Map(container ? linesOf(container, lotById).map(({ lotId, bales }) => [lotId, Math.round(bales)]) : [])
 
 function draftOf(seq: number, saved?: Container): Draft {
@@ -133,7 +124,7 @@ const picks = ({ entries, typed }: Draft) =>
   [...entries.values()].some((units) => units > 0) || [...typed.values()].some((text) => !isWhole(text))
 
 /** The open slot's content stays; a slot that was opened and left empty keeps nothing. */
-function keepDraft() {
+export function keepDraft() {
   const { open, drafts } = form!
   if (open.saved || picks(open)) drafts.set(open.seq, open)
   else drafts.delete(open.seq)
@@ -258,69 +249,6 @@ function openSlot(seq: number, saved?: Container) {
   redraw()
 }
 
-function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; lots: string[] } {
-  const bad: string[] = []
-  let tollPartnerId = ''
-  let origin: 'company' | 'toll' = 'company'
-  const lotEntries = [...draft.entries].flatMap(([lotId, units]) => {
-    const lot = lotById(lotId)
-    if (!(units > 0)) return []
-    if (!lot || !lotCompliance(lot).ok) bad.push(lot?.code || lotId)
-    if (lot?.tollPartnerId || lot?.origin === 'toll') {
-      origin = 'toll'
-      tollPartnerId = lot.tollPartnerId ?? ''
-    }
-    const weight = round(units * (lot ? unitWeight(lot) : 0), 2)
-    return [{ lotId, bales: units, weight, partial: !!lot && units < unitsOf(lot) }]
-  })
-  const channel = _containerChannel()
-  const before = draft.saved
-  const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
-  const data = {
-    containerCode: codeIn(CONTAINER_HELD, 'containerCode', draft.code, before?.containerCode),
-    sealCode: draft.seal.trim(),
-    containerNo: draft.contNo.trim().toUpperCase(),
-    billNo: draft.bill.trim().toUpperCase(),
-    destination: draft.dest.trim(),
-    status: draft.status,
-    lotEntries,
-    lotIds: lotEntries.map(({ lotId }) => lotId),
-    totalBales: sum('bales'),
-    totalWeight: round(sum('weight'), 2),
-    diId: instruction.id,
-    contSeq: draft.seq,
-    orderId: instruction.orderId ?? '',
-    orderCode: instruction.orderCode ?? '',
-    origin,
-    tollPartnerId,
-    channel,
-    publicTraceGeo: EudrChannels.profile(channel).publicTraceGeo !== false,
-    compliance: { ok: !bad.length, badCount: bad.length },
-    date: before?.date || today(),
-  }
-  return {
-    id: draft.id,
-    before,
-    bad,
-    lots: [...new Set([...lotEntries.map(({ lotId }) => lotId), ...unitsSaved(before).keys()])],
-    data: draft.settled && before ? { ...before, ...unsettled(data, before, draft.settled) } : data,
-  }
-}
-
-/** Of the first of them: the person may mend it, and the others with it. */
-function reasons(refused: readonly Pick<Job, 'data'>[]) {
-  const lots = refused.flatMap(({ data }) => linesOf(data, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
-  const first = lots.find((lot) => whyNot(lot))
-  return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
-}
-
-/** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
-async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
-  await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
-  for (const order of orders) if (order) await syncOrderContainers(order)
-  redraw()
-}
-
 export const packing = {
   /** Opens the form's state for a container, or for the next free slot of an instruction. */
   begin(saved?: Container) {
@@ -390,70 +318,10 @@ export const packing = {
       `Đóng form?\n\nĐang giữ nháp ${drafts.length} container CHƯA LƯU. Đóng là mất hết phần đã chọn.\n\nVẫn đóng?`,
     )
   },
-
-  /** Answers what is wrong, or undefined when all is saved. */
-  async save(): Promise<string | undefined> {
-    const { saved, settled } = form!.open
-    const instruction = instructionNow() ?? (saved && settled && { ...saved, id: saved.diId ?? '', status: undefined })
-    if (!instruction) return 'Chọn chỉ thị giao hàng trước khi lưu container.'
-    keepDraft()
-    const drafts = [...form!.drafts.values()].filter(changed)
-    if (!drafts.length) return saved ? 'Không có gì thay đổi.' : 'Chưa chọn lô nào cho container.'
-    if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
-    for (const draft of drafts)
-      for (const [id, text] of draft.typed)
-        if (isRefused(draft, id)) return `Lô ${lotById(id)?.code ?? id}: “${text}” không phải là số ${unit()} nguyên.`
-    if (!EudrAccess.guard(drafts.some(({ saved }) => !saved) ? 'containers:create' : 'containers:edit'))
-      return 'Bạn không có quyền lưu container.'
-    try {
-      const declared = await settledNow(deliverySettled, { diId: instruction.id })
-      if (declared && drafts.some(({ settled }) => !settled)) return declaredFault(declared.by)
-      const picked = drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? []))
-      await readScreeningAnew(picked)
-      await readSources(picked)
-    } catch (error) {
-      return reasonOf(error)
-    }
-    const jobs = drafts.map((draft) => jobOf(draft, instruction))
-    if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {
-      const refused = jobs.filter(({ bad, id }) => bad.length && !drafts.some((one) => one.id === id && one.settled))
-      if (refused.length)
-        return `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${refused
-          .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
-          .join('; ')}. Bỏ các lô đó rồi lưu lại.${reasons(refused)}`
-    }
-    const packed = jobs.filter(({ id }) => !drafts.some((one) => one.id === id && one.settled))
-    const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
-    const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
-    try {
-      // Goods are mostly declared before they leave.
-      doubts.push(...(await failedPacked(jobs)), ...(await uncertified(jobs, instructionNow()?.diCode)))
-    } catch (error) {
-      return reasonOf(error)
-    }
-    if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
-    const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
-    try {
-      await writeContainers(jobs, instructionNow()?.diCode)
-    } catch (error) {
-      if (!(error instanceof NotPacked)) throw error
-      await containerStore.lamTuoi() // the rows say what is left now
-      redraw()
-      return error.message
-    }
-    showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
-    await containerStore.lamTuoi()
-    void tellOthers(
-      jobs.flatMap((job) => job.lots),
-      new Set([instruction.orderId ?? '', ...before]),
-    )
-    redraw()
-    return undefined
-  },
 }
 
 /** Does the draft say something else than what is saved? */
-function changed(draft: Draft) {
+export function changed(draft: Draft) {
   const { saved } = draft
   if (!saved) return picks(draft)
   const old = unitsSaved(saved)

@@ -12,7 +12,8 @@ import { type Asked, readQuery, traceAddress } from './trace-address'
 import type { TraceAnswer } from './core/way-back'
 import { _enName, _t, language, setLanguage } from './trace-language'
 import { mapPanel } from './trace-map'
-import { documentPanel, receptionPanel, resultView } from './trace-result'
+import { receptionPanel } from './trace-origin'
+import { documentPanel, resultView } from './trace-result'
 
 export { _t } from './trace-language'
 export const traceLanguage = () => language
