@@ -1,11 +1,11 @@
 // The form of a delivery instruction: the contract gives channel, date and quantity, the stock is checked.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { type Choice, choices } from '#components/choices'
+import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
-import { failure, redraw, valueOf } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import {
@@ -19,9 +19,7 @@ import {
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { keptFrom } from '#eudr/containers/container-doubts'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
-import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
@@ -31,7 +29,6 @@ import { type Settled, unsettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import { bounds, stands } from '#components/forms/stands'
 import { field } from '#eudr/field'
-import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { showDay, today } from '#utils/dates'
@@ -42,122 +39,35 @@ import { changes } from '#utils/together/merged-members'
 import { tellOfOthers } from '#utils/together/met-fields'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { breathe } from '#utils/page/slices'
-import { codeKey, compareText } from '#utils/text'
+import { codeKey } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { availableByProduct, book, factoryOf } from './instruction-store'
+import { book, factoryOf } from './instruction-store'
+import {
+  contractLine,
+  type DeliveryForm,
+  form,
+  gradeChoices,
+  latex,
+  orderNow,
+  plan,
+  planText,
+  readStock,
+  renderProducts,
+  show,
+  stockLine,
+  stockNow,
+  TOLERANCE,
+  unitWeight,
+} from './instruction-plan'
 
-interface DeliveryForm extends Instruction {
-  /** It was declared, or its goods have left. */
-  settled?: Settled
-  /** Lots and containers have come: before them the stock would be nothing, or what has left long ago. */
-  stockRead?: boolean
-  stockProblem?: string
-  /** As the form first showed it. */
-  stored?: Instruction
-  shown?: Partial<Instruction>
-}
-let form: DeliveryForm | undefined
 /** It stays in the list, whatever month that shows, until another one is chosen. */
 export const justSaved = { id: '' }
-/** Of the factory in the form; reckoned anew when it changes. */
-let stock = new Map<string, GradeStock>()
-
-const TOLERANCE = 0.0005 // t
 
 /** "CT2612-K7Q", "CTT2612-K7Q" for the ordinary channel. */
 function newNumber(channel: string) {
   return `${channel === 'standard' ? 'CTT' : 'CT'}${today().slice(2, 7).replace('-', '')}-${randomSigns(3)}`
 }
 const isAutomatic = (code = '') => /^CTT?\d{4}-/.test(code)
-
-const orderNow = () => orderBook.byId(form?.orderId)
-const latex = () => EudrFactories.isLatexLine(form?.factory ?? '')
-const stockNow = () => stock.get(form?.product ?? '') ?? noStock()
-const tons = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
-
-function renderProducts(preferred = form?.product ?? '') {
-  stock = availableByProduct(form?.factory ?? '')
-  const first = [...stock.keys()].sort(compareText)[0] ?? ''
-  form!.product = preferred || first
-}
-
-async function readStock(mine: DeliveryForm) {
-  mine.stockProblem = ''
-  try {
-    await Promise.all([lotBook, containerBook, orderBook, book].map((one) => one.ensureLoaded()))
-    await breathe() // the form stands before ten years of lots are counted
-    mine.stockRead = true
-  } catch (error) {
-    mine.stockProblem = reasonOf(error)
-  }
-  if (form !== mine) return
-  const { product, shown } = mine
-  renderProducts()
-  if (!product && shown) shown.product = mine.product // nobody has typed it
-  redraw()
-}
-
-function gradeChoices(): Choice[] {
-  const chosen = form!.product
-  if (!form!.stockRead) return [{ value: chosen ?? '', label: chosen || '— Chưa đọc tồn —' }]
-  const found = [...stock]
-    .sort(([one], [other]) => compareText(one, other))
-    .map(([value, { kg }]): Choice => ({ value, label: `${value} (${tons(kg)})` }))
-  if (chosen && !stock.has(chosen)) found.unshift({ value: chosen, label: `${chosen} (chưa có tồn)` })
-  return found.length ? found : [{ value: '', label: '— Chưa có tồn —' }]
-}
-
-/** Units are kilograms at a latex factory, also while it has no stock. */
-const unitWeight = () => (latex() ? 1 : stockNow().baleWeight)
-
-function plan() {
-  const weight = unitWeight()
-  const bales = weight ? Math.round(((form!.tons ?? 0) * 1000) / weight) : 0
-  const balesPerCont = balesPerContainer(form!.contTons, weight)
-  return { bales, balesPerCont, soCont: containerCount(bales, balesPerCont) }
-}
-function planText() {
-  const { bales, balesPerCont, soCont } = plan()
-  if (!soCont || latex()) return ''
-  const last = bales - balesPerCont * (soCont - 1)
-  const note = last > 0 && last !== balesPerCont ? ` (cont cuối ${showNumber(last)} bành)` : ''
-  return `${showNumber(soCont)} container × ${showNumber(balesPerCont)} bành${note}`
-}
-
-function stockLine() {
-  const { stockRead, stockProblem } = form!
-  if (stockProblem) return failure('Không đọc được tồn kho.', stockProblem, () => form && void readStock(form))
-  if (!stockRead) return html`<span class="text-secondary">· Đang đọc tồn kho…</span>`
-  const { kg, bales, lots } = stockNow()
-  const [available, wanted] = [kg / 1000, form!.tons ?? 0]
-  const left = available - wanted
-  if (left < -TOLERANCE) return html`<span class="text-danger">· Tồn ${tons(kg)} · ⚠ VƯỢT ${tons(-left * 1000)}</span>`
-  const units = latex() ? `${showNumber(bales)} kg` : `${showNumber(bales)} bành`
-  return html`<span class=${wanted ? 'text-success' : 'text-info-emphasis'}
-    >· Tồn ${tons(kg)} (${units}, ${lots} lô) → còn lại sau giao: ${tons(Math.max(0, left) * 1000)}</span
-  >`
-}
-
-/** Where a contract is delivered in parts: what it still has, and what stood here before it was changed. */
-function contractLine() {
-  const { stored, tons: wanted = 0 } = form!
-  const order = orderNow()
-  const left = tonsLeft(order, form!, book.rows)
-  if (!order?.tons || left === undefined) return nothing
-  const others = order.tons - left
-  const before = stored?.orderId === order.id ? stored.tons : undefined
-  const isOver = others > 0 && wanted - left > TOLERANCE
-  const words = [
-    `Hợp đồng ${tons(order.tons * 1000)}`,
-    others > 0 && `chỉ thị khác ${tons(others * 1000)}`,
-    isOver && `⚠ VƯỢT hợp đồng ${tons((wanted - left) * 1000)}`,
-    before !== undefined && before !== wanted && `chỉ thị này đang lưu ${tons(before * 1000)}`,
-  ].filter(Boolean)
-  return words.length > 1
-    ? html`<div class=${isOver ? 'text-danger' : 'text-secondary'}>· ${words.join(' · ')}</div>`
-    : nothing
-}
 
 function channelInfo() {
   const order = orderNow()
@@ -461,7 +371,7 @@ export const deliveryForm = {
       return showToast('Chưa biết chỉ thị đã khai hay đã giao chưa. Kiểm tra mạng rồi thử lại.', 'error')
     }
     const order = orderBook.byId(stored?.orderId)
-    form = {
+    show({
       id: newCode(),
       deliveryDate: today(),
       status: 'new',
@@ -472,18 +382,17 @@ export const deliveryForm = {
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
       tons: stored && tonsNow(order, stored, book.rows),
-    }
-    stock = new Map()
-    form.shown = typedOf(form)
+    })
+    form!.shown = typedOf(form!)
     openDialog({
       id: 'deliveryModal',
       title: stored ? 'Sửa Chỉ thị giao hàng' : 'Thêm Chỉ thị giao hàng',
       size: 'lg',
       body,
       save: { label: '💾 Lưu chỉ thị', run: save },
-      closed: () => (form = undefined),
+      closed: show,
     })
-    void readStock(form)
+    void readStock(form!)
   },
   save: () => document.querySelector<HTMLFormElement>('#deliveryModal form')?.requestSubmit(),
 
