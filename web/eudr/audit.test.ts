@@ -7,7 +7,7 @@ import { type AuditEntry, auditEntry, matchesAudit } from './audit-entry'
 import './audit'
 
 test('every write is stamped and, once it succeeded, leaves an entry that tells what changed', async () => {
-  const { documents } = await withBackend({ 'eudrBlending/t': { plotCodes: ['a', 'b'] } })
+  const { documents } = await withBackend({ 'eudrBlending/t': {}, 'eudrBlending/u': {} })
   const entries = () => documents.list(AUDIT_LOG).map(({ data }) => data as unknown as AuditEntry)
   const entry = async (count: number) => {
     await vi.waitFor(() => expect(entries()).toHaveLength(count))
@@ -17,9 +17,7 @@ test('every write is stamped and, once it succeeded, leaves an entry that tells 
 
   const id = await FirestoreService.createDoc(name, {
     code: '12',
-    plotCodes: ['a'],
     blendingRefs: ['t'],
-    declaredSource: { plotCodes: ['a', 'b'] },
     createdBy: 'somebody',
     factory: '',
   })
@@ -28,10 +26,10 @@ test('every write is stamped and, once it succeeded, leaves an entry that tells 
 
   await new Promise((done) => setTimeout(done, 2)) // entries are told apart by the device's clock
   const note = 'x'.repeat(300)
-  await FirestoreService.updateDoc(name, id, { code: '12', plotCodes: ['a', 'b'], note, createdBy: 'somebody' })
+  await FirestoreService.updateDoc(name, id, { code: '12', blendingRefs: ['t', 'u'], note, createdBy: 'somebody' })
   expect(documents.get(`${name}/${id}`)).toMatchObject({ createdBy: 'tester@test.example', note })
   expect((await entry(2)).changes).toEqual([
-    { field: 'plotCodes', label: 'Lô vườn', from: '[1 mục]', to: '[2 mục]' },
+    { field: 'blendingRefs', label: 'Hồ / ngăn nguồn', from: '[1 mục]', to: '[2 mục]' },
     { field: 'note', label: 'Ghi chú', from: '(trống)', to: `${'x'.repeat(120)}…` },
   ])
 
