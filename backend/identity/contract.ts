@@ -17,6 +17,9 @@ export interface Account {
   passwordBy?: string
 }
 
+/** Who set a password at the machine. Nobody of this name has rights, so its owner has none until he chooses one. */
+export const TERMINAL = 'terminal'
+
 /** What may be set; a new password signs the account out on every device. */
 export interface AccountChange {
   email?: string

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { controllerStatus } from '#backend/outside/fuel-station'
 import { BEGINNING, knowCompany } from '#backend/outside/stand-ins'
 import { startBackend } from '#backend/server'
+import { DEPARTMENTS } from '#records/departments'
 import { ENV_ALERTS, READINGS } from '#records/environment'
 import { PERSONNEL } from '#records/personnel'
 import { misfit, seed } from './index'
@@ -27,6 +28,13 @@ test('an empty company has one administrator, and nothing is invented for it', a
   for (const job of ['waterStations', 'stationCameras', 'fuelStation', 'wex', 'veTinhHangNgay'])
     await backend.runJob(job)
   expect([READINGS, ENV_ALERTS].map((name) => documents.count(name))).toEqual([0, 0])
+
+  documents.set('cansanluong_doi/DV.1', { idphongban: 'DV.1', ten_doi: 'Đội sản xuất Suối Ngọc' })
+  await expect.poll(() => documents.list(DEPARTMENTS).map(({ data }) => data.name)).toContain('Đội sản xuất Suối Ngọc')
+
+  const forgotten = { method: 'POST', body: JSON.stringify({ buoc: 'quen-mk-gui', tenDangNhap: 'admin' }) }
+  const said = await fetch(`${backend.url}/suite/us-central1/khoiPhucTaiKhoan`, forgotten)
+  expect(await said.text()).toContain('gọi Bộ phận CNTT')
 
   documents.set(BEGINNING, { endedAt: new Date() })
   expect(misfit(backend, true)).toContain('holds the sample company')

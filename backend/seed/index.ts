@@ -5,6 +5,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { loadAll } from '#backend/fields'
 import { BEGINNING, type Beginning, knowCompany } from '#backend/outside/stand-ins'
+import { TERMINAL } from '#backend/identity/contract'
 import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { settings } from '#utils/settings'
@@ -39,8 +40,6 @@ export const accounts: Record<string, Sample> = {
 const TOGETHER = 1000
 const address = (username: string) => `${username}@${settings.mailDomain}`
 
-/** Nobody of this name has rights, and with a password that somebody else set one has only what he has. */
-const TERMINAL = 'terminal'
 const administrator: Sample = { hoTen: 'Quản trị viên', role: 'admin' }
 
 /** The password of the first accounts, kept with the data until nobody has it any more. */

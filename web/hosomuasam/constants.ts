@@ -1,4 +1,5 @@
 // What the company and the group's procurement regulation set for procurement packages.
+import { isSampleCompany } from '#utils/settings'
 import type { DepartmentSigner, MainDepartment, ProcedureForm, ProcurementSettings } from '#records/procurement'
 
 // ---- procedure
@@ -72,7 +73,9 @@ export const CHU_CHUNG = new Set(
   ).split(' '),
 )
 
-// ---- people and company: invented, for the installation to set
+// ---- people and company: for the administrator to say in ⚙ Cấu hình
+
+const invented = (text: string) => (isSampleCompany ? text : '')
 
 const department = (
   ma: string,
@@ -84,15 +87,15 @@ const department = (
 ): MainDepartment => ({
   ma,
   ten,
-  dept,
-  email: `${email}@dorvan.example`,
-  tp: { ten: head, xh },
+  dept: invented(dept),
+  email: invented(`${email}@dorvan.example`),
+  tp: { ten: invented(head), xh },
 })
 const head = (ma: string, phong: string, dept: string, ten: string, xh: string): DepartmentSigner => ({
   ma,
   phong,
-  dept,
-  ten,
+  dept: invented(dept),
+  ten: invented(ten),
   xh,
   cv: `Trưởng phòng ${ma}`,
   cd: 'Trưởng phòng',
@@ -106,16 +109,16 @@ export const CHO_KY = [
 ] as const
 
 export const CAU_HINH_MAC_DINH: ProcurementSettings = {
-  cty_dc: 'Ấp Veloa, xã Dorvan, tỉnh Tây Ninh',
-  dieule_ngay: '2025-06-20',
-  tm_dt: '0000 000 115',
-  tm_email: 'muasam@dorvan.example',
+  cty_dc: invented('Ấp Veloa, xã Dorvan, tỉnh Tây Ninh'),
+  dieule_ngay: invented('2025-06-20'),
+  tm_dt: invented('0000 000 115'),
+  tm_email: invented('muasam@dorvan.example'),
   kh_ms: { so: '', ngay: '', nam: '' },
   phong: [
     department('KHVT', 'Kế hoạch', 'ke-hoach', 'kehoach', 'Vũ Đình Phong', 'Ông'),
     department('TCKT', 'Tài chính Kế toán', 'ke-toan', 'ketoan', 'Châu Ngọc Diệp', 'Bà'),
   ],
-  tgd: { ten: 'Phan Quốc Trị', xh: 'Ông', cv: 'Tổng Giám đốc', cd: 'Tổng Giám đốc' },
+  tgd: { ten: invented('Phan Quốc Trị'), xh: 'Ông', cv: 'Tổng Giám đốc', cd: 'Tổng Giám đốc' },
   tp_khvt: head('KHVT', 'Kế hoạch', 'ke-hoach', 'Vũ Đình Phong', 'Ông'),
   tp_tckt: head('TCKT', 'Tài chính Kế toán', 'ke-toan', 'Châu Ngọc Diệp', 'Bà'),
   pp_ptql: head('QLCL', 'Quản lý chất lượng', 'chat-luong', 'Cao Thị Hiền', 'Bà'),

@@ -71,3 +71,5 @@ export const settings: Omit<typeof shipped, Own> & Record<Own, string> = {
   ...shipped,
   ...(JSON.parse(told ?? '{}') as object),
 }
+/** Whatever else is invented for the sample company is left out in another one. */
+export const isSampleCompany = settings.companyName === shipped.companyName

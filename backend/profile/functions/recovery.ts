@@ -5,6 +5,7 @@ import { deleteField } from '#backend/documents/plain'
 import { senderOf } from '#backend/http'
 import { inTurn, isWeak } from '#backend/identity/passwords'
 import { type Mail, sendMail } from '#backend/outside/mail'
+import { isSample } from '#backend/outside/stand-ins'
 import { sendPush } from '#backend/outside/push'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
@@ -132,9 +133,17 @@ async function sendReset(backend: Backend, username: string) {
   await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
 }
 
+/** The sample company's letters are read in its outbox. */
+function needsMail() {
+  if (process.env.MAIL_SERVER || isSample()) return
+  const way = `Hãy gọi Bộ phận CNTT: ${settings.supportPhone}.`
+  throw new FunctionError('UNAVAILABLE', `Hệ thống chưa được nối với máy chủ thư nên không gửi được mã. ${way}`)
+}
+
 const steps: Record<string, (call: OpenCall) => unknown> = {
   /** Says the same for every name, at once: nobody learns here which accounts exist and where their letters go. */
   'quen-mk-gui': ({ data, backend, request }) => {
+    needsMail()
     const username = text(data.tenDangNhap, 200)
     if (!username) throw new FunctionError('INVALID_ARGUMENT', 'Nhập tên đăng nhập.')
     if (!bySender.take(senderOf(request)) || !asked.every((pace) => pace.take(accountEmail(username)))) throw tooSoon()
@@ -164,6 +173,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
   },
 
   'gui-ma-xac-minh': async (call) => {
+    needsMail()
     const { data, backend } = call
     const uid = withOwnPassword(call)
     const email = text(data.email, 200)
@@ -206,7 +216,10 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     return { emailChe: mask(email) }
   },
 
-  'trang-thai': (call) => ({ coEmail: !!call.backend.documents.get<Recovery>(pathOf(signedIn(call)))?.email }),
+  'trang-thai': (call) => {
+    needsMail() // else people would be asked for an address that no letter reaches
+    return { coEmail: !!call.backend.documents.get<Recovery>(pathOf(signedIn(call)))?.email }
+  },
 }
 
 /** A telephone that somebody borrowed is signed in: only the owner knows the password. */

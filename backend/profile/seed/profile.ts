@@ -56,6 +56,7 @@ export function sample(): SampleRecords {
   const records: SampleRecords = {}
   for (const [uid, { cccd, ...person }] of Object.entries(people)) {
     records[`${PERSONNEL}/${uid}`] = person
+    records[`accountRecovery/${uid}`] = { email: `${uid}@mail.example`, verifiedAt: new Date() } // the portal asks for none
     if (cccd) records[`${PERSONNEL}/${uid}/private/info`] = { cccd, updatedAt: new Date() }
   }
   return records

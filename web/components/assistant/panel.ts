@@ -465,7 +465,7 @@ function veNut() {
   button.setAttribute('aria-expanded', String(st.mo))
   render(
     html`${st.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
-      <img src="/images/logo-ai.png" alt="NORTANE Dorvan" draggable="false" width="40" height="40" />
+      <img src="/images/logo-ai.png" alt=${settings.brandName} draggable="false" width="40" height="40" />
       <span class="hoiai-ten">
         <b><span class="hoiai-chu">Trợ lý</span> <span class="hoiai-ai">AI</span></b>
         <small>Hỏi số liệu · giữ để kéo</small>

@@ -28,6 +28,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
+import { settings } from '#utils/settings'
 import { matches } from '#utils/text'
 
 let reading = false
@@ -350,7 +351,7 @@ export async function exportExcel() {
     data: plotsNow() ?? [],
     fileName: 'EUDR-Lo-TuanThu',
     sheetName: 'Lô EUDR',
-    title: 'DANH SÁCH LÔ & TUÂN THỦ EUDR - NORTANE DORVAN',
+    title: `DANH SÁCH LÔ & TUÂN THỦ EUDR - ${settings.brandName.toUpperCase()}`,
     columns: [
       { key: 'code', header: 'Mã lô', width: 15 },
       { key: 'name', header: 'Tên lô', width: 15 },

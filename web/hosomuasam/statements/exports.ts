@@ -28,7 +28,7 @@ function trangBangKe(statement: Statement) {
   return {
     sheet: 'BangKe',
     huong: 'doc',
-    coQuanTren: 'TẬP ĐOÀN NORTANE',
+    coQuanTren: settings.groupName.toUpperCase(),
     congTy: settings.companyName.replace('Cổ phần', 'CP').toUpperCase(),
     tieuDe: 'BẢNG KÊ THANH TOÁN',
     ngay: false,

@@ -139,7 +139,7 @@ function _vbKH(): string {
   const titles = ky.slice(0, 2).filter((line) => line.trim())
   return pageOf(
     `Kế hoạch phân bón ${nam}`,
-    `${_vbDau(settings.groupName.toUpperCase(), settings.companyName.toUpperCase(), `Dorvan, ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
+    `${_vbDau(settings.groupName.toUpperCase(), settings.companyName.toUpperCase(), `${settings.shortName || gap(12)}, ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
     <p>Số:${gap(8)}/KH-CSDV</p>
     <h1>KẾ HOẠCH</h1><h2>Về việc phân bón cho vườn cây Kinh doanh, năm ${nam}</h2>
     ${canCu.map((line) => `<p style="text-indent:1.2cm">${text(line)}</p>`).join('')}

@@ -80,7 +80,7 @@ export function openLoForm(id?: string) {
   if (id && !lot) return showAlert('Không tìm thấy lô này trong danh mục. Tải lại trang rồi thử lại.')
   Object.assign(form, {
     lot,
-    team: lot?.idphongban ?? '',
+    team: lot?.idphongban ?? (DOIS.length === 1 ? DOIS[0]!.idphongban : ''),
     point: lot?.idbophan ?? '',
     code: lot?.idvc_danhmuc_lo ?? '',
     touched: !!lot,

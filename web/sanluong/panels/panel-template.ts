@@ -4,6 +4,7 @@ import { genMaPhanCao, groupNames } from '#sanluong/panels/core/panel-code'
 import { LOS, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { saveSheets, type PlainSheet } from '#utils/papers/excel'
+import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
 
 const HEADS = [
@@ -31,7 +32,7 @@ export function templateSheets(): PlainSheet[] {
   const lot = LOS[0]
   const code = lot ? lot.idvc_danhmuc_lo || lot.id : 'VA10.12022'
   const example = [
-    'Văn phòng Công ty Dorvan',
+    `Văn phòng Công ty ${settings.shortName}`.trim(),
     lot ? doiName(lot.idphongban) : 'Đội sản xuất Veloa',
     lot ? toName(lot.idbophan) : '',
     lot ? (lot.ten_lo ?? '') : '10.1',

@@ -12,6 +12,7 @@ import { type Worker, WORKER_DAYS } from '#records/workers'
 import { refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { isDocumentId } from '#utils/text'
 import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
@@ -235,7 +236,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   }
   addToRegister([worker])
   const what = worker.la_daidien ? 'tài khoản đại diện' : 'công nhân'
-  void showAlert(`✅ Đã thêm ${what} ${code} — ${name}.\nĐồng bộ cân app tự kéo về.`)
+  notify(`✅ Đã thêm ${what} ${code} — ${name}.\nĐồng bộ cân app tự kéo về.`, 'success')
   return true
 }
 

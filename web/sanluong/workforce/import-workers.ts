@@ -146,7 +146,7 @@ async function onImpFile(dialog: Dialog, state: Import, file: File) {
 function suggest(state: Import, department: string, section: string) {
   const unit = department && _findDoiId(department)
   let outcome =
-    '⚠ Không khớp đội — hãy chọn đội/điểm tiếp nhận thủ công, hoặc tạo đội/điểm tiếp nhận ở tab Đội & Điểm tiếp nhận'
+    '⚠ Không khớp đội — hãy chọn đội/điểm tiếp nhận thủ công, hoặc tạo đội/điểm tiếp nhận ở Danh mục vườn cây → Thiết lập chung → Đơn vị & điểm tiếp nhận'
   if (unit) {
     const point = section && _findToId(section, unit)
     Object.assign(state, { unit, point })

@@ -157,7 +157,9 @@ function yieldForm() {
               </tbody>
             </table>
           </div>`
-        : html`<p class="card-body m-0">Chưa có đội. Thêm đội ở tab Đội & Điểm tiếp nhận.</p>`
+        : html`<p class="card-body m-0">
+            Chưa có đội. Thêm ở Danh mục vườn cây → Thiết lập chung → Đơn vị & điểm tiếp nhận.
+          </p>`
     }
     <div class="card-footer bg-white">${writes(`💾 Lưu kế hoạch sản lượng ${year}`, saveKhSl)}</div>`
 }

@@ -9,6 +9,7 @@ import { showMyPermissions } from '#diemdanh/my-permissions'
 import { showDay, timeNow, today, weekday } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { safeUrl } from '#utils/html'
+import { settings } from '#utils/settings'
 
 const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string][] = [
   ['checkin', '📷', 'Điểm danh', 'tabCheckin'],
@@ -145,5 +146,6 @@ export function startFrame() {
     open: (key) => openTab(key as page.TabKey),
     hash: true,
   })
+  document.title += ` - ${settings.brandName}`
   show('page', view)
 }

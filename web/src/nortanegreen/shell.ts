@@ -14,6 +14,7 @@ import { TP } from '#nortanegreen/ui/parts'
 import type { CarbonPeriod } from '#records/carbon'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { isSampleCompany } from '#utils/settings'
 import { manHinh, type MucMenu } from './screens'
 
 export const NO_RIGHT = 'Tài khoản chỉ có quyền xem'
@@ -305,20 +306,24 @@ async function napLaiPhien() {
 
 // ---- start
 
-const trong = () =>
-  TP.the(
-    'Cơ sở dữ liệu đang trống',
-    html`<p>
-        Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải,
-        371 dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.
-      </p>
-      <span class="k-bar">
-        <button type="button" class="btn btn-primary" @click=${napMau}>Nạp bộ dữ liệu Dorvan</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${() => ctx.moManHinhTheoTen(SCREENS.quanTri)}>
-          Tự tạo doanh nghiệp mới
-        </button>
-      </span>`,
-  )
+const trong = () => {
+  const own = html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    @click=${() => ctx.moManHinhTheoTen(SCREENS.quanTri)}
+  >
+    Tự tạo doanh nghiệp mới
+  </button>`
+  const sample = html`<p>
+      Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải, 371
+      dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.
+    </p>
+    <span class="k-bar">
+      <button type="button" class="btn btn-primary" @click=${napMau}>Nạp bộ dữ liệu Dorvan</button>
+      ${own}
+    </span>`
+  return TP.the('Cơ sở dữ liệu đang trống', isSampleCompany ? sample : own)
+}
 
 async function napMau() {
   try {

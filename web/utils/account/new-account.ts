@@ -48,7 +48,7 @@ export async function createAccount(email: string, password: string, store: (uid
 
 const reasons: Record<string, string> = {
   'auth/email-already-in-use': 'Username đã tồn tại trong hệ thống!',
-  'auth/weak-password': 'Mật khẩu quá yếu hoặc quá dễ đoán (cần ít nhất 6 ký tự)',
+  'auth/weak-password': 'Mật khẩu này quá dễ đoán, hãy chọn cụm từ khác (ít nhất 8 ký tự)',
   'auth/invalid-email': 'Username không hợp lệ (không dùng ký tự đặc biệt)',
 }
 /** What went wrong with the account itself, in words, and at which field; undefined for any other failure. */

@@ -1,0 +1,17 @@
+// A new garden team is a department of the same name, too: to it its leader belongs, and by it the attendance knows his people.
+import { onWrite } from '#backend/jobs/index'
+import { BEGINNING } from '#backend/outside/stand-ins'
+import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { type Department, DEPARTMENTS } from '#records/departments'
+import { COL } from '#records/garden'
+import { isProductionTeam, type Unit } from '#records/units'
+
+onWrite(COL.doi, ({ backend: { documents }, id, before, after }) => {
+  const team = after as Unit | null
+  if (before || !team?.ten_doi || !isProductionTeam(team)) return
+  if (!documents.get(BEGINNING)) return // the sample's departments are still to come
+  const departments = documents.list<Department>(DEPARTMENTS).map(({ data }) => data)
+  if (departments.some(({ name, tenPhongBan }) => isSameUnit(name || tenPhongBan, team.ten_doi!))) return
+  const now = new Date()
+  documents.set(`${DEPARTMENTS}/${id}`, { name: team.ten_doi, createdAt: now, updatedAt: now })
+})
