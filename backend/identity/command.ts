@@ -9,7 +9,10 @@ import { TERMINAL } from './contract'
 
 const email = accountEmail(process.argv[2] ?? 'admin')
 const file = join(process.env.DATA_DIR || 'data', 'identity.db')
-if (!existsSync(file)) throw new Error(`No accounts in ${file}: is DATA_DIR right?`)
+if (!existsSync(file)) {
+  console.error(`  There are no accounts in ${file}: is DATA_DIR right?`)
+  process.exit(1)
+}
 
 const accounts = openAccounts({ file })
 const account = accounts.getByEmail(email)
