@@ -58,6 +58,11 @@ test('which periods miss their record', () => {
   expect(states('2026-10-06', record({ filledAt: '2026-10-02' }))).toEqual(['2026-09 late', '2026-10 1'])
   expect(states('2026-10-06', record({ period: '2026-09', status: 'disposed' }))[0]).toBe('2026-09 late')
   expect(states('2026-10-06', record({ period: '2026-Q3' }))[0]).toBe('2026-09 late') // from before the cycle changed
+  // Nothing was prescribed before the document came into force.
+  docs[0]!.effectiveDate = '2026-10-01'
+  expect(states('2026-10-06')).toEqual(['2026-10 open'])
+  Object.assign(docs[0]!, { mergedFromRevision: 'd_01', createdAt: new Date('2026-01-05') })
+  expect(states('2026-10-06')).toEqual(['2026-09 late', '2026-10 open'])
 })
 
 test('a new record is proposed for the oldest period that has none', () => {

@@ -121,10 +121,11 @@ export function isOutside({ recordCycle: cycle, recordGraceDays }: Annex, period
   return !!due && !!day && (day > due || rcPeriodKey(cycle, day) < period)
 }
 
-/**
- * The last periods of an annex for a choice, newest first; proposed is the oldest without a record, else this one. Nobody
- * comes for one from before its document was made, on `since`.
- */
+/** From when its records are asked for: a document keeps its first day when it is revised. */
+export const recordsSince = ({ mergedFromRevision, createdAt, effectiveDate = '' }: Partial<IsoDocument> = {}) =>
+  mergedFromRevision ? dayOf(createdAt) : effectiveDate
+
+/** The last periods of an annex for a choice, newest first; proposed is the oldest since then without a record, else this one. */
 export function periodChoice(annex: Annex | undefined, records: readonly IsoRecord[], day = today(), since = '') {
   const cycle = annex?.recordCycle
   const made = new Set(
@@ -199,6 +200,7 @@ export function cycleRows(
       for (const record of made.get(att.id) ?? []) add(byPeriod, rcRecordPeriod(record, cycle), record)
       for (const { key, label, due } of recentOf(cycle, att.recordGraceDays)) {
         const records = byPeriod.get(key) ?? []
+        if (!records.length && rcPeriodEnd(cycle, key) < recordsSince(doc)) continue
         const missing = !records.length && !!due
         rows.push({
           doc,

@@ -365,20 +365,22 @@ async function save(draft: Draft) {
     return refuse(revised)
   }
   const { mode, form, file, annex, docId } = draft
-  const shown = draft.code.trim()
-  // It may still be on its way, or a colleague's by now.
-  if (docId && draft.annex && (!shown || loaded.has('records'))) await proposeFromRecords(draft)
-  const empty = !docId ? 'recordDocId' : !draft.code.trim() ? 'recordCode' : !draft.title.trim() && 'recordTitle'
-  if (empty) {
-    document.getElementById(empty)?.focus()
+  const need = (id: string) => {
+    document.getElementById(id)?.focus()
     return refuse('Nhập đủ trường bắt buộc')
   }
+  if (!docId) return need('recordDocId')
+  if (!draft.title.trim()) return need('recordTitle')
   const doc = docOf(docId)
   if (!doc) return refuse('Tài liệu không tồn tại')
   if (mode === 'upload' && !file) return refuse('Chọn file hồ sơ')
   const online = mode === 'online' && form
   const filled = online && fmCollect(form.fields, form.values)
   if (filled && filled.missing.length) return refuse(`Thiếu trường bắt buộc: ${filled.missing.join(', ')}`)
+  const shown = draft.code.trim()
+  // It may still be on its way, or a colleague's by now.
+  if (annex && (!shown || loaded.has('records'))) await proposeFromRecords(draft)
+  if (!draft.code.trim()) return need('recordCode')
   const stray = online && filled && strayDay(draft, form.fields, filled.data)
   if (stray) {
     draft.confirmed = draft.period

@@ -6,12 +6,12 @@ import { allRecords, docOf, loaded, lostRecords, whenAllListed } from '#iso/page
 import { redraw } from '#components/screens'
 import { generateRecordCode } from '#iso/records/core/record-code'
 import type { FormValues } from '#iso/records/core/form-data'
-import { isCycle, periodChoice, rcPeriodKey } from '#iso/records/core/cycles'
+import { isCycle, periodChoice, rcPeriodKey, recordsSince } from '#iso/records/core/cycles'
 import { expiryOf } from '#iso/records/core/retention'
 import type { Annex, FormSchemaField, IsoDocument } from '#records/iso-documents'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { dayOf, today } from '#utils/dates'
+import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { whenSaved } from '#utils/documents/when-saved'
 
@@ -64,7 +64,7 @@ export async function proposeFromRecords(draft: {
   const isGone = ({ id, recordCode }: IsoRecord) => recordCode === draft.proposed && id !== draft.id
   if (!draft.code || (draft.code === draft.proposed && allRecords.some(isGone)))
     draft.code = draft.proposed = generateRecordCode(annex.code, [...allRecords, ...lostRecords])
-  draft.period ||= periodChoice(annex, allRecords, today(), dayOf(docOf(draft.docId)?.createdAt)).proposed
+  draft.period ||= periodChoice(annex, allRecords, today(), recordsSince(docOf(draft.docId))).proposed
   redraw()
 }
 
