@@ -88,6 +88,7 @@ test('rights and role definitions as the pages read them', async () => {
     appRolesCache,
     userRoles: [],
     rights: expect.arrayContaining(['staff', 'role.itam.keeper']),
+    awaitsPassword: false,
   })
   const keeper = { id: 'itam_keeper', appId: 'itam', roleId: 'keeper' }
   expect(await postFunction('getRoleDefinitionsHttp', { appId: 'itam' })).toEqual({
