@@ -1,4 +1,5 @@
 // The embedded back end: all services behind one port of this machine.
+import type { Find, Get } from '#backend/documents/typed'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -86,7 +87,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const threads = dataDir ? new Threads(file('documents.db'), (wanted) => store.makeIndex(wanted)) : null
   takeOverCredentials({ documents })
   knowCompany({ documents })
-  const get = (path: string) => documents.get(path)
+  const get = ((path) => documents.get(path)) as Get
   const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
@@ -102,8 +103,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   watchPasswords(store, identity)
   const { verify } = identity
   const mayOf: MayOf = (caller, reading) => (right) => holds(rightsHeldBy(store, caller), right, reading)
-  const find: Ask['find'] = (collection, ...where) =>
-    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+  const find = ((collection, ...where) =>
+    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))) as Find
   const common = { verify, get, find, mayOf }
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
   const live = openLive({ file: file('live.db'), rules: liveRules, ...common })

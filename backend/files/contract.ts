@@ -1,6 +1,6 @@
 // Stored files as the server's own code sees them.
-import type { Caller, Data, Service } from '#backend/contract'
-import type { Condition } from '#backend/documents/admin'
+import type { Caller, Service } from '#backend/contract'
+import type { Find, Get } from '#backend/documents/typed'
 import type { May, MayOf } from '#utils/account/rights'
 
 export interface StoredFile {
@@ -27,9 +27,9 @@ export interface FileAsk {
   /** What a write makes of it: null for a deletion. */
   next: { type: string } | null
   /** A document of the store, by its path. */
-  get: (path: string) => Data | null
+  get: Get
   /** The documents of a collection that hold this. */
-  find: (collection: string, ...where: Condition) => Data[]
+  find: Find
 }
 
 /** By folder: `iso` or `eudr_docs/dds`; the longest that fits decides, and what fits none is closed. */

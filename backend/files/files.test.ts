@@ -1,4 +1,5 @@
 // The unchanged SDK against the file store.
+import type { Get } from '#backend/documents/typed'
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
@@ -35,7 +36,7 @@ const people: Record<string, Data> = {
   'categoryPersonnel/giamsat': { role: 'auditor' },
   [APPROVAL_SETTINGS]: { tkklUids: ['lan'] }, // who works in the laboratory
 }
-const get = (path: string) => people[path] ?? null
+const get = ((path) => people[path] ?? null) as Get
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
 const options: Omit<Parameters<typeof openFiles>[0], 'folder' | 'file'> = {
   // A folder whose files may also be changed.

@@ -1,6 +1,6 @@
 // The real-time tree as the server's own code sees it.
-import type { Caller, Data, Service } from '#backend/contract'
-import type { Condition } from '#backend/documents/admin'
+import type { Caller, Service } from '#backend/contract'
+import type { Find, Get } from '#backend/documents/typed'
 import type { May, MayOf } from '#utils/account/rights'
 
 /** JSON without empty objects and null. */
@@ -9,9 +9,9 @@ export type Live = string | number | boolean | { [key: string]: Live }
 /** What rules see of the documents. */
 interface Documents {
   /** A document of the store, by its path. */
-  get: (path: string) => Data | null
+  get: Get
   /** The documents of a collection that hold this. */
-  find: (collection: string, ...where: Condition) => Data[]
+  find: Find
 }
 
 /** What a rule decides on. `rest` are the parts of the path below the rule's branch. */

@@ -1,4 +1,5 @@
 // The unchanged SDK against the real-time tree.
+import type { Find, Get } from '#backend/documents/typed'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -51,8 +52,8 @@ const folder = mkdtempSync(join(tmpdir(), 'live-'))
 const options: Parameters<typeof openLive>[0] = {
   file: join(folder, 'live.sqlite'),
   rules,
-  get: (path: string) => people[path] ?? null,
-  find: () => [{ luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01' }],
+  get: ((path) => people[path] ?? null) as Get,
+  find: (() => [{ luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01' }]) as unknown as Find,
   mayOf: (caller, reading) => (right) =>
     !!caller && holds(rightsOf({ get: options.get, find: () => [] }, caller.uid), right, reading),
   verify: (token?: string | null) => (token && !expired.has(token) ? { uid: token, claims: {} } : null),

@@ -1,11 +1,11 @@
 // Who may read and write which documents. Files in the `rules` of each field of work export theirs, and are gathered at the
 // start. What no rule names is closed.
 import { isDeepStrictEqual } from 'node:util'
-import { type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError, tooMuch } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference } from '#backend/documents/plain'
+import type { Find, Get } from '#backend/documents/typed'
 import { parsePath } from '#backend/documents/values'
 import { loadAll } from '#backend/fields'
 import type { Files } from '#backend/files/contract'
@@ -26,8 +26,8 @@ import { ofOtherKind, typedData } from './kinds'
 import { signedAs } from './names'
 import { showsForeignFile } from './own-files'
 
-/** What a rule decides on. Predicates that several rules need stand in `./people`. */
-export interface Ask {
+/** What a rule decides on: of a container, an `Ask<Container>`. Predicates that several rules need stand in `./people`. */
+export interface Ask<Row = unknown> {
   caller: Caller | null
   /** May the caller do this? "fuel.manage" */
   may: (right: Right) => boolean
@@ -35,22 +35,22 @@ export interface Ask {
   /** Ids of the documents above, by the names in the rule's key: `categoryPersonnel/{uid}/private` gives `uid`. */
   above: Record<string, string>
   /** The document as it is; null when there is none. */
-  doc: Data | null
+  doc: (Row & Data) | null
   /** What a write makes of it; null for a deletion. Reads have none. */
-  next: Data | null
+  next: (Row & Data) | null
   /** A document of the store, by its path. */
-  get: (path: string) => Data | null
+  get: Get
   /** The same as it will be after the whole commit. */
-  after: (path: string) => Data | null
+  after: Get
   /** What the same commit stores in a collection. */
   stored: (collection: string) => Data[]
   /**
    * The other documents of a collection that hold this, as the whole commit leaves them: what refers to a record, or has
    * its number already. What rights follow from (people, positions, teams …) is found as it was before.
    */
-  find: (collection: string, ...where: Condition) => Data[]
+  find: Find
   /** All documents that held this before the commit. */
-  earlier: (collection: string, ...where: Condition) => Data[]
+  earlier: Find
   /** May the caller read whatever a collection holds? */
   readsAll: (collection: string) => boolean
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
@@ -64,14 +64,17 @@ export interface Ask {
 /** What rules see of the other stores. */
 type Others = Pick<Ask, 'file' | 'fileAt' | 'live'>
 
+/** Takes conditions on a record of any type: the rule stands under its collection's name. */
+export type Judges = { on(ask: Ask): boolean }['on']
+
 export interface Rule {
   /**
    * Also asked of queries, before anything is looked up: an empty answer would tell, too. A query knows of its results
    * only what it demands of them (`==`, `array-contains`), so say first who reads everything:
    * `isAdmin(ask) || ask.doc?.userId === ask.caller?.uid`.
    */
-  read: (ask: Ask) => boolean
-  write: (ask: Ask) => boolean
+  read: Judges
+  write: Judges
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
   /**
@@ -217,11 +220,11 @@ export class Judge {
     const { after, stored, earlier } = this.view
     const may = this.may(way === 'read')
     const parts = collection.split('/')
-    const find: Ask['find'] = (where, ...holds) => {
+    const find = ((where, ...holds) => {
       if (!this.view.isCommit || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
       const found = this.view.find(where, ...holds)
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
-    }
+    }) as Find
     const readsAll: Ask['readsAll'] = (name) => this.mayQuery({ collection: name, group: false, branches: [[]] })
     const shown = { caller, may, get, after, stored, find, earlier, readsAll, ...others }
     const ask = Object.defineProperties(shown as Ask, {

@@ -1,13 +1,14 @@
 // Documents as rules, jobs and server functions read them alike.
-import type { Backend, Data } from '#backend/services'
+import type { Find, Get } from '#backend/documents/typed'
+import type { Backend } from '#backend/services'
 import type { Ask } from './index'
 import { holding } from './kept-days'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
 export const reader = (documents: Pick<Backend['documents'], 'get' | 'store'>): Reader => ({
-  get: (path) => documents.get<Data>(path),
-  earlier: (name, ...where) => holding(documents.store, name, ...where),
+  get: ((path) => documents.get(path)) as Get,
+  earlier: ((name, ...where) => holding(documents.store, name, ...where)) as Find,
 })
 
 const AT_ONCE = 30 // values of one `in`

@@ -1,5 +1,6 @@
 // Who may do what, tried with the people and records of the sample company. `RIGHTS.md` is the table to read and to
 // review: `WRITE_RIGHTS=1 npx vitest run backend/rules/rights` writes it anew.
+import type { Get } from '#backend/documents/typed'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
@@ -78,7 +79,7 @@ test.runIf(asked)(
       const user = backend.identity.getUser(uid)!
       return { uid, email: user.email, claims: user.claims ?? {} } as Caller
     })
-    const get = (path: string) => backend.documents.get(path)
+    const get = ((path) => backend.documents.get(path)) as Get
     expect(callers.every(({ uid }) => uid === 'doitac' || get(`${PERSONNEL}/${uid}`))).toBe(true)
 
     const rightsOf = (caller: Caller, now: StoredDocument) => {

@@ -2,8 +2,8 @@
 import { takenBeside } from '#eudr/containers/core/beside'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { containerSettled, filedFor, hasLeft } from '#eudr/settled'
-import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { isRenamed, withCode } from '#backend/rules/codes'
@@ -18,16 +18,16 @@ import { keepsCompanys, ofBoth } from './partner-records'
 import { mayTrace } from './traceability-rights'
 
 const ownerOf = (record: Ask['doc']) => record?.tollPartnerId || ''
-const lotsOf = (container: Ask['doc']) => ((container?.lotIds ?? []) as string[]).filter(Boolean)
+const lotsOf = (container: Ask<Container>['doc']) => (container?.lotIds ?? []).filter(Boolean)
 
-const isPacked = (container: Ask['doc']) => !!container?.containerCode && !!lotsOf(container).length
-function joinsNoneFiled({ doc, next, earlier }: Ask) {
+const isPacked = (container: Ask<Container>['doc']) => !!container?.containerCode && !!lotsOf(container).length
+function joinsNoneFiled({ doc, next, earlier }: Ask<Container>) {
   const isMore = !!next?.diId && (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc)))
   const words = 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.'
   return !isMore || insist(!filedFor(next, earlier).length, words)
 }
 
-function isOfItsLots(ask: Ask) {
+function isOfItsLots(ask: Ask<Container>) {
   const { next, after } = ask
   const owner = ownerOf(next)
   const owners = lotsOf(next).map((id) => ownerOf(after(`${FINISHED_LOTS}/${id}`)))
@@ -41,7 +41,7 @@ function isOfItsLots(ask: Ask) {
   return owners.includes(owner) && owners.every((one) => !one || one === owner)
 }
 
-function showsAsChannel(ask: Ask) {
+function showsAsChannel(ask: Ask<Container>) {
   const { doc, next } = ask
   const decides = /^(publicTraceGeo|orderId|diId|channel)$/
   if (!next || (doc && !changed(ask).some((name) => decides.test(name)))) return true
@@ -50,7 +50,7 @@ function showsAsChannel(ask: Ask) {
 }
 
 /** What left before it failed may be written down afterwards. */
-function passedItsTests(ask: Ask) {
+function passedItsTests(ask: Ask<Container>) {
   const { doc, next } = ask
   const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
   const latex = leaves ? lotsOf(next).map(storageOf).filter(Boolean) : []
@@ -59,7 +59,7 @@ function passedItsTests(ask: Ask) {
 }
 
 /** A partner's may be called like one of the company's. */
-function hasOwnCode(ask: Ask) {
+function hasOwnCode(ask: Ask<Container>) {
   const { next } = ask
   const isTaken =
     isRenamed(ask, 'containerCode') &&
@@ -68,12 +68,11 @@ function hasOwnCode(ask: Ask) {
 }
 
 /** Of an older container that holds more than there is the rest may be corrected. */
-function fitsStock(ask: Ask) {
+function fitsStock(ask: Ask<Container>) {
   const { id, doc, next, find, after } = ask
-  const lines = (next?.lotEntries ?? []) as LotEntry[]
-  if (!lines.every(({ lotId }) => lotsOf(next).includes(lotId))) return false // by `lotIds` the others are found
+  if (!(next?.lotEntries ?? []).every(({ lotId }) => lotsOf(next).includes(lotId))) return false // by `lotIds` the others are found
   const books = afterCommit(ask)
-  const lotById = (lot: string) => ({ ...after(`${FINISHED_LOTS}/${lot}`), id: lot }) as FinishedLot
+  const lotById = (lot: string) => ({ ...after(`${FINISHED_LOTS}/${lot}`), id: lot })
   const unitsIn = (containers: object[]) => unitsInContainers(containers as Container[], lotById)
   const before = unitsIn([{ ...doc, id }])
   for (const [lotId, units] of unitsIn([{ ...next, id }])) {
@@ -95,7 +94,7 @@ function fitsStock(ask: Ask) {
 }
 
 const container = {
-  'what has left or was declared stays': (ask: Ask) => keepsSettled(ask, containerSettled),
+  'what has left or was declared stays': (ask: Ask<Container>) => keepsSettled(ask, containerSettled),
   'a declared delivery takes no more goods': joinsNoneFiled,
   'its owner and its contract are those of its lots; the company’s may lie beside a partner’s': isOfItsLots,
   'its sales channel takes lots of these gardens': mayHold,
@@ -108,7 +107,7 @@ export const rules: Rules = {
   [CONTAINERS]: {
     holds: CONTAINER_HELD,
     ...ofBoth(
-      holdsAll({
+      holdsAll<Ask<Container>>({
         'he works on containers': (ask) => mayTrace(ask, 'containers'),
         'strangers see its gardens as its sales channel has it': showsAsChannel,
         ...container,

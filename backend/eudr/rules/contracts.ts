@@ -1,6 +1,6 @@
 // Why a contract or a delivery is refused: what was declared of it, or has left by it, stays.
 import { hasLeft, instructionSettled, orderSettled } from '#eudr/settled'
-import { type Container, CONTAINERS } from '#records/containers'
+import { CONTAINERS } from '#records/containers'
 import { INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -33,10 +33,7 @@ const contract = {
   'what a statement declares of it stays': (ask: Ask) => keepsSettled(ask, orderSettled),
   'it is there as long as goods have left by it': ({ id, next, find }: Ask) =>
     !!next ||
-    insist(
-      !(find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft),
-      'Hợp đồng đã có container xuất: phải giữ lại.',
-    ),
+    insist(!find(CONTAINERS, 'orderId', '==', id).some(hasLeft), 'Hợp đồng đã có container xuất: phải giữ lại.'),
   'its number is given once': hasOwnNumber,
 }
 const delivery = {

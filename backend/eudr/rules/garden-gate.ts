@@ -32,9 +32,8 @@ export function gardenOf({ get, earlier }: Ask) {
 }
 
 /** Asked of what is packed anew, and of everything when it leaves or comes to such a channel. */
-export function mayHold(ask: Ask) {
-  const { id, doc, earlier, after, get } = ask
-  const [was, is] = [doc, ask.next] as [Container | null, Container | null]
+export function mayHold(ask: Ask<Container>) {
+  const { id, doc: was, next: is, earlier, after, get } = ask
   if (!is || !channelRuleOf(ask, is).blockNonCompliant) return true
   const stays = was && hasLeft(was) === hasLeft(is) && channelRuleOf(ask, was).blockNonCompliant
   const packed = (is.lotIds ?? []).filter((lot) => lot && !(stays && was.lotIds?.includes(lot)))
@@ -42,7 +41,7 @@ export function mayHold(ask: Ask) {
   if (!packed.length || filedFor({ ...is, id }, earlier).length || !get(`${APP_SETTINGS}/${GARDEN_MAP}`)) return true
   const plotsOf = gardenOf(ask)
   const barred = packed.flatMap((one) => {
-    const lot = (after(`${FINISHED_LOTS}/${one}`) ?? {}) as Partial<FinishedLot>
+    const lot: Partial<FinishedLot> = after(`${FINISHED_LOTS}/${one}`) ?? {}
     const { ok } = judgeLot(lot, (code) => plotsOf(code, lot.tollPartnerId)?.find(({ geometry }) => geometry))
     return ok ? [] : (lot.code ?? one)
   })

@@ -1,8 +1,7 @@
 // Why a partner's receipt, truck or reloading is refused: no more leaves than came, from gardens of its own, and what the
 // factory has accepted stays.
 import { isDeepStrictEqual } from 'node:util'
-import type { Data } from '#backend/services'
-import { BLENDING, type BlendingTank } from '#records/blending'
+import { BLENDING } from '#records/blending'
 import {
   POINT_HELD,
   RECEIPT_HELD,
@@ -13,9 +12,9 @@ import {
   TOLL_SHIPMENTS,
   TOLL_STOCK,
   TOLL_TRANSSHIPMENTS,
-  type TollOutput,
   type TollReceipt,
   type TollShipment,
+  type TollTransshipment,
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { takenKg } from '#eudr/toll/core/toll-flow'
@@ -31,8 +30,7 @@ import { ofBoth, shared } from './partner-records'
 import { worksInTraceability } from './traceability-rights'
 
 /** Shipments that took of a receipt, and reloadings of a shipment. */
-const trucksWith = ({ find }: Ask, receipt: string) =>
-  find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', receipt) as unknown as TollShipment[]
+const trucksWith = ({ find }: Ask, receipt: string) => find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', receipt)
 const tripsWith = ({ find }: Ask, shipment: string) =>
   find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', shipment)
 
@@ -41,33 +39,32 @@ function fits(receipt: TollReceipt, trucks: readonly TollShipment[]) {
   const words = `Phiếu nhập ${showNumber(receipt.freshKg)} kg, mà các xe lấy ${showNumber(taken)} kg: xem lại phiếu ${receipt.receiptNo ?? ''}.`
   return insist(taken <= (Number(receipt.freshKg) || 0) + 0.01, words)
 }
-function keepsWhatWasTaken(ask: Ask) {
+function keepsWhatWasTaken(ask: Ask<TollReceipt>) {
   const { id, doc, next } = ask
   if (!doc || (next && next.freshKg === doc.freshKg)) return true
   const trucks = trucksWith(ask, id)
   return next
-    ? fits({ ...next, id } as unknown as TollReceipt, trucks)
+    ? fits({ ...next, id }, trucks)
     : insist(!trucks.length, 'Phiếu này đã xuất theo xe: xóa hoặc sửa chuyến xe đó trước.')
 }
-function takesWhatCame(ask: Ask) {
+function takesWhatCame(ask: Ask<TollShipment>) {
   const { id, doc, next, after } = ask
-  const truck = { ...next, id } as unknown as TollShipment
   if (!next || isDeepStrictEqual([doc?.allocations, doc?.receiptRefs], [next.allocations, next.receiptRefs]))
     return true
-  return [...new Set(truck.receiptRefs)].every((one) => {
+  return [...new Set(next.receiptRefs)].every((one) => {
     const receipt = after(`${TOLL_RECEIPTS}/${one}`)
     return (
       receipt?.tollPartnerId === next.tollPartnerId &&
-      fits({ ...receipt, id: one } as unknown as TollReceipt, [truck, ...trucksWith(ask, one)])
+      fits({ ...receipt, id: one }, [{ ...next, id }, ...trucksWith(ask, one)])
     )
   })
 }
 const isThere = (ask: Ask) =>
   !!ask.next || insist(!tripsWith(ask, ask.id).length, 'Xe này đã sang xe tại khẩu: bỏ xe khỏi chuyến sang xe trước.')
 
-function reloadsOnce(ask: Ask) {
+function reloadsOnce(ask: Ask<TollTransshipment>) {
   const { id, doc, next, after } = ask
-  const fresh = added(doc?.inputShipmentIds as string[], next?.inputShipmentIds as string[])
+  const fresh = added(doc?.inputShipmentIds, next?.inputShipmentIds)
   const isGone = (one: string) => {
     const { tollPartnerId, exportType } = after(`${TOLL_SHIPMENTS}/${one}`) ?? {}
     const isOff = tollPartnerId !== next?.tollPartnerId || exportType === 'khac'
@@ -77,21 +74,21 @@ function reloadsOnce(ask: Ask) {
 }
 
 /** What the factory has weighed, by its place: compartments know a vehicle by that. */
-const accepted = (trip: Data | null | undefined) =>
-  ((trip?.outputs ?? []) as TollOutput[]).flatMap(({ weighedKg, drc, dryKg }, at) =>
+const accepted = (trip: Partial<TollTransshipment> | null) =>
+  (trip?.outputs ?? []).flatMap(({ weighedKg, drc, dryKg }, at) =>
     weighedKg == null ? [] : [{ at, weighedKg, drc, dryKg }],
   )
-function keepsStored({ id, doc, next, find }: Ask) {
+function keepsStored({ id, doc, next, find }: Ask<TollTransshipment>) {
   if (accepted(doc).length <= accepted(next).length) return true
-  const bins = find(BLENDING, 'tollPartnerId', '==', doc!.tollPartnerId) as unknown as BlendingTank[]
+  const bins = find(BLENDING, 'tollPartnerId', '==', doc!.tollPartnerId)
   const fills = bins.flatMap((bin) => (bin.deletedAt ? [] : (bin.fills ?? [])))
   const isStored = fills.some(({ shipmentRefs }) => shipmentRefs?.some((name) => name.startsWith(`${id}#`)))
   return insist(!isStored, 'Xe của chuyến này đã nhập vào ngăn. Xóa đợt nhập ở ngăn trước.')
 }
-function weighsNoSlip({ doc, next, after }: Ask) {
+function weighsNoSlip({ doc, next, after }: Ask<TollTransshipment>) {
   if (isDeepStrictEqual(accepted(doc), accepted(next))) return true
   const weighed = sum(accepted(next).map(({ weighedKg }) => weighedKg))
-  const inputs = (next?.inputShipmentIds ?? []) as string[]
+  const inputs = next?.inputShipmentIds ?? []
   const loads = inputs.map((one) => Number(after(`${TOLL_SHIPMENTS}/${one}`)?.freshKg))
   const words = `Các xe cân được ${showNumber(weighed)} kg, mà chỉ bốc ${showNumber(sum(loads))} kg: thừa một chữ số?`
   return insist(!isSlip(weighed, loads), words)
@@ -120,9 +117,9 @@ const staysAccepted = (isAccepted: (ask: Ask) => boolean) => (ask: Ask) =>
 const wasAccepted = (ask: Ask, truck: string) => tripsWith(ask, truck).some((trip) => accepted(trip).length)
 
 /** The factory's scales, wherever they stand, weigh the vehicles that are there. */
-const onlyWeighs = (ask: Ask) =>
+const onlyWeighs = (ask: Ask<TollTransshipment>) =>
   !!ask.doc &&
-  (ask.doc.outputs as unknown[])?.length === (ask.next?.outputs as unknown[])?.length &&
+  ask.doc.outputs?.length === ask.next?.outputs?.length &&
   changed(ask).every((name) => /^(outputs|updatedAt|updatedBy)$/.test(name)) &&
   weighsIn(ask)
 const weighsIn = (ask: Ask) =>
@@ -132,8 +129,8 @@ export const rules: Rules = {
   [TOLL_RECEIPTS]: {
     holds: RECEIPT_HELD,
     ...ofBoth(
-      holdsAll({ 'he works here': worksInTraceability, ...receipt }),
-      holdsAll({
+      holdsAll<Ask<TollReceipt>>({ 'he works here': worksInTraceability, ...receipt }),
+      holdsAll<Ask<TollReceipt>>({
         'what the factory accepted stays': staysAccepted((ask) =>
           trucksWith(ask, ask.id).some(({ id }) => wasAccepted(ask, id)),
         ),
@@ -144,20 +141,23 @@ export const rules: Rules = {
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
     ...ofBoth(
-      holdsAll({ 'he works here': worksInTraceability, ...shipment }),
-      holdsAll({ 'what the factory accepted stays': staysAccepted((ask) => wasAccepted(ask, ask.id)), ...shipment }),
+      holdsAll<Ask<TollShipment>>({ 'he works here': worksInTraceability, ...shipment }),
+      holdsAll<Ask<TollShipment>>({
+        'what the factory accepted stays': staysAccepted((ask) => wasAccepted(ask, ask.id)),
+        ...shipment,
+      }),
     ),
   },
   [TOLL_TRANSSHIPMENTS]: {
     holds: TRANSSHIPMENT_HELD,
     ...ofBoth(
-      holdsAll({
+      holdsAll<Ask<TollTransshipment>>({
         'he works here, or at the scales': (ask) => worksInTraceability(ask) || onlyWeighs(ask),
         'what lies in a compartment stays': keepsStored,
         'it weighs about what was loaded': weighsNoSlip,
         ...reloading,
       }),
-      holdsAll({
+      holdsAll<Ask<TollTransshipment>>({
         'only the factory accepts vehicles': (ask) => isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)),
         'what the factory accepted stays': staysAccepted(({ doc }) => accepted(doc).length > 0),
         ...reloading,

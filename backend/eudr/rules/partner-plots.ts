@@ -39,9 +39,9 @@ function plotsOnMap(ask: Ask, owner: string) {
   return found.get(owner)!
 }
 
-export function ownPlots(ask: Ask) {
+export function ownPlots(ask: Ask<{ plotCodes?: string[] }>) {
   const owner = String(ask.next?.tollPartnerId || '')
-  const fresh = added(ask.doc?.plotCodes as string[], ask.next?.plotCodes as string[])
+  const fresh = added(ask.doc?.plotCodes, ask.next?.plotCodes)
   const isOthers = (code: string) =>
     !!lotOf(ask, code) ||
     !!gardenOf(ask)(code)?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)

@@ -5,13 +5,13 @@ import { BLENDING } from '#records/blending'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { PERSONNEL } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
 import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
 import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
-import type { Ask, Rule } from '#backend/rules/index'
+import type { Ask, Judges, Rule } from '#backend/rules/index'
 import { changed, isAdmin, isLight, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist, noted } from '#backend/rules/refusal'
 import { isUnmarked } from '#backend/rules/settled'
@@ -67,7 +67,7 @@ function saysWhose(ask: Ask) {
 }
 
 /** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
-export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): Rule => ({
+export const shared = (company: Judges, partner: Judges = () => true): Rule => ({
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
   write: (ask) => (partnerOf(ask) ? ofPartner(ask) && partner(ask) : company(ask)) && saysWhose(ask),
 })
@@ -76,9 +76,7 @@ export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => 
 export function isByPartner({ doc, earlier }: Pick<Ask, 'doc' | 'earlier'>) {
   if (!doc?.tollPartnerId) return false
   const { createdBy } = doc
-  const authors = createdBy
-    ? ['email', 'username'].flatMap((field) => earlier(PERSONNEL, field, '==', createdBy) as Personnel[])
-    : []
+  const authors = createdBy ? ['email', 'username'].flatMap((field) => earlier(PERSONNEL, field, '==', createdBy)) : []
   return !authors.some(({ department, role }) => department || role === 'admin')
 }
 /** What the company wrote into a partner's record stays; what it left empty the partner fills in. */
@@ -101,7 +99,7 @@ const ofEverybody = holdsAll<Ask>({
  * Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. Who made
  * one decides that: a partner writes none as somebody of the company.
  */
-export const ofBoth = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true, own = ownWork) =>
+export const ofBoth = (company: Judges, partner: Judges = () => true, own = ownWork) =>
   shared(
     (ask) =>
       ofEverybody(ask) &&

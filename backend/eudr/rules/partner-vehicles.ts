@@ -1,6 +1,6 @@
 // What a processing partner's vehicles brought into a compartment is that partner's, and lies in no other one: lots take their
 // owner from it, and buyers read whose rubber it is.
-import { BLENDING, type Fill } from '#records/blending'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
 import { showNumber, sum } from '#utils/numbers'
 import { added } from '#backend/rules/added'
@@ -21,9 +21,9 @@ function vehicleOf({ after }: Ask, name: string) {
 }
 
 export function takesFromItsPartner(ask: Ask): boolean {
-  const { doc, next } = ask
-  const vehiclesIn = (tank: Ask['doc']) =>
-    ((tank?.fills ?? []) as Partial<Fill>[]).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
+  const { doc, next } = ask as Ask<BlendingTank>
+  const vehiclesIn = (tank: Partial<BlendingTank> | null) =>
+    (tank?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
   const owner = next?.tollPartnerId
   const all = vehiclesIn(next)
   const more = added(doc?.tollPartnerId === owner ? vehiclesIn(doc) : [], all)
@@ -36,7 +36,7 @@ export function takesFromItsPartner(ask: Ask): boolean {
   const others = live(ask.find(BLENDING, 'tollPartnerId', '==', owner)).flatMap(vehiclesIn)
   const isTwice = (name: string) => others.includes(name) || all.indexOf(name) !== all.lastIndexOf(name)
   insist(!more.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
-  return ((next?.fills ?? []) as Partial<Fill>[]).every(({ freshKg = 0, shipmentRefs = [] }) => {
+  return (next?.fills ?? []).every(({ freshKg, shipmentRefs = [] }) => {
     const kg = shipmentRefs.map((name) => vehicleOf(ask, name).kg)
     const words = `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(sum(kg))} kg: thừa một chữ số?`
     return insist(!isSlip(freshKg, kg), words)

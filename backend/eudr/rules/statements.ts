@@ -1,10 +1,10 @@
 // Why a due-diligence statement is refused: what was filed stays as it was, for buyers and authorities.
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { isFiled } from '#eudr/settled'
-import { type Container, CONTAINERS } from '#records/containers'
+import { CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
+import { filedPlots, type Statement, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS } from '#records/toll'
 import { added } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -22,11 +22,11 @@ const STEPS: Record<string, string[]> = {
   approved: ['approved'],
   rejected: ['rejected', 'approved'],
 }
-const statusOf = (statement: Ask['doc']) => String(statement?.status || 'draft')
+const statusOf = (statement: Ask<Statement>['doc']) => String(statement?.status || 'draft')
 /** The EU's numbers and the signature. Whoever is there when these come writes them down. */
 const COMES_LATER = /^(status|eu(Reference|Verification)Number|approvedAt|signed(At|By|PdfUrl|PdfTam)|updated(At|By))$/
 
-function staysFiled(ask: Ask) {
+function staysFiled(ask: Ask<Statement>) {
   const { doc, next } = ask
   if (!next) return !isFiled(doc!) || insist(mayWithdraw(ask), WITHDRAWN)
   const isFree = !doc || statusOf(doc) === 'draft'
@@ -37,29 +37,27 @@ function staysFiled(ask: Ask) {
 }
 
 /** Does this write approve the statement, or put a signature under it? */
-const signs = (ask: Ask) =>
+const signs = (ask: Ask<Statement>) =>
   !!ask.next &&
   ((ask.next.status === 'approved' && ask.doc?.status !== 'approved') ||
     changed(ask).some((name) => /^(approved|signed)/.test(name)))
 
-function isOwnSignature(ask: Ask) {
+function isOwnSignature(ask: Ask<Statement>) {
   if (!signs(ask)) return true
   insist(mayApprove(ask), 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.')
   const { signedBy, signedPdfUrl } = ask.next!
   const { name, hoTen, username } = staff(ask) ?? {}
-  const isHis = !changed(ask).includes('signedBy') || [name, hoTen, username, 'unknown'].includes(signedBy as string)
+  const isHis = !changed(ask).includes('signedBy') || [name, hoTen, username, 'unknown'].includes(signedBy)
   const isCopy = !signedPdfUrl || !changed(ask).includes('signedPdfUrl')
   return isHis && (isCopy || hasSigned(ask, { collection: STATEMENTS, step: 'approve', copy: String(signedPdfUrl) }))
 }
 
-function declaresAll({ doc, next, find, after }: Ask) {
+function declaresAll({ doc, next, find, after }: Ask<Statement>) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
-  const packed = (find(CONTAINERS, 'diId', '==', next.diId) as unknown as Container[]).filter(
-    (one) => one.containerCode,
-  )
+  const packed = find(CONTAINERS, 'diId', '==', next.diId).filter((one) => one.containerCode)
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)
-  const named = (next.plotCodes ?? []) as string[]
+  const named = next.plotCodes ?? []
   return insist(
     netMass(packed, lotById) === next.netMassKg && !added(plotCodes, named).length && !added(named, plotCodes).length,
     'Hàng của chỉ thị này vừa thay đổi: tính lại tờ khai rồi nộp.',
@@ -70,7 +68,7 @@ const keepsStatement = {
   'it is about a delivery, by which it is compared with the goods; older ones are about a whole contract': ({
     doc,
     next,
-  }: Ask) => !next || !!next.diId || (!!doc && !doc.diId),
+  }: Ask<Statement>) => !next || !!next.diId || (!!doc && !doc.diId),
   'what was filed stays as it was filed': staysFiled,
   'what it declares is what was packed, to the kilogram and to the garden': declaresAll,
 }
@@ -81,7 +79,7 @@ const PAPER_OF_FILED =
   'Tờ khai đã nộp giữ tài liệu kèm theo: nhờ người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, xóa.'
 
 /** The gardens that a statement names are shown to its owner, and the company was given numbers by the EU. */
-function filesForItself(ask: Ask) {
+function filesForItself(ask: Ask<Statement>) {
   const { doc, next } = ask
   insist(!doc || isByPartner(ask), 'Tờ khai này do công ty lập: nhờ công ty sửa, nộp hoặc xóa.')
   if (!next) return insist(doc?.status !== 'approved', 'Công ty đã ký duyệt tờ khai này: nhờ công ty xóa.')
@@ -96,12 +94,12 @@ export const rules: Rules = {
   [STATEMENTS]: {
     holds: STATEMENT_HELD,
     ...ofBoth(
-      holdsAll({
+      holdsAll<Ask<Statement>>({
         'he works on statements': (ask) => mayTrace(ask, 'dds'),
         'whoever approves may do so, and signs himself': isOwnSignature,
         ...keepsStatement,
       }),
-      holdsAll({
+      holdsAll<Ask<Statement>>({
         'a partner files for itself, in its own name': filesForItself,
         'the company approves': (ask) => !signs(ask),
         ...keepsStatement,

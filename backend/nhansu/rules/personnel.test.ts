@@ -1,3 +1,4 @@
+import type { Get } from '#backend/documents/typed'
 import { sum } from 'firebase/firestore'
 import { expect, test, vi } from 'vitest'
 import type { Change } from '#backend/documents/contract'
@@ -26,7 +27,7 @@ import { openRules, type Rule } from '#backend/rules/index'
 import { rightsIn } from '#backend/rules/kept-rights'
 import { asked } from '#backend/rules/refusal'
 
-const at = (documents: Record<string, Data>) => (path: string) => documents[path] ?? null
+const at = (documents: Record<string, Data>) => ((path) => documents[path] ?? null) as Get
 
 test('a disabled account reaches nothing but what is kept about the person', async () => {
   const person = { role: 'admin', isAdmin: true, status: 'inactive', disabled: true }

@@ -1,4 +1,5 @@
 // Managers and team leaders keep the people of their own department, in the older personnel list.
+import type { Find } from '#backend/documents/typed'
 import { isDeepStrictEqual } from 'node:util'
 import type { Admin } from '#backend/documents/admin'
 import { keeperOf, mayKeep, type Person } from '#legacy/personnel/rights'
@@ -8,11 +9,9 @@ import { levelsOf } from './hr-rights'
 import type { Ask } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
 
-type Find = Ask['find']
-export const finding =
-  (documents: Admin): Find =>
-  (collection, ...where) =>
-    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+export const finding = (documents: Admin) =>
+  ((collection, ...where) =>
+    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))) as Find
 
 /** The caller as these rules know him, with the teams that he leads. */
 export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[]; levelOf: LevelOf } | null {

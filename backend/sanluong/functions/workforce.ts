@@ -1,4 +1,5 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
+import type { Find, Get } from '#backend/documents/typed'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Operation } from '#backend/documents/admin'
 import { payFault } from '#backend/sanluong/rules/garden'
@@ -37,8 +38,8 @@ import { asker, type Call, callable, FunctionError, only, text, writersOnly } fr
 
 /** As rules read. */
 const reads = ({ backend: { documents } }: Call): Pick<Ask, 'get' | 'find'> => ({
-  get: (path) => documents.get(path),
-  find: (name, ...where) => documents.list(name, { where: [where], limit: 1 }).map(({ data }) => data),
+  get: ((path) => documents.get(path)) as Get,
+  find: ((name, ...where) => documents.list(name, { where: [where], limit: 1 }).map(({ data }) => data)) as Find,
 })
 
 /** What names this code, as the changes that let it name another one. */

@@ -1,4 +1,5 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
+import type { Get } from '#backend/documents/typed'
 import type { Data } from '#backend/contract'
 import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
@@ -216,7 +217,7 @@ const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || 
  * outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
  */
 function isCodeTaken({ id, next, after, find, may }: Ask) {
-  const others = (path: string) => (path === `${COL.workers}/${id}` ? null : after(path))
+  const others = ((path) => (path === `${COL.workers}/${id}` ? null : after(path))) as Get
   const use = codeUse({ get: others, find }, spelt(String(next!.idnhanvien ?? '') || id))
   return use === 'worker' || (use === 'records' && !may('garden.edit'))
 }

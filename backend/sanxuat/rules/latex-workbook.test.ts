@@ -1,3 +1,4 @@
+import type { Find } from '#backend/documents/typed'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
@@ -344,7 +345,7 @@ test('a sample of January is of the tank that there was, also once the next one 
     { id: 'old', code: '6.1', nam: 2026, ngayBatDau: '2026-12-10' },
     { id: 'new', code: '6.1', nam: 2027, ngayBatDau: '2027-01-20' },
   ]
-  const from = { get: () => null, earlier: () => tanks }
+  const from = { get: () => null, earlier: (() => tanks) as unknown as Find }
   const tankFor = (sampleDate: string) => tankOf(from, { id: 's', batchNM: '6.1', sampleDate })?.id
   expect(['2026-12-09', '2027-01-05', '2027-01-20', '2027-08-01'].map(tankFor)).toEqual(['old', 'old', 'new', 'new'])
 })
