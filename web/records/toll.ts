@@ -151,6 +151,8 @@ export interface TollOutput {
 export interface CompanyVehicle {
   id: string
   vehicleNo: string
+  /** Plates of the trucks whose load it took over: they tell two trips of a day apart. */
+  loadedFrom: string[]
   ngay: string
   category: TollCategory
   weighedKg: number | null

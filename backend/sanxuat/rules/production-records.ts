@@ -24,7 +24,7 @@ import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { added } from '#backend/rules/added'
-import { signs, signsLastChange } from '#backend/rules/authors'
+import { signsLastChange } from '#backend/rules/authors'
 import { dryIn, isSlip } from './balance'
 import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
 import { driesOnce, rollsOnce, staysAsBinned } from './factory-uses'
@@ -56,29 +56,18 @@ const stamps = new Set(['updatedAt', 'updatedBy', 'timeline', 'madeFrom'])
 const entriesOf = (record: Data | null) => (record?.stageData ?? {}) as Record<string, Data | undefined>
 const changedEntries = ({ doc, next }: Ask) => changed({ doc: entriesOf(doc), next: entriesOf(next) })
 
-type Mark = readonly [id: unknown, name: unknown]
-const marks = [
-  ['userId', 'userName'],
-  ['updatedBy', 'updatedByName'],
-  ['completedBy', 'completedByName'],
-  ['boiId', 'boi'],
-  ['by', 'byName'],
-] as const
 /** Who entered, counted, completed and handed over, wherever the record says so. */
-function marksIn(value: unknown): Mark[] {
-  if (!value || typeof value !== 'object') return []
-  const one = value as Data
-  const own = marks.flatMap(([id, name]): Mark[] => (one[id] || one[name] ? [[one[id], one[name]]] : []))
-  return [...own, ...Object.values(one).flatMap(marksIn)]
-}
+const ACCOUNTS = /^(userId|updatedBy|completedBy|boiId|by)$/
+const accountsIn = (value: unknown): unknown[] =>
+  value && typeof value === 'object'
+    ? Object.entries(value).flatMap(([name, one]) => (ACCOUNTS.test(name) ? (one ?? []) : accountsIn(one)))
+    : []
 /** Each says so himself. A campaign takes over the counts of others of its compartment. */
 function signsHimself(ask: Ask) {
   const { doc, next, caller, earlier } = ask
-  const { storageCompartment: compartment } = next ?? {}
-  const others = compartment ? earlier(LINE_RECORDS, 'storageCompartment', '==', compartment) : []
-  const known = [doc, ...others].flatMap(marksIn)
-  const isMine = ([id, name]: Mark) => signs(ask, id ?? caller?.uid, name)
-  return added(known, marksIn(next)).every(isMine)
+  const compartment = next?.storageCompartment
+  const known = [doc, ...(compartment ? earlier(LINE_RECORDS, 'storageCompartment', '==', compartment) : [])]
+  return added(accountsIn(known), accountsIn(next)).every((id) => id === caller?.uid)
 }
 
 /** The history is only added to. */

@@ -17,6 +17,7 @@ import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { signs } from '#backend/rules/authors'
+import { isRenamed, withCode } from '#backend/rules/codes'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, staff } from '#backend/rules/people'
@@ -55,6 +56,12 @@ function isPossible({ doc, next }: Ask) {
   return insist(!fault, fault)
 }
 
+/** Delivery notes name a garden by its code. */
+function isOnlyGarden(ask: Ask) {
+  const [twin] = isRenamed(ask, 'code') ? withCode(ask, SUPPLIER_GARDENS, 'code', ask.next!.code, true) : []
+  return insist(!twin, `Đã có vườn ${String(twin?.code)}: mở vườn đó để sửa.`)
+}
+
 const reception = ofTab('tiepnhan')
 /** The rest of a compartment follows its entries, whoever of the reception adds, corrects or deletes them. */
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
@@ -74,6 +81,6 @@ export const rules: Rules = {
   [OLD_TANKS]: { read: reception.read, write: () => false },
   [DELIVERY_NOTES]: { once: true, holds: DELIVERY_HELD, ...signed('giaonhan') },
   [TAPPING_SESSIONS]: ofTab('vuon'),
-  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon') },
+  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon', isOnlyGarden) },
   [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...signed('kcs', isTester, isPossible) },
 }

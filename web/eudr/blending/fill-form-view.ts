@@ -155,7 +155,10 @@ const shipment =
       </td>
       <td>${showDay(vehicle.ngay)}</td>
       <td class="k-num" data-label="KL tươi">${vehicle.accepted ? showNumber(vehicle.freshKg) : '—'}</td>
-      <td>${vehicle.receiptRefs.length} phiếu · ${vehicle.plotCodes.length} lô</td>
+      <td>
+        ${vehicle.loadedFrom.length ? `từ xe ${vehicle.loadedFrom.join(', ')} · ` : ''}${vehicle.receiptRefs.length}
+        phiếu · ${vehicle.plotCodes.length} lô
+      </td>
     </tr>`
 
 function shipments(form: FillForm) {

@@ -92,9 +92,14 @@ const field = (vehicle: CompanyVehicle, name: Field, placeholder: string) =>
 /** The partner sees what the factory found, and changes nothing of it. */
 const accepts = () => me.writes && !modules.eudrIsPartner
 
+/** Two trips of one vehicle on a day look alike but for what they carried. */
+const vehicleName = ({ vehicleNo, loadedFrom }: CompanyVehicle) =>
+  html`<b>${vehicleNo}</b>
+    ${loadedFrom.length ? html`<small class="d-block text-secondary">từ xe ${loadedFrom.join(', ')}</small>` : nothing}`
+
 const columns: PlainColumn<CompanyVehicle>[] = [
   { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
-  { label: 'Số xe', phone: 'name', show: ({ vehicleNo }) => html`<b>${vehicleNo}</b>` },
+  { label: 'Số xe', phone: 'name', show: vehicleName },
   { label: 'Loại', phone: 'bare', show: ({ category }) => categoryLabel(category) },
   {
     label: 'Sản lượng (kg)',

@@ -12,6 +12,12 @@ const garden = { code: 'VC1', area: 2, ownerName: 'Hòa', ownerPhone: '', addres
 const values = { ...garden, eudrStatus: 'pending', eudrCertDate: null }
 const lastToast = () => document.querySelector('#toasts .toast:last-child')?.textContent ?? ''
 
+test('two gardens have no code in common, however it is spelt', async () => {
+  await withBackend({ 'rubberGardens/a': { ...values, createdAt: new Date() } })
+  publish({ currentUser: { id: 'tester', role: 'admin' } })
+  await expect(saveGarden({ ...values, code: 'vc 1' })).rejects.toThrow('Đã có vườn VC1')
+})
+
 test('a refusal of the back end is said, and nothing passes for saved or deleted', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const rights = { users: { ca1: { tabs: presetTabs('truongca') } } } // who only sees gardens

@@ -104,11 +104,13 @@ export function companyVehicles(
 ): CompanyVehicle[] {
   const byId = new Map(shipments.map((one) => [one.id, one]))
   const receiptRefs = unique(inputShipmentIds.flatMap((input) => byId.get(input)?.receiptRefs ?? []))
+  const loadedFrom = unique(inputShipmentIds.flatMap((input) => byId.get(input)?.vehicleNo ?? []))
   return outputs.map((output, outIndex) => {
     const [weighedKg, drc] = [number(output.weighedKg), number(output.drc)]
     return {
       id: `${id}#${outIndex}`,
       vehicleNo: output.vehicleNo,
+      loadedFrom,
       ngay,
       category,
       weighedKg,
