@@ -5,7 +5,7 @@ import { _taoLo, changeDay, storeLot } from '#sanxuat/lytam/fills'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
 import { db, runTransaction } from '#utils/db'
-import { isToCome, moTC } from './tc'
+import { isToCome, moTC } from './tc-form'
 import './cl'
 import './phu-pham'
 
