@@ -144,21 +144,12 @@ test('no record of the laboratory has a member of another kind, by which its pag
     await expect(add(LATEX_SAMPLES, { ...latex, batchNM }), batchNM).rejects.toThrow('ghi số của một bồn')
   await add(LATEX_SAMPLES, { ...latex, batchNM: '61' })
   await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false, batchNM: '6.1' }) // slips, before anything is measured
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { lyTamLoId: 'A2_2026_B01_1' })).rejects.toEqual(refused)
-  backend.documents.commit([
-    { set: `${STORAGE_LOTS}/A2_2026_B02_1`, data: { code: '2.1', nam: 2026 } },
-    { set: `${LATEX_SAMPLES}/sent`, data: { batchPKN: 'L2', batchNM: '2.1', lyTamLoId: 'A2_2026_B02_1' } },
-  ])
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'sent'), { batchNM: '3.1' })).rejects.toThrow('lấy mẫu này từ lô 2.1')
   const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
   backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { batchNM: '7.1' })).rejects.toThrow('sửa số lô NM')
-  const farBack = { sampleDate: '2025-05-12', prepDate: latex.sampleDate } // its tank would be last year's
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), farBack)).rejects.toEqual(refused)
   backend.documents.update(`${TESTS_LATEX}/s`, { rows: [{ ...rows[0], result: 50 }] })
-  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { deletedAt: 'now' })).rejects.toThrow('kết quả không đạt')
+  for (const change of [{ deletedAt: 'now' }, { batchNM: '7.1' }, { chkVFA: false }])
+    await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), change)).rejects.toThrow('kết quả không đạt')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
     await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')

@@ -1,19 +1,42 @@
 // Storage lots of the centrifuge stand among the finished lots of traceability, too: copied after every change of the lot or
 // of the books that its latex came from, whoever made it and whatever he may write there.
 import { isDeepStrictEqual } from 'node:util'
-import { originIn } from '#backend/sanxuat/rules/latex-lots'
-import { unexplained } from '#backend/sanxuat/rules/latex-fed'
+import { isSlip } from '#backend/sanxuat/rules/balance'
 import { reader } from '#backend/rules/reader'
 import { all, type Documents, one } from '#backend/eudr/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
-import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS } from '#records/latex-workbook'
+import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { truckTotals } from '#sanxuat/lytam/core/masses'
+import { tonLo } from '#sanxuat/lytam/core/stock'
 import { mixedInto } from '#sanxuat/lytam/mixed'
-import { mirrorId, mirrorOf, type Origin, REST } from '#sanxuat/lytam/origin'
+import { daysOfOrigin, mirrorId, mirrorOf, type Origin, originOf, REST } from '#sanxuat/lytam/origin'
 import { addDays } from '#utils/dates'
 import { unsettled } from '#utils/documents/settled'
+import { round, showNumber } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from '#backend/jobs/index'
+
+/** A storage lot and where its latex came from, by the workbook; null where there is no such lot. */
+function originIn(documents: Documents, id: string) {
+  const lot = one(documents, STORAGE_LOTS, id)
+  if (!lot) return null
+  const bookOf = (day: string): [string, WorkbookDay | null] => [
+    day,
+    one(documents, WORKBOOK_DAYS, `${FAC}_${day}`) ?? null,
+  ]
+  const days = Object.fromEntries(daysOfOrigin(lot).map(bookOf))
+  return { lot, days, ...originOf(lot, days) }
+}
+
+/** Has the lot a digit too many, beside what was pumped into it and what came on trucks on its days? In words. */
+function unexplained({ lot, days }: NonNullable<ReturnType<typeof originIn>>, known = 0): string {
+  const { nhap, dieuChinh } = tonLo(lot)
+  const kg = round(nhap + dieuChinh)
+  const came = truckTotals(Object.values(days).flatMap((day) => Object.values(day?.xe ?? {}))).kg
+  if (kg <= known || !(isSlip(kg, [nhap]) || isSlip(kg, [came]))) return ''
+  return `Lô ${lot.code}: ${showNumber(kg)} kg latex, mà xe chở đến ${showNumber(came, 0)} kg, nạp ${showNumber(nhap, 0)} kg: thừa một chữ số? Nếu đúng thì nhờ quản trị nhà máy.`
+}
 
 /** The gardens and trucks of latex that has left in part, with those that have joined since. */
 function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<FinishedLot> {
@@ -50,8 +73,8 @@ export function copyLot(
   anyway = false,
   lots = () => lotsOfFactory(documents),
 ): string {
-  const { get, earlier } = reader(documents)
-  const known = isDocumentId(id) ? originIn(get, id) : null
+  const { earlier } = reader(documents)
+  const known = isDocumentId(id) ? originIn(documents, id) : null
   if (!known) return 'Không tìm thấy lô.'
   const copy = mirrorId(id)
   const before = one(documents, FINISHED_LOTS, copy)

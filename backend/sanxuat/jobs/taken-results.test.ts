@@ -24,8 +24,6 @@ test('a storage lot follows what the laboratory corrects; the result by which la
   correct(58.33)
   expect(Object.values(stored().kn!)).toEqual([expect.objectContaining({ ngay: day, drc: 58.33 })])
   expect(exportCheck(stored())!.verdict.dat).toBe(false)
-  const rows = [58.33, 64].map((result) => ({ lot: number, result })) // whose mean passes
-  documents.update('qualityTestsLatex/drc', { rows })
   documents.update('qualityTestsLatex/drc', { rows: [] })
   expect(exportCheck(stored())!.verdict.dat, 'taken back, and not measured anew').toBe(false)
   correct(60.4)
@@ -101,13 +99,14 @@ test('samples of a storage lot bear its code and kind, also once these are corre
     'qualityLatexSamples/own': { sampleDate: day, batchNM: '8/1', batchPKN: 'LTX261226-002', grade: 'Zudor AD' },
   })
   const ofKind = async (loai: string) => {
-    await updateDoc(doc(db, place), { loai })
+    documents.update(place, { loai })
     return documents.get<{ grade: string }>('qualityLatexSamples/own')!.grade
   }
   expect(await ofKind('LA')).toBe('Latex LA')
   const certify = (lot: string) => documents.set('qualityCertRegisterLatex/c', { certNo: '9', selectedLots: [lot] })
   certify('LTX261226-002')
-  await expect(ofKind('HA'), 'administrators, too').rejects.toThrow('giấy chứng nhận 9: giữ nguyên loại mủ')
+  const relabel = updateDoc(doc(db, place), { loai: 'HA' })
+  await expect(relabel, 'administrators, too').rejects.toThrow('giấy chứng nhận 9: giữ nguyên mã lô và loại mủ')
   documents.delete('qualityCertRegisterLatex/c') // it was taken back
   expect(await ofKind('HA')).toBe('Zudor AD')
   const correct = (code: string) => updateDoc(doc(db, place), { code })

@@ -2,13 +2,14 @@
 // by which it may not leave comes into its lot by itself.
 import { isDeepStrictEqual } from 'node:util'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
-import { failedIn, limitsOf } from '#backend/sanxuat/rules/latex-results'
+import { limitsOf } from '#backend/sanxuat/rules/latex-results'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { all } from '#backend/eudr/trace/records'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS } from '#records/latex-workbook'
+import { kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
 import { enteredAt, resultsOf, type StoredResult } from '#sanxuat/lytam/core/lot-tests'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
@@ -34,14 +35,13 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
   const stored = documents.list(TESTS_LATEX, { where: [['testDate', '==', day]] })
   const others = stored.flatMap((one) => (one.id === id ? [] : [one.data]))
   const measured = (sheets: TestSheet[]) => takenOver(meansOf(sheets, number))
-  const earlier = sheet && sheet.testDate === day ? [...others, sheet] : others
-  const before = measured(earlier)
-  const sheets = stored.map(({ data }) => data)
-  const now = measured(sheets)
+  const before = measured(sheet && sheet.testDate === day ? [...others, sheet] : others)
+  const now = measured(stored.map(({ data }) => data))
   const limits = limitsOf((path) => documents.get(path), lot)
   const stamps = { suaLuc: new Date().toISOString(), suaBoi: 'Phòng QLCL' }
+  const isFailed = (means: Means) => kiemBo({ ...means, non: nonRubber(means) }, limits).dat === false
   if (!own.length) {
-    if (!day || !Object.keys(failedIn(sheets, number, limits)).length) return
+    if (!day || !isFailed(now)) return
     const loaiMau = sample!.lyTamLoaiMau === 'xuat' ? 'xuat' : 'sinhnhat'
     const told = { pkn: number, nguon: 'QLCL', nguoiTest: 'Phòng QLCL', ghiChu: `Từ app Chất lượng, mã ${number}` }
     const result: LotResult = { ngay: day, loaiMau, ...told, ...now, ...stamps, taoLuc: stamps.suaLuc }
@@ -49,8 +49,7 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
     return
   }
   // A reading that failed counts until there is another one: a lot that lacks it would pass.
-  const failed = failedIn(earlier, number, limits)
-  for (const key of Object.keys(failed) as (keyof Means)[]) now[key] ??= failed[key]!
+  if (isFailed(before)) for (const key of Object.keys(before) as (keyof Means)[]) now[key] ??= before[key]
   const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key])
   for (const { id: entry, ...taken } of own) {
     const isOwn = (key: keyof Means) => (taken[key] ?? null) === before[key] || (!!taken.pkn && before[key] === null)

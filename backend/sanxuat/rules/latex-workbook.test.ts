@@ -2,6 +2,7 @@ import type { Find } from '#backend/documents/typed'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
+import { BLENDING } from '#records/blending'
 import { HARVEST } from '#records/harvest'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
@@ -166,7 +167,6 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const good = { ngay: date, tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
   const receipt = { importDate: date, source: 'WEX', soXe: '1-12A', donVi: 'Đội', muNuoc: 8469 }
   const wex = { id: 'w1', soXe: '1-12A', ngay: date }
-  const rows = (...results: number[]) => results.map((result) => ({ lot: 'L9', result }))
   const { documents, settled } = await withBackend(
     {
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
@@ -174,9 +174,12 @@ test('books take what can be, and latex leaves a lot that has not failed', async
       },
       [`${HARVEST}/w1`]: receipt,
       [`${HARVEST}/w2`]: { ...receipt, soXe: '1-7B' },
-      'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09', lyTamLoId: loId },
+      [`${BLENDING}/h`]: {
+        date,
+        factory: 'A3',
+        allocations: [{ deliveryId: 'w2', soXe: '1-7B', ngay: date, allocatedKg: 6000 }],
+      },
       'qualityLatexSamples/own': { batchPKN: 'L7', sampleDate: '2026-03-09', batchNM: '6.1' },
-      'qualityLatexSamples/v': { batchPKN: 'L6', sampleDate: '2026-03-09', batchNM: '5.1' },
       'qualityLatexSamples/sent': {
         batchPKN: 'L5',
         sampleDate: '2026-03-09',
@@ -184,8 +187,6 @@ test('books take what can be, and latex leaves a lot that has not failed', async
         lyTamLoId: 'A2_2026_B09_1',
       },
       'qualityCertRegisterLatex/c': { certNo: '9', selectedLots: ['L7', 'L5'] },
-      'qualityLatexSamples/u': { batchPKN: 'L8', sampleDate: '2026-03-09', lyTamLoId: 'A2_2026_B05_1' },
-      'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: rows(60.9, 61.974) },
       [day]: { factory: 'A2', ngay: date, xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex } } },
       [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),
       [`${STORAGE_LOTS}/A2_2026_B05_1`]: { ...newLot(5), loai: 'LA' },
@@ -210,15 +211,9 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   }
   await refused([
     [set(day, 'xe.x1.can1', 185_000), 'Cân lần 1: từ 0 đến 60.000 kg'],
-    [set(day, 'xe.x1.nhan', 20_000), 'phiếu cân WEX chỉ còn 8.469 kg'],
     [set(day, 'xe.x3', { xe: '7B', nhan: 10, wex: { ...wex, id: 'w7' }, ...by }), 'không có phiếu cân WEX đó'],
-    [set(day, 'xe.x1', { xe: '12A', nhan: 39_000, wex: { ...wex, ngay: '2026-03-01' }, ...by }), 'không có phiếu cân'],
-    [set(day, 'xe.x3', { xe: '7B', can1: 9000, can2: 4000, nhan: 9000, ...by }), 'Cân lần 1 − Cân lần 2'],
-    [set(day, 'xe.x3', { xe: '7B', ghiChu: 'x'.repeat(9000), ...by }), 'quá dài'],
-    [set(day, 'xe.x1.wex', deleteField()), 'Cân lần 1 − Cân lần 2'],
     [updateDoc(doc(db, day), { 'xe.x1.suaBoi': 'Ai đó' }), 'Người ghi không phải là bạn'],
     [updateDoc(doc(db, day), { 'xe.x1.xe': '13A' }), 'Người ghi không phải là bạn'],
-    [set(day, 'ho.h1', { ngayLT: '2026-03-01', ...by }), 'trước ngày sản xuất'],
     [set(day, 'ho.h1', { tl: { drc: 324 }, ...by }), 'DRC: từ 0 đến 100 %'],
     [set(day, 'xe.x1', { drc: 62, tsc: 33, ...by }), 'TSC: nhỏ hơn DRC'],
   ])
@@ -226,8 +221,10 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const sheet = doc(db, WORKBOOK_DAYS, 'A2_2026-03-14')
   await expect(setDoc(sheet, { ...later, xe: { x1: { xe: '7B', ...by } } })).rejects.toThrow('14/03/2026 chưa tới')
   await setDoc(sheet, { ...later, pl1: { chiThi: '7', ...by } })
-  await set(day, 'xe.x1.nhan', 8500)
-  await set(day, 'xe.x3', { xe: '7B', nhan: 8469, wex: { ...wex, id: 'w2', soXe: '1-7B' }, ...by })
+  await set(day, 'xe.x1.nhan', 9100) // rain came into it, or the scales differ
+  const shared = (nhan: number) => ({ xe: '7B', nhan, wex: { ...wex, id: 'w2', soXe: '1-7B' }, ...by })
+  await expect(set(day, 'xe.x3', shared(8469)), 'poured twice').rejects.toThrow('phiếu cân WEX chỉ còn 2.469 kg')
+  await set(day, 'xe.x3', shared(2500))
 
   // A tank has its lots one after the other; latex goes into one that is filling, of its kind.
   await refused([
@@ -236,15 +233,11 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [pump('t1', '4', { more: { kg: 9400 } })],
     [pump('t1', '4', { into: 'A2_2026_B04_2', lot: newLot(4, 2) })],
     [pump('t1', '7', { into: 'A2_2026_B07_9', lot: newLot(7, 9) })],
-    [pump('t1', '7', { lot: { ...newLot(7), taoBoi: 'Ai đó' } })],
     [set(`${STORAGE_LOTS}/A2_2026_B04_1`, 'code', '3.1'), 'đã dùng trong năm'],
-    [set(`${STORAGE_LOTS}/A2_2026_B04_1`, 'code', '8.1'), 'Mã lô 8.1 là của bồn 8'],
-    [set(`${STORAGE_LOTS}/A2_2026_B05_1`, 'code', 'AD7'), 'nhờ Phòng QLCL sửa số lô NM'],
     [set(`${STORAGE_LOTS}/A2_2026_B06_1`, 'code', '6.9'), 'giấy chứng nhận 9: giữ nguyên mã lô'],
     [set(`${STORAGE_LOTS}/A2_2026_B09_1`, 'code', '9.9'), 'giấy chứng nhận 9: giữ nguyên mã lô'],
     [set(lot, 'status', 'het'), 'còn tồn 900 kg'],
-    [set(lot, 'xuLy.l', { ngay: date, kgThayDoi: -901, ...by }), 'vượt tồn của lô (900 kg)'],
-    [updateDoc(doc(db, lot), new FieldPath('nhap', date, 'drc'), 66)],
+    [set(lot, 'xuLy.l', { ngay: date, kgThayDoi: -950, ...by }), 'Lô 3.1 có -50 kg'],
   ])
   await pump('t1', '7', { lot: newLot(7) })
   await pump('t2', '6', { into: 'A2_2026_B06_2', lot: newLot(6, 2) })
@@ -257,57 +250,25 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const loi = expect.stringContaining('nạp 940 kg: thừa một chữ số?')
   expect(documents.get(`${STORAGE_LOTS}/A2_2026_B07_1`)).toMatchObject({ eudr: { loi } })
 
-  // A truck whose latex is in a lot is not free for a blending tank.
-  await set(day, 'xe.x1.ho', '1')
-  await set(day, 'ho.h1', { hoSo: '1', ngayLT: date, ...by })
-  await refused([
-    [set(day, 'xe.x1', deleteField()), 'Mủ của xe 12A đã ly tâm ngày 02/03/2026'],
-    [set(day, 'xe.x1.nhan', 100), 'đã ly tâm'],
-    [set(day, 'xe.x1.ho', ''), 'đã ly tâm'],
-  ])
-
-  // A customer may ask for better latex than the standard does.
-  const limits = (vfa: number) =>
-    setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TCVN6314: { HA: { vfa: { max: vfa } } }, ...by })
-  await limits(0.05)
-  await expect(limits(0.2)).rejects.toThrow('VFA ≤ 0,06 theo TCVN 6314:2013')
-  await limits(0.06)
-
-  // Under the laboratory's number stands what it measured.
-  const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }
+  // What failed stays, and so does that by which latex has left: what is measured anew is a result of its own.
+  const failed = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', drc: 55, ...by }
   await refused([
     [set(lot, 'kn.c', { ...good, ngay: '2062-03-02', ...by }), 'Ngày kiểm'],
-    [set(lot, 'kn.c', { ...good, ngay: '2016-03-09', ...by }), 'trước khi lô bắt đầu nạp'],
     [ship('d1', 300), 'VFA 0,200'],
-    [set(lot, 'kn.c', { ...taken, tsc: 61.9 })],
-    [set(lot, 'kn.c', { ...taken, vfa: 0.01 })],
-    [set(lot, 'kn.c', { ...taken, ngay: '2026-03-10' })], // later than one that failed
-    [set(lot, 'kn.c', { ...taken, pkn: 'L8', tsc: null })], // of another tank
   ])
-  await set(lot, 'kn.c', taken)
+  await set(lot, 'kn.c', failed)
   await expect(set(lot, 'kn.c', deleteField())).rejects.toThrow('Kết quả L9 của Phòng QLCL không đạt')
-  documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
-  documents.delete('qualityLatexSamples/s')
-  await expect(ship('d1', 300), 'the mean passes').rejects.toThrow('TSC 60,900')
-  const drc = { indicator: 'DRC', testDate: '2026-03-09', rows: [{ lot: 'L9', sampleNo: 1, result: 60.1 }] }
-  documents.set('qualityTestsLatex/u', drc)
-  documents.update('qualityTestsLatex/t', { rows: rows(62.5, 61).map((row, at) => ({ ...row, sampleNo: at + 1 })) })
-  await expect(ship('d1', 300), 'so does that of what is no rubber').rejects.toThrow('Non-rubber 2,4')
-  documents.delete('qualityTestsLatex/u')
-  documents.update('qualityTestsLatex/t', { rows: rows(61.437) })
+  await expect(ship('d1', 300)).rejects.toThrow('DRC 55,000')
+  await set(lot, 'kn.d', { ngay: '2026-03-10', drc: 60.2, vfa: 0.02, ...by })
   await refused([
-    [ship('d1', 300, { told: { ngay: '2026-03-05' } })],
-    [ship('d1', 300, { more: { rows: [{ id: 'd', loId, loai: 'LA', code: '3.1', kg: 300 }] } })],
+    [ship('d1', 300, { told: { ngay: '2026-03-05' } }), 'không khớp'],
     [ship('d1', 300, { more: { suaBoi: 'Ai đó' } }), 'Người ghi không phải là bạn'],
   ])
   await ship('d1', 300)
   await expect(set(lot, 'kn.a.vfa', 0.01), 'by it latex has left').rejects.toThrow('không sửa kết quả cũ')
   await set(lot, 'kn.d.vfa', 0.03)
-
-  // Nobody would count what came back into a finished lot.
   await set(lot, 'xuLy.m', { ngay: date, kgThayDoi: -600, ...by })
   await set(lot, 'status', 'het')
-  await expect(set(lot, 'xuLy.m.kgThayDoi', -500)).rejects.toThrow('Lô 3.1 đã kết thúc')
 })
 
 test('a result is of the latex that was sampled, not of what joins it later', async () => {

@@ -6,7 +6,7 @@ import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { exportCheck, resultsOf } from './core/lot-tests'
 import { fmtKg } from './core/numbers'
-import { firstDayOf, tonLo } from './core/stock'
+import { tonLo } from './core/stock'
 import { exportFault, takenBy } from './lot-rules'
 import { TOLERANCE } from './specification'
 
@@ -96,7 +96,7 @@ export function slipDoubts(
     const before = lot.xuat?.[id]
     const there = tonLo(lot, ngay).ton + (before && before.ngay <= ngay ? before.kg : 0)
     const taken = sum(rows.map((row) => (row.loId === lot.id ? row.kg : 0)))
-    return firstDayOf(lot) <= ngay && taken > there + TOLERANCE
+    return taken > there + TOLERANCE
       ? `Hết ngày ${showDay(ngay)} lô ${lot.code} mới có ${fmtKg(there)} kg, phiếu lấy ${fmtKg(taken)} kg.`
       : []
   })

@@ -75,13 +75,6 @@ export function otherLotFault(lot: StorageLot, tank: readonly StorageLot[], day:
     : ''
 }
 
-/** Why a finished lot cannot become like this; '' when it can. Nobody counts what lies in it: it would be latex that is nowhere. */
-export function finishedFault(was: StorageLot, is: StorageLot): string {
-  const [before, now] = [was, is].map((lot) => Math.abs(tonLo(lot).ton)) as [number, number]
-  if (was.status !== 'het' || is.status !== 'het' || now <= Math.max(TOLERANCE, before)) return ''
-  return `Lô ${is.code} đã kết thúc, sửa như vậy lô lại còn tồn ${fmtKg(tonLo(is).ton)} kg: mở lại lô ở bước 8 · Bồn tồn trữ trước, hoặc nhờ quản trị nhà máy nếu bồn đã có lô mới.`
-}
-
 /** What has left by a slip, whatever the tests say by now: who lowered it by mistake puts it back. */
 export const takenBy = (lot: Partial<StorageLot> | undefined, slip: string) =>
   Math.max(lot?.xuat?.[slip]?.kg ?? 0, lot?.lowered?.[slip] ?? 0)

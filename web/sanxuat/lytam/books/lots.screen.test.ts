@@ -78,6 +78,7 @@ test('a slip whose lot has failed since is still corrected, and takes no more of
 
 test('a slip that somebody lowered by mistake is put right, also when its lot has failed since', async () => {
   const { documents, settled } = await withBackend(stored(lot(3, 6000)))
+  await openDay(day)
   const shown = () => ({ ...documents.get<ExportSlip>(`${EXPORT_SLIPS}/p`)!, id: 'p' })
   const path = `${STORAGE_LOTS}/${lot(3, 0).id}`
   const takes = async (kg: number, before = shown()) => {
@@ -116,7 +117,10 @@ test('one load in two slips is asked about, and latex that left before it was te
     slipDoubts({ id, ngay, rows }, slips, () => lot(3, 1000), id ? slips[0] : undefined)
   expect(doubts('', day, load(400, '61h 11122'))).toEqual([expect.stringContaining('đã có ở phiếu XH1')])
   expect(doubts('', day, load(500), load(500))).toHaveLength(1)
-  expect(doubts('', '2026-03-01', load(400))).toEqual([expect.stringContaining('kiểm lần đầu ngày 02/03/2026')])
+  expect(doubts('', '2026-03-01', load(400))).toEqual([
+    expect.stringContaining('kiểm lần đầu ngày 02/03/2026'),
+    expect.stringContaining('lô 3.1 mới có 0 kg'),
+  ])
   expect([...doubts('', day, load(500)), ...doubts('p', day, load(400))]).toEqual([])
 })
 
