@@ -150,6 +150,7 @@ export const STORAGE_LOT_HELD: Declaration<StorageLot> = {
     loai: kind,
     status: { is: 'choice', label: 'Trạng thái', of: ['nap', 'day', 'xuat', 'het'] },
   },
+  server: ['tested', 'lowered', 'packed', 'eudr'],
 }
 
 const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000, [50, 3000])

@@ -3,7 +3,14 @@
 import type { Data } from '#backend/services'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
-import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import {
+  EXPORT_SLIPS,
+  FAC,
+  STORAGE_LOTS,
+  type StorageLot,
+  WORKBOOK_DAYS,
+  type WorkbookDay,
+} from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
@@ -26,7 +33,7 @@ import { leavesOnce } from './left-once'
 // ---- who may
 
 /** Tests, treatments and samples, entry by entry. The factory's laboratory has one result of its own for each day. */
-const changesEntries = (ask: Ask, map: string) => {
+function changesEntries(ask: Ask, map: 'kn' | 'xuLy' | 'mauQLCL') {
   const [before, after] = [(ask.doc?.[map] ?? {}) as Data, (ask.next?.[map] ?? {}) as Data]
   return changed({ doc: before, next: after }).every(
     (entry) =>
@@ -40,7 +47,7 @@ const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
 const movesOn = (ask: Ask) =>
   keepsLots(ask) || worksOn(ask, ...(ask.next?.status === 'het' ? ['tc'] : ask.next?.status === 'xuat' ? ['xuat'] : []))
 
-/** Who brings what into a lot. What no line names is settled when the lot is made, or the server's. */
+/** Who brings what into a lot. What no line names is settled when the lot is made. */
 const PARTS: Record<string, (ask: Ask) => boolean> = {
   nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
   loai: (ask) => worksOn(ask, 'tc'),
@@ -61,7 +68,7 @@ const mayWrite = (ask: Ask) =>
   (!!ask.next &&
     (ask.doc
       ? changed(ask).every((field) => Object.hasOwn(PARTS, field) && PARTS[field]!(ask))
-      : may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')))
+      : worksOn(ask, 'tc') && (['kn', 'xuLy', 'mauQLCL'] as const).every((map) => changesEntries(ask, map))))
 
 // ---- why not
 
@@ -81,16 +88,20 @@ const papersOf = (ask: Ask, { id, code }: StorageLot) =>
     .filter((one) => !one.deletedAt && tankOf(ask, one)?.id === id)
     .flatMap((one) => latexSettled(one, ask.earlier) ?? [])
 
+/** Does the lot hold what the day's transfers brought into it? */
+export function holdsFill(lot: StorageLot, day: string, book: WorkbookDay): boolean {
+  const [held, counted] = [lot.nhap?.[day], fillOf(book, lot)]
+  return (['kg', 'lit', 'n'] as const).every((name) => (held?.[name] ?? null) === (counted?.[name] ?? null))
+}
+
 const READINGS = ['ngay', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot', 'cuaLoKhac'] as const
 
+/** Why a lot is refused, beside latex that would leave twice (`left-once`). */
 const CONDITIONS: readonly Condition<Lots>[] = [
   // By code and kind buyers find the latex that a certificate names.
   ({ was, is }, ask) => {
-    const touched = [was?.code !== is?.code && 'batchNM', was?.loai !== is?.loai && 'grade']
-    const paper =
-      was &&
-      touched.some(Boolean) &&
-      papersOf(ask, was).find(({ fields }) => fields.some((one) => touched.includes(one as never)))
+    if (!was || (was.code === is?.code && was.loai === is.loai)) return undefined
+    const paper = papersOf(ask, was).find(({ fields }) => fields.includes(was.code === is?.code ? 'grade' : 'batchNM'))
     return (
       paper &&
       `Lô ${was.code} đã có ${paper.by}: giữ nguyên mã lô và loại mủ. Ghi sai thì nhờ Phòng QLCL thu hồi giấy trước.`
@@ -103,7 +114,7 @@ const CONDITIONS: readonly Condition<Lots>[] = [
     entriesOf(was?.xuat, is.xuat).some(({ id, now }) => (now?.kg ?? 0) > takenBy(was ?? {}, id)) &&
     exportFault(is, testsOf(ask, is)),
 
-  // A tank has its lots one after the other.
+  // A tank has its lots one after the other, numbered through the year.
   ({ was, is }, ask) => {
     const others = is && !was ? lotsOfTank(ask, is.bon) : []
     const open = is && openLot(others, is.bon)
@@ -111,6 +122,7 @@ const CONDITIONS: readonly Condition<Lots>[] = [
     return (open || !isNext) && `Bồn ${is!.bon} ${open ? `đang có lô ${open.code}` : 'vừa có lô khác'}: tải lại trang.`
   },
 
+  // Finished when it is empty, filled on while nothing has left, opened again while its tank is free.
   ({ was, is }, ask) =>
     was &&
     is &&
@@ -123,6 +135,7 @@ const CONDITIONS: readonly Condition<Lots>[] = [
     withCode(ask, STORAGE_LOTS, 'code', is!.code, true).some(({ nam }) => nam === is!.nam) &&
     `Mã lô ${is!.code} đã dùng trong năm`,
 
+  // Its kind may be corrected while it holds one filling and nothing is said of it.
   ({ was, is }) =>
     was &&
     is &&
@@ -150,16 +163,11 @@ const CONDITIONS: readonly Condition<Lots>[] = [
       !is ||
       (entriesOf(was?.nhap, is.nhap).every(({ id: day }) => holdsFill(is, day, bookOf(day))) &&
         entriesOf(was?.xuat, is.xuat).every(({ id, now }) =>
-          tellsOfSlip(now, ask.after(`latexLyTamXuat/${id}`), is.id),
+          tellsOfSlip(now, ask.after(`${EXPORT_SLIPS}/${id}`), is.id),
         ))
     return !isSame && `Lô ${is.code} không khớp sổ ngày hoặc phiếu xuất: tải lại trang rồi ghi lại.`
   },
 ]
-/** Does the lot hold what the day's transfers brought into it? */
-export function holdsFill(lot: StorageLot, day: string, book: WorkbookDay): boolean {
-  const [held, counted] = [lot.nhap?.[day], fillOf(book, lot)]
-  return (['kg', 'lit', 'n'] as const).every((name) => (held?.[name] ?? null) === (counted?.[name] ?? null))
-}
 
 export const rules: Rules = {
   [STORAGE_LOTS]: {

@@ -100,6 +100,23 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   expect(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B08_1`)!.loai).toBe('HA')
 })
 
+test('a filling in the wrong book goes to its own day, also when its lot has left since', async () => {
+  const filling = { kg: 500, kgTay: 500, lit: 532, loai: 'HA', bonTT: '4', loId: 'A2_2026_B04_1' }
+  const { documents } = await withBackend({
+    ...lot(4, { status: 'xuat', nhap: { [day]: { kg: 500, lit: 532, n: 1 } }, xuat: { s: { ngay: day, kg: 500 } } }),
+    [path]: { factory: 'A2', ngay: day, tc: { t: filling } },
+  })
+  await openDay(day)
+  await vi.waitFor(() => expect(TabLyTam._lots).toHaveLength(1))
+  moTC('t')
+  fillIn({ tNgay: '2026-03-01', tBonTT: '4' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(documents.get<WorkbookDay>(path)!.tc).toEqual({}))
+  expect(documents.get(`${WORKBOOK_DAYS}/A2_2026-03-01`)).toMatchObject({ tc: { t: filling } })
+  const { nhap, ngayBatDau } = documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B04_1`)!
+  expect([Object.keys(nhap!), ngayBatDau]).toEqual([['2026-03-01'], '2026-03-01'])
+})
+
 test('a tank that stands empty with an open lot: its next latex begins the lot, and in a new year a lot of that year', async () => {
   const emptied = { nhap: {}, ngayBatDau: '2026-02-20' }
   const last = Object.values(lot(3, { ...emptied, nam: 2025, lan: 4, code: '3.4', ngayBatDau: '2025-12-31' }))[0]!
