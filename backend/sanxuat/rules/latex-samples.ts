@@ -37,6 +37,9 @@ function comesFromFactory(ask: Ask) {
   return isNamed && is!.status === 'pending' && !is!.result && may(ask, 'create', 'bon')
 }
 
+/** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
+const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d|(?<![\p{L}\d])\d{1,2}[^\p{L}\d]\d/u.test(text)
+
 interface Samples {
   was: LatexSample | null
   is: LatexSample | null
