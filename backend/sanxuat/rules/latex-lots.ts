@@ -26,7 +26,7 @@ import { changed, staff } from '#backend/rules/people'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { isFactoryAdmin } from './factory-rights'
 import { limitsOf, testsOf } from './latex-results'
-import { areSound, type Entries, may, mayChangeRow, worksOn } from './latex-rows'
+import { areSound, type Entries, may, mayChangeRow, worksHere, worksOn } from './latex-rows'
 import { tellsOfSlip } from './latex-slips'
 import { leavesOnce } from './left-once'
 
@@ -66,6 +66,7 @@ const PARTS: Record<string, (ask: Ask) => boolean> = {
 const mayWrite = (ask: Ask) =>
   isFactoryAdmin(ask) ||
   (!!ask.next &&
+    worksHere(ask) &&
     (ask.doc
       ? changed(ask).every((field) => Object.hasOwn(PARTS, field) && PARTS[field]!(ask))
       : worksOn(ask, 'tc') && (['kn', 'xuLy', 'mauQLCL'] as const).every((map) => changesEntries(ask, map))))

@@ -16,7 +16,17 @@ import { changed, staff } from '#backend/rules/people'
 import { isSlip, normOf } from './balance'
 import { isFactoryAdmin } from './factory-rights'
 import { holdsFill } from './latex-lots'
-import { areSound, type Entries, isOwnName, lotAfter, may, mayChangeRow, onlyReadings, worksOn } from './latex-rows'
+import {
+  areSound,
+  type Entries,
+  isOwnName,
+  lotAfter,
+  may,
+  mayChangeRow,
+  onlyReadings,
+  worksHere,
+  worksOn,
+} from './latex-rows'
 
 // ---- who may
 
@@ -47,20 +57,17 @@ function changesRow(ask: Ask, field: string, before: Data | undefined, after: Da
 function mayWriteDay(ask: Ask) {
   const { doc, next } = ask
   if (isFactoryAdmin(ask)) return true
-  if (next?.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
-  const fields = changed(ask).filter((field) => !STAMPS.has(field))
-  return (
-    fields.length > 0 &&
-    fields.every((field) => {
-      if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
-      if (field === 'ptnMeta') return may(ask, 'edit', 'ptn')
-      if (!Object.hasOwn(BOOKS, field)) return false
-      const [before, after] = [doc?.[field] ?? {}, next[field] ?? {}] as [Data, Data]
-      return changed({ doc: before, next: after }).every((id) =>
-        changesRow(ask, field, before[id] as Data | undefined, after[id] as Data | undefined),
-      )
-    })
-  )
+  if (!worksHere(ask) || next?.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
+  return changed(ask).every((field) => {
+    if (STAMPS.has(field)) return true
+    if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
+    if (field === 'ptnMeta') return may(ask, 'edit', 'ptn')
+    if (!Object.hasOwn(BOOKS, field)) return false
+    const [before, after] = [doc?.[field] ?? {}, next[field] ?? {}] as [Data, Data]
+    return changed({ doc: before, next: after }).every((id) =>
+      changesRow(ask, field, before[id] as Data | undefined, after[id] as Data | undefined),
+    )
+  })
 }
 
 /** Each row by itself: what it holds, and who signed it. */

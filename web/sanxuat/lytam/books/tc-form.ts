@@ -137,7 +137,6 @@ export function moTC(id?: string) {
   const time = shown ? shown.gioDay : timeNow()
   const transferTanks = Array.from({ length: N_TC }, (_, at) => [at + 1, `Bồn TC ${at + 1}`] as const)
   const body = () => [
-    id ? _o('tNgay', 'Ngày', day, { type: 'date' }) : nothing,
     _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows().length + 1, { ...num, ...held('stt') }),
     _o('tBonTC', 'Bồn trung chuyển', shown?.bonTC ?? 1, { type: 'select', options: transferTanks }),
     _o('tLoai', 'Loại latex', shown?.loai ?? rows().at(-1)?.loai ?? 'HA', {
@@ -159,6 +158,7 @@ export function moTC(id?: string) {
     html`<p class="col-12 m-0" id="tChk">${secondCheck()}</p>`,
     _o('tBonTT', 'Bơm lên bồn tồn trữ', shown?.bonTT, { type: 'select', options: _optBon(), wide: true }),
     _o('tCa', 'Ca trưởng (ký bàn giao)', shown ? shown.caTruong : nguoi().ten),
+    id ? _o('tNgay', 'Thuộc sổ ngày', day, { type: 'date' }) : nothing,
     _o('tGhi', 'Ghi chú', shown?.ghiChu),
   ]
   moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dmy(day)}`, body, {
