@@ -177,7 +177,7 @@ export function view() {
       noSheet.includes(_ptnLoai) ? nothing : _nutIn('inPTNPhieu', '🖨 In phiếu KQ'),
     ])}
     ${formulas()} ${_ptnLoai === 'drcxe' && TabLyTam._docOk ? coefficient() : nothing}
-    ${runs.length ? table(runs) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lần thử ${ten}. Bấm "+ Thêm lần thử".`)}`
+    ${runs.length ? table(runs) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lần thử ${ten}.${quyen('create') ? ' Bấm "+ Thêm lần thử".' : ''}`)}`
 }
 
 // ---- one run

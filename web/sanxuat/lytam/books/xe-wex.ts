@@ -192,7 +192,7 @@ function moWex() {
   moModal(`Nạp xe từ WEX — ${dmy(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
 }
 
-/** A corrected row takes no more of its truck than the import would let it; what was weighed anew may differ a little. */
+/** More than is left of its truck: in words for a question. Scales differ, rain comes in; the server knows what was poured twice. */
 async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow) {
   let trucks: Truck[]
   let held: Held
@@ -201,7 +201,7 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
     held = (await readHeld(wex!.ngay, trucks)).held
   } catch (error) {
     if (!isOffline(error)) throw error
-    return 'Tăng KL của xe WEX cần có mạng để đối chiếu phiếu cân'
+    return ''
   }
   const others = hang('xe').filter((row) => row.id !== id)
   const key = linkOf(wex!)

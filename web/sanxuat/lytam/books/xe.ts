@@ -126,7 +126,7 @@ export function view() {
     rows.length
       ? table(rows)
       : _rong(
-          `Ngày ${day} chưa có xe nào được ghi. Bấm + Thêm xe khi xe mủ nước về đến nhà máy.`,
+          `Ngày ${day} chưa có xe nào được ghi.${quyen('create') ? ' Bấm + Thêm xe khi xe mủ nước về đến nhà máy.' : ''}`,
           `Đang tải dữ liệu ngày ${day}…`,
         )
   }`
@@ -270,8 +270,8 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   const imported = id || day !== TabLyTam._ngay ? [] : hang('xe').flatMap(({ wex }) => wex ?? [])
   if (typedBefore(imported, [row]).length && !(await asOtherTrip(row))) return false
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
-  const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
-  if (problem) return refuse(problem)
+  const more = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
+  if (more && !(await ask({ title: `${more}. Vẫn lưu?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
   const rest = id && shown && day === TabLyTam._ngay ? restOf(id, shown, row) : []
   const parts = rest.map(({ one }) => `${cot(_xeTinh(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`).join(', ')
   const both = `Xe ${row.xe} còn ${parts}, cùng một mẫu. Sửa kết quả mẫu cho cả phần đó?`
