@@ -16,7 +16,7 @@ plain('aiGateway', staffOnly, async (call) => {
   try {
     const request = data as unknown as AiRequest
     const answer = await askAi(request, signal)
-    keepReading(backend.documents, caller.uid, request, answer)
+    keepReading(backend.documents, request, answer)
     return { success: true, ...answer }
   } catch (error) {
     if (!(error instanceof AiError)) throw error

@@ -1,10 +1,8 @@
 // What the AI answered, as far as records are trusted for it. Pages ask the AI and store what came of it: a signature that
-// counts or a score that puts a document up for approval is compared with what was really answered.
+// counts is compared with what was really answered.
 import type { Data } from '#backend/contract'
 import { chuanHoaDaKy } from '#hosomuasam/core/signed-reading'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
-import { readAnswer, scoreOf } from '#kiemsoatvanban/analysis/core/answers'
-import { BATCH_PROMPT, SCAN_PROMPT, SCAN_TEXT, setOff, uploadIn } from '#kiemsoatvanban/analysis/core/request'
 import type { AiAnswer, AiRequest } from '#records/ai'
 import type { SignedReading } from '#records/procurement'
 import { jsonOf } from '#utils/server/ai-answer'
@@ -18,8 +16,6 @@ interface AiReading {
   at: Date
   /** Digests of the files in which the AI read this. */
   files?: string[]
-  /** The best that it gave a document. */
-  score?: number
   /** Digests of what it read in a letter with the leadership's signature. */
   signed?: string[]
 }
@@ -30,11 +26,6 @@ const MOST = 100
 /** Without the wording, which people work off. */
 export const signedReadingAt = (reading: Partial<SignedReading>) =>
   `${AI_READINGS}/${digestOf({ ...reading, sua_doi: null, sua_doi_xem: null })}`
-
-/** Of a document the beginning is kept in each record; a scan has no text, and counts for who had it read. */
-const BEGINNING = 2000
-export const analysisAt = (text: string, uid: string) =>
-  `${AI_READINGS}/${digest(text ? `text ${setOff(text).slice(0, BEGINNING)}` : `scan ${uid}`)}`
 
 const letterAt = (sha256: string) => `${AI_READINGS}/${digest(`letter ${sha256}`)}`
 
@@ -51,12 +42,11 @@ function jsonOrNothing<Read>(read: () => Read) {
   }
 }
 
-export function keepReading(documents: Documents, uid: string, request: AiRequest, answer: AiAnswer) {
+export function keepReading(documents: Documents, request: AiRequest, answer: AiAnswer) {
   const { system, text = '', textShared, files = [] } = request
   const at = new Date()
   // Beside a file that speaks for itself nobody tells the AI what to find in it.
-  const own = { [LOI_DAN_AI_VPP]: READ_LETTER, [SCAN_PROMPT]: SCAN_TEXT }[system ?? '']
-  if (own && (textShared || (text && text !== own))) return
+  if (system === LOI_DAN_AI_VPP && (textShared || (text && text !== READ_LETTER))) return
   if (system === LOI_DAN_BAN_KY) {
     const read = jsonOrNothing(() => chuanHoaDaKy(jsonOf(answer)))
     if (!read) return
@@ -71,12 +61,6 @@ export function keepReading(documents: Documents, uid: string, request: AiReques
     const known = (documents.get(path) as AiReading | null)?.signed ?? []
     const now = digestOf(keptOf(read))
     documents.set(path, { at, signed: [...new Set([...known, now])].slice(-MOST) } satisfies AiReading)
-  } else if (system === BATCH_PROMPT || system === SCAN_PROMPT) {
-    const score = scoreOf(readAnswer(answer.text))
-    if (score === null) return
-    const path = analysisAt(system === SCAN_PROMPT ? '' : uploadIn(textShared || text), uid)
-    const known = (documents.get(path) as AiReading | null)?.score ?? 0
-    documents.set(path, { at, score: Math.max(known, score) } satisfies AiReading)
   }
 }
 
@@ -95,12 +79,6 @@ export function wasSigned({ get }: Ask, sha256: string, kept: Data): boolean {
   const names = Object.keys(keptOf(chuanHoaKetQuaAI(null)))
   const told = Object.fromEntries(names.map((name) => [name, kept[name]]))
   return !!(get(letterAt(sha256)) as AiReading | null)?.signed?.includes(digestOf(told))
-}
-
-/** Several answers about one document are averaged: none is better than the best. */
-export function wasScored({ get, caller }: Ask, text: string, score: number): boolean {
-  const known = get(analysisAt(text, caller?.uid ?? '')) as AiReading | null
-  return score <= (known?.score ?? 0)
 }
 
 export const rules: Rules = { [AI_READINGS]: { read: () => false, write: () => false } }

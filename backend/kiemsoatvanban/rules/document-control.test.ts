@@ -3,7 +3,6 @@ import { withBackend } from '#backend/testing'
 import { buildRound } from '#kiemsoatvanban/cases/core/round'
 import { db, deleteDoc, deleteField, doc, getDoc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/server/files'
-import { analysisAt } from '#backend/rules/ai-readings'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -52,14 +51,7 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
   await expect(getDoc(at('legal_documents/a'))).rejects.toMatchObject(refused)
 })
 
-const file = (
-  score: number,
-  totalRounds: number,
-  fields: object,
-  number = totalRounds,
-  analyzedBy = 'an',
-  more = {},
-) => {
+const file = (score: number, totalRounds: number, fields: object, number = totalRounds, analyzedBy = 'an') => {
   const batch = writeBatch(db)
   batch.set(at('assessment_cases/a'), { latestScore: score, totalRounds, ...fields }, { merge: true })
   const analysis = { overallScore: score, externalScore: null, internalScore: null, summary: '' }
@@ -68,12 +60,12 @@ const file = (
     { fileName: 'a.docx', text: 'Điều 1.' },
     number,
   )
-  batch.set(at(`assessment_cases/a/rounds/${number}`), { ...round, analyzedBy, ...more })
+  batch.set(at(`assessment_cases/a/rounds/${number}`), { ...round, analyzedBy })
   return batch.commit()
 }
 
-test('a case moves by the rounds that are filed in it, and is approved by an administrator', async () => {
-  const backend = await withBackend({ [analysisAt('Điều 1.', 'an')]: { score: 90 } }, { as: low })
+test('a case moves by the rounds that are filed in it, and is approved by the head of a department who did not file it', async () => {
+  const backend = await withBackend({ 'categoryPositions/head': { name: 'Trưởng phòng', level: 3 } }, { as: low })
   await expect(file(90, 1, { createdBy: 'an', status: 'approved' })).rejects.toMatchObject(refused)
   await file(90, 1, { createdBy: 'an', status: 'in_progress', updatedAt: serverTimestamp() })
   await file(80, 2, { status: 'pending_approval' })
@@ -86,17 +78,17 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
     () => file(79, 3, { status: 'pending_approval' }),
     () => file(79, 2, { status: 'in_progress' }), // somebody else has filed the second one
     () => file(79, 3, { status: 'in_progress' }, 3, 'binh'),
-    () => file(79, 3, { status: 'in_progress' }, 3, 'an', { passCount: 12 }),
-    () => file(91, 3, { status: 'pending_approval' }), // better than the AI has ever called this text
   ])
     await expect(write()).rejects.toMatchObject(refused)
 
   const hidden = file(79, 3, { status: 'in_progress', updatedAt: deleteField() }) // no list would show the case any more
   await expect(hidden).rejects.toThrow('updatedAt')
 
-  backend.documents.update('categoryPersonnel/an', { role: 'admin' })
-  await updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' })
-  backend.documents.update('categoryPersonnel/an', { role: 'user' })
+  backend.documents.update('categoryPersonnel/an', { positionId: 'head' })
+  const approve = () => updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' })
+  await expect(approve(), 'his own').rejects.toMatchObject(refused)
+  backend.documents.update('assessment_cases/a', { createdBy: 'binh' })
+  await approve()
   await file(79, 3, { status: 'in_progress' })
 
   backend.documents.update('assessment_cases/a', { createdBy: 'binh', approvedBy: '' })

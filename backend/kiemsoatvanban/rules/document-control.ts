@@ -1,10 +1,9 @@
 // Documents against the law: whoever finds the page in the menu keeps the register, and files analyses in their own name.
-// Only administrators delete a law, or say that a document meets the standard. What was found is never changed.
-import { isDeepStrictEqual } from 'node:util'
+// Only administrators delete a law. Heads say that a document of somebody else meets the standard. What was found is never
+// changed.
 import type { FileRule } from '#backend/files/contract'
-import { buildRound } from '#kiemsoatvanban/cases/core/round'
+import { mayApproveCase } from '#kiemsoatvanban/cases/core/approval'
 import {
-  type Analysis,
   ANALYSIS_HELD,
   ASSESSMENT_CASES,
   CASE_HELD,
@@ -18,12 +17,10 @@ import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_H
 import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
 import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { EARLIER } from '#records/register-changes'
-import { wasScored } from '#backend/rules/ai-readings'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNow } from '#backend/iso/rules/iso-traces'
 import { type Asker, changed, isAdmin, mayWrite } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
 
 const read = ({ may }: Asker) => may('open.kiemsoatvanban')
 const writes = (ask: Asker) => mayWrite(ask) && read(ask)
@@ -54,7 +51,11 @@ function writesCase(ask: Ask) {
   // What was approved once stays, also while a new round is open.
   if (!next) return isAdmin(ask) || (isMine(ask, doc?.createdBy) && !doc?.approvedBy)
   if (doc && next.status === 'approved')
-    return isAdmin(ask) && isMine(ask, next.approvedBy) && only(ask, 'status', 'approvedAt', 'approvedBy')
+    return (
+      mayApproveCase(ask.may, isMine(ask, doc.createdBy)) &&
+      isMine(ask, next.approvedBy) &&
+      only(ask, 'status', 'approvedAt', 'approvedBy')
+    )
   // Otherwise it moves by a round alone, which is written with it.
   const round = ask.after(`${caseAt(ask.id)}/${ROUNDS}/${next.totalRounds}`) as Round | null
   if (!isNow(next.updatedAt)) return false
@@ -62,25 +63,6 @@ function writesCase(ask: Ask) {
   if (!doc) return next.status === 'in_progress' && signs(ask, next.createdBy, next.createdByName) && !next.approvedBy
   const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
   return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
-}
-
-/** The score is no better than the AI's, and all other figures follow from the analysis. */
-function isScored(ask: Ask, text: unknown, analysis: Partial<Analysis> | undefined) {
-  return insist(
-    wasScored(ask, String(text ?? ''), analysis?.overallScore ?? 0),
-    'Điểm này cao hơn điểm AI đã chấm cho văn bản: phân tích lại rồi lưu.',
-  )
-}
-function followsFromAnalysis(ask: Ask, round: Round) {
-  const { aiAnalysis, fileName, extractedText, roundNumber, diff } = round
-  if (!Array.isArray(aiAnalysis?.items) || typeof extractedText !== 'string') return false
-  // Rounds of former days have other ids than their numbers.
-  const before = ask.get(`${caseAt(ask.above.case!)}/${ROUNDS}/${roundNumber - 1}`) as Round | null
-  const reckoned = buildRound(aiAnalysis, { fileName, text: extractedText }, roundNumber, before)
-  const follows = Object.entries({ ...reckoned, diff: before ? reckoned.diff : diff }).every(([name, value]) =>
-    isDeepStrictEqual(value, round[name as keyof Round]),
-  )
-  return noted(follows, 'figures that do not follow from the analysis')
 }
 
 function writesRound(ask: Ask) {
@@ -94,9 +76,7 @@ function writesRound(ask: Ask) {
     isNow(analyzedAt) &&
     ask.id === String(roundNumber) &&
     after?.totalRounds === roundNumber &&
-    signs(ask, analyzedBy, analyzedByName) &&
-    followsFromAnalysis(ask, ask.next as unknown as Round) &&
-    isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
+    signs(ask, analyzedBy, analyzedByName)
   )
 }
 
@@ -129,10 +109,7 @@ export const rules: Rules = {
     write: (ask) =>
       writes(ask) &&
       (ask.next
-        ? !ask.doc &&
-          isNow(ask.next.analyzedAt) &&
-          signs(ask, ask.next.analyzedBy, ask.next.analyzedByName) &&
-          isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
+        ? !ask.doc && isNow(ask.next.analyzedAt) && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
         : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
   [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },

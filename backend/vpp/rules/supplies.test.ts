@@ -79,7 +79,6 @@ const hasRead = (
 ) =>
   keepReading(
     documents,
-    'an',
     {
       app: 'vpp',
       system: LOI_DAN_AI_VPP,

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { analysisAt } from '#backend/rules/ai-readings'
 import { withBackend } from '#backend/testing'
 import { page } from '#kiemsoatvanban/page'
 import type { Analysis, Finding } from '#records/assessments'
@@ -20,8 +19,6 @@ const analysis = (overallScore: number, ...items: [key: string, status: string][
   items: items.map(([regulation, status]) => ({ regulation, status }) as Finding),
 })
 const document1 = { fileName: 'Quy_che-luong.v2.docx', text: 'x'.repeat(4000) }
-/** What the AI gave this text. */
-const scored = { [analysisAt(document1.text, '')]: { score: 85 } }
 const said = () => document.getElementById('toasts')?.textContent ?? ''
 
 beforeEach(() => {
@@ -65,7 +62,7 @@ test('what has changed since the round before', () => {
 })
 
 test('a case goes through its rounds, is approved after a look, and goes with them', async () => {
-  const backend = await withBackend(scored, { as: { uid: 'sep', role: 'admin' } })
+  const backend = await withBackend({}, { as: { uid: 'sep', role: 'admin' } })
   setCurrentUser('sep', { role: 'admin', name: 'Sếp' })
   await saveAnalysis()
   expect(canBeFiled).toBe(true)
@@ -111,7 +108,7 @@ test('a case goes through its rounds, is approved after a look, and goes with th
 })
 
 test('who may not approve does not, and a case needs a name', async () => {
-  const backend = await withBackend(scored, { as: { uid: 'an', role: 'user' } })
+  const backend = await withBackend({}, { as: { uid: 'an', role: 'user' } })
   setCurrentUser('an', { role: 'user', name: 'An' })
   await createNewCase('A')
   vi.spyOn(console, 'error').mockReturnValue()

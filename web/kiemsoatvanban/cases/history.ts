@@ -31,6 +31,7 @@ import {
 } from '#utils/db'
 import { later } from '#utils/modules'
 import { showComparisonBanner } from './banner'
+import { mayApproveCase } from './core/approval'
 import { titleOf } from './core/round'
 import { type AnalysisRow, type CaseRow, NEWEST, readAnalyses, readCases, readRounds, type RoundRow } from './read'
 import { offerFiling } from './save'
@@ -191,7 +192,7 @@ function caseBody() {
   const { id, record, rounds, state } = opened
   if (state === 'failed' || !record)
     return failure('Không tải được hồ sơ.', 'Kiểm tra mạng rồi thử lại.', () => void openCaseDetail(id))
-  const { status, latestScore, createdByName, createdAt, approvedAt } = record
+  const { status, latestScore, createdBy, createdByName, createdAt, approvedAt } = record
   return html`<dl class="k-facts mb-3">
       <dt>Trạng thái</dt>
       <dd><span class=${LOOKS[status] ?? 'k-st'}>${STATUSES[status]?.label ?? status}</span></dd>
@@ -208,9 +209,11 @@ function caseBody() {
     </dl>
     <div class="k-bar mb-3">
       ${
-        me.isAdmin && status !== 'approved'
-          ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
-          : nothing
+        status === 'approved'
+          ? nothing
+          : me.writes && mayApproveCase(me.may, createdBy === me.id)
+            ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
+            : 'Trưởng đơn vị (không phải người lập) hoặc quản trị viên đánh dấu đạt chuẩn.'
       }
       ${
         mayDeleteCase(record)

@@ -29,9 +29,6 @@ export const UPLOAD_HEAD = '===== VĂN BẢN CẦN KIỂM TRA ====='
 export const UPLOAD_END = '===== HẾT VĂN BẢN CẦN KIỂM TRA ====='
 /** A document's own lines do not pass for the heads by which the AI tells documents, company rules and laws apart. */
 export const setOff = (text: string) => text.replace(/={5,}/g, '====')
-/** The document in what was sent to the AI. */
-export const uploadIn = (sent: string) =>
-  sent.startsWith(`${UPLOAD_HEAD}\n`) ? sent.slice(UPLOAD_HEAD.length + 1).split(`\n${UPLOAD_END}`)[0]! : ''
 /** Characters of internal documents: those that the document refers to come first and whole, the others as far as there is room. */
 const INTERNAL_ROOM = 200_000
 
