@@ -55,7 +55,7 @@ export function o(path: string, label: unknown, kind: FieldKind = 'text', option
   const id = fieldId(path)
   const value = unlessTyped(shown(path, kind))
   const { placeholder = kind === 'date' ? 'dd/mm/yyyy' : undefined, required, list, rows = 3, name, grows } = options
-  const look = `form-control${options.small ? ' form-control-sm' : ''}${options.unchecked ? ' border-warning bg-warning-subtle' : ''}`
+  const look = `form-control${options.small ? ' form-control-sm' : ''}${stays(path) ? ' bg-body-secondary' : options.unchecked ? ' border-warning bg-warning-subtle' : ''}`
   const field =
     kind === 'area'
       ? html`<textarea

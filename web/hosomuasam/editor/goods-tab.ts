@@ -6,6 +6,7 @@ import { inParts } from '#components/tables/behind'
 import { ask } from '#components/dialog'
 import { farRows, isFar } from './far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
+import { me } from '#utils/me'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { gonDaySo } from '#hosomuasam/core/names'
@@ -96,7 +97,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
     <span class="d-flex justify-content-between align-items-center"
       >Báo giá
       ${j + 1}${
-        coNguoiLo('[data-them-bg]') && !daChot()
+        coNguoiLo('[data-them-bg]') && me.writes
           ? html`<button
               type="button"
               class="btn btn-link btn-sm px-2 px-md-0 py-md-0"
@@ -220,7 +221,7 @@ on('click', '[data-bo-dong]', async ({ dataset }) => {
 // ---- files dropped on the tab
 
 const drags = (event: Event) => (event as DragEvent).dataTransfer?.types.includes('Files')
-const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && !daChot()
+const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && me.writes
 const mark = (over: boolean) => document.getElementById('thanTab')?.classList.toggle('k-over-drop', over)
 
 on('dragover', 'body', (_, event) => {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices as options } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
@@ -52,8 +53,11 @@ interface Reader {
 const hasAllPrices = () =>
   !!S.goi?.items.length && S.goi.items.every(({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0))
 
+/** Those of a paid package stay: its files are kept as proofs, and not read. */
+const lacksPrices = () => !daChot() && !hasAllPrices()
+
 export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
-  if (!S.goi || daChot()) return
+  if (!S.goi || !me.writes) return
   const reader: Reader = {
     dialog: undefined as never, // right below
     goiId: S.goiId,
@@ -75,7 +79,7 @@ export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
     buttons: () => buttons(reader),
     closed: () => reader.stop.abort(),
   })
-  if (given.length && !hasAllPrices()) void docBaoGiaAI(reader)
+  if (given.length && lacksPrices()) void docBaoGiaAI(reader)
 }
 
 const buttons = (reader: Reader) => {
@@ -92,6 +96,7 @@ const buttons = (reader: Reader) => {
     <button
       type="button"
       class=${read ? 'btn btn-outline-secondary' : 'btn btn-primary'}
+      ?hidden=${daChot()}
       ?disabled=${reading}
       @click=${() => docBaoGiaAI(reader)}
     >
@@ -104,15 +109,8 @@ const buttons = (reader: Reader) => {
     }`
 }
 
-function body(reader: Reader) {
-  const reading = reader.state === 'reading'
-  const columns = COT_BG.map(([value, label]) => {
-    if (value === 'nt') return { value, label }
-    const name = S.goi?.bao_gia?.[Number(value)]?.ten?.trim()
-    const priced = S.goi?.items.some(({ g }) => so(g?.[Number(value)]) > 0)
-    return { value, label: `${label}${name ? ` — ${name}` : ''}${priced ? ' (đã có giá — sẽ ghi đè)' : ''}` }
-  })
-  const all = 'Cả 3 báo giá — 1 file gộp (đọc: tách ra cột 1, 2, 3 · lưu: gắn cho cả 3 báo giá)'
+function about() {
+  if (daChot()) return html`<p>Gói đã thanh toán xong: file được lưu làm chứng cứ, giá giữ nguyên.</p>`
   return html`<p>
       Chọn file báo giá (PDF, ảnh chụp — chọn bao nhiêu file cũng được, app đọc lần lượt).
       <b>Một file gộp cả 3 báo giá cũng được</b>: app tách từng báo giá và điền lần lượt cột 1, 2, 3. AI đọc tên hàng,
@@ -126,7 +124,19 @@ function body(reader: Reader) {
             (app không đọc lại, không đổi giá).
           </p>`
         : nothing
-    }
+    }`
+}
+
+function body(reader: Reader) {
+  const reading = reader.state === 'reading'
+  const columns = COT_BG.map(([value, label]) => {
+    if (value === 'nt') return { value, label }
+    const name = S.goi?.bao_gia?.[Number(value)]?.ten?.trim()
+    const priced = S.goi?.items.some(({ g }) => so(g?.[Number(value)]) > 0)
+    return { value, label: `${label}${name ? ` — ${name}` : ''}${priced ? ' (đã có giá — sẽ ghi đè)' : ''}` }
+  })
+  const all = 'Cả 3 báo giá — 1 file gộp (đọc: tách ra cột 1, 2, 3 · lưu: gắn cho cả 3 báo giá)'
+  return html`${about()}
     ${selectField(
       'cotBaoGia',
       'File này là',
@@ -147,7 +157,7 @@ function body(reader: Reader) {
       pick(files) {
         Object.assign(reader, { files, state: 'choosing', choices: [] })
         redraw()
-        if (!hasAllPrices()) return docBaoGiaAI(reader)
+        if (lacksPrices()) return docBaoGiaAI(reader)
       },
     })}
     ${
