@@ -25,8 +25,9 @@ const open = { id: '', query: '', at: 0 }
 
 function timNguoi(all: readonly Colleague[], query: string) {
   const words = fold(query)
-  const found = words ? all.filter(({ hoTen, maNV, phong }) => fold(`${hoTen} ${maNV} ${phong}`).includes(words)) : all
-  return found.slice(0, MOST)
+  const isNamed = ({ hoTen }: Colleague) => fold(hoTen).includes(words)
+  const others = all.filter((one) => !isNamed(one) && fold(`${one.maNV} ${one.phong}`).includes(words))
+  return [...all.filter(isNamed), ...others].slice(0, MOST)
 }
 
 const inputOf = (id: string) => document.getElementById(id) as HTMLInputElement

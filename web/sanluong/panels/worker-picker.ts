@@ -81,7 +81,8 @@ export function workerPicker(
       const input = box()
       if (!unclear || !input) return
       input.value = unclear
-      markField(input, { text: `Chưa rõ “${unclear}”: chọn một người trong danh sách` })
+      const text = `Chưa rõ “${unclear}”: chọn một người trong danh sách. Người mới thêm: tải lại trang; người của điểm khác: chuyển điểm trước.`
+      markField(input, { text })
     }}
   >
     <input
@@ -104,11 +105,12 @@ export function workerPicker(
       @input=${({ target }: Event) => type((target as HTMLInputElement).value)}
       @keydown=${press}
     />
-    ${typing === undefined ? nothing : options(pcCnFilter(offered(), typing === shown(chosen) ? '' : typing), pick)}
+    ${typing === undefined ? nothing : options(offered(), typing === shown(chosen) ? '' : typing.trim(), pick)}
   </div>`
 }
 
-function options(found: readonly Row<Worker>[], pick: (event: Event, worker: string) => void) {
+function options(offered: readonly Row<Worker>[], typed: string, pick: (event: Event, worker: string) => void) {
+  const found = pcCnFilter(offered, typed)
   const option = (code: string, label: unknown) =>
     html`<button
       type="button"
@@ -131,7 +133,7 @@ function options(found: readonly Row<Worker>[], pick: (event: Event, worker: str
     style="max-height:15rem;overflow:auto"
     aria-label="Công nhân"
   >
-    ${option('', html`<span class="text-secondary">— Bỏ chọn (để trống) —</span>`)}
+    ${typed ? nothing : option('', html`<span class="text-secondary">— Bỏ chọn (để trống) —</span>`)}
     ${repeat(
       found.slice(0, MOST),
       ({ id }) => id,
