@@ -1,6 +1,7 @@
 // How the form of a finished lot looks.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { redraw } from '#components/screens'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -183,6 +184,20 @@ function tanks(form: LotForm) {
   const kinds = [..._materialComp()]
   const grade = grades.length > 1 ? ' · ⚠ hồ khác cấp hạng' : grades.length ? ` · hạng ${grades[0]}` : ''
   const received = days.length > 1 ? `${showDay(days[0])} → ${showDay(days.at(-1))}` : showDay(days[0])
+  const old = html`<div class="mt-2">
+    <label class="form-label" for="lotGardens">Lô vườn của hàng kho cũ, không có hồ / ngăn trong sổ</label>
+    <input
+      class="form-control"
+      id="lotGardens"
+      placeholder="Mã lô vườn, cách nhau dấu phẩy"
+      ?disabled=${!!form.settled}
+      .value=${live(form.gardens)}
+      @input=${(event: Event) => {
+        form.gardens = (event.target as HTMLInputElement).value
+        redraw()
+      }}
+    />
+  </div>`
   return html`<h3 class="h6 mt-3 mb-1">Hồ / ngăn nguồn</h3>
     ${
       offered.length
@@ -216,6 +231,7 @@ function tanks(form: LotForm) {
             Không có hồ hay ngăn đầy nào của nguồn này. Đánh dấu hồ “đầy” ở thẻ Hồ phối liệu trước.
           </div>`
     }
+    ${!count && EudrAccess.isAdmin() ? old : nothing}
     <div class="mt-2">
       ${received ? html`<div>📅 Ngày tiếp nhận: <b id="lotReception">${received}</b></div>` : nothing}
       ${
@@ -239,9 +255,10 @@ function tanks(form: LotForm) {
 export async function openModal(id?: string) {
   if (!EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
   const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
+  // The book knows the tanks of the lot, and the last number.
+  await lotBook.ensureLoaded().catch(console.warn)
   if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
-  // The number that is proposed follows the last one of the book.
-  await Promise.all([catalogs, lotBook.ensureLoaded().catch(console.warn)])
+  await catalogs
   const lot = lotById(id)
   let settled: Settled | undefined
   try {

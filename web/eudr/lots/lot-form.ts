@@ -13,7 +13,7 @@ import { list as tankList, tanks } from '#eudr/blending/tank-list'
 import { partnerOfSource } from '#eudr/blending/tank-sources'
 import { workDate } from '#eudr/blending/work-day'
 import { EudrToll } from '#eudr/toll/toll'
-import { capacityOf } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, lotPlots } from '#sanxuat/lots/core/finished-lots'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -42,6 +42,8 @@ export interface LotForm {
   bales: number | null
   weight: number | null
   notes: string
+  /** Codes of garden lots, of a lot from before the tanks were in the books. */
+  gardens: string
   ticked: Set<string>
   /** Tanks ticked at the opening: offered whatever their state. */
   first: readonly string[]
@@ -122,7 +124,9 @@ export function ofTanks() {
     count: form?.ticked.size ?? 0,
     /** Day of the last latex tank. A compartment goes on taking in rubber after its first lots. */
     poured: tanks.reduce((last, tank) => (!isCompartment(tank) && tank.date > last ? tank.date : last), ''),
-    plotCodes: union(tanks.map(({ plotCodes }) => plotCodes)),
+    plotCodes: form?.ticked.size
+      ? union(tanks.map(({ plotCodes }) => plotCodes))
+      : union([form?.gardens.split(/[\s,;]+/)]),
     factory: tanks.find(({ factory }) => factory)?.factory ?? '',
     coagulum: tanks.some(isCompartment),
     grades: [...new Set(tanks.flatMap(({ grade }) => grade || []))],
@@ -178,6 +182,7 @@ export const lotForm = {
       bales: lot?.totalBales ?? null,
       weight: lot?.totalWeight ?? null,
       notes: lot?.notes ?? '',
+      gardens: lotPlots(lot ?? {}).join(', '),
       ticked: new Set(lot?.blendingRefs),
       first: lot?.blendingRefs ?? [],
       wex: '',

@@ -13,7 +13,14 @@ import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
-import { capacityOf, isTestedAsIs, makeLotCode, renumberedBy, yearAfter } from '#sanxuat/lots/core/finished-lots'
+import {
+  capacityOf,
+  isTestedAsIs,
+  lotPlots,
+  makeLotCode,
+  renumberedBy,
+  yearAfter,
+} from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { isBeyond } from '#sanxuat/core/surplus'
@@ -26,7 +33,6 @@ import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { codeKey } from '#utils/text'
 import {
   _curSrc,
   _lotFactory,
@@ -70,7 +76,7 @@ function doubtsOf(form: LotForm, norm: number): string[] {
   const most = perPackage * packages
   return [
     ...early,
-    !count && !lot && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
+    !count && !lot && !form.gardens && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
     isBeyond(kg, dryKg, norm)
       ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`
       : '',
@@ -233,8 +239,8 @@ async function edit(form: LotForm) {
     ...sized(form.bales!, form.weight || round((form.baleWeight ?? 0) * form.bales!, 2)),
   }
   const sameTanks = form.ticked.size === form.first.length && form.first.every((id) => form.ticked.has(id))
-  // The plots of a lot without tanks were found in another way: they stay.
-  if (!sameTanks) Object.assign(now, originOfTanks(form), await balesOfTanks(form))
+  const sameGardens = form.ticked.size > 0 || form.gardens === lotPlots(lot).join(', ')
+  if (!sameTanks || !sameGardens) Object.assign(now, originOfTanks(form), await balesOfTanks(form))
   const old = lot as unknown as Record<string, unknown>
   const settled = await settledNow(lotSettled, lot)
   if (settled && !form.settled)
@@ -256,34 +262,11 @@ async function edit(form: LotForm) {
     return [{ action: 'update', id: lot.id, before: { ...stored, id: lot.id }, data }]
   }
   const { factory, year, product, materialSource } = common
-  const moved = ['batchNM', 'factory', 'product', 'materialSuffix', 'year'].some((name) => name in data)
   return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
     const refused = await fewerThanShipped(lot, form.bales!)
     if (refused) throw new Error(refused)
-    if (moved) await refuseDouble(lot.id, number, common)
     return write(transaction)
   })
-}
-
-async function refuseDouble(
-  id: string,
-  number: string,
-  { factory, product, materialSuffix, year }: Partial<FinishedLot>,
-) {
-  const found = await getDocsFromServer(
-    query(collection(db, FINISHED_LOTS), where('factory', '==', factory), where('product', '==', product)),
-  )
-  const double = found.docs.find((one) => {
-    const lot = one.data() as FinishedLot
-    return (
-      one.id !== id &&
-      !lot.deletedAt &&
-      codeKey(lot.batchNM) === codeKey(number) &&
-      codeKey(lot.materialSuffix) === codeKey(materialSuffix) &&
-      (lot.year ?? year) === year
-    )
-  })
-  if (double) throw new Error(`Số lô ${number} đã có ở nhà máy và cấp hạng này. Chọn số khác.`)
 }
 
 export async function saveLot(dialog: Dialog) {
