@@ -4,9 +4,9 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
 import { showNumber, sum } from '#utils/numbers'
 import { added } from '#backend/rules/added'
+import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask } from '#backend/rules/index'
 import { insist } from '#backend/rules/refusal'
-import { isSlip } from '#backend/sanxuat/rules/balance'
 import { live } from '#backend/sanxuat/rules/factory-uses'
 
 /** Older compartments name what the partner sent, others the vehicle to the company by its place. */

@@ -1,7 +1,7 @@
 // Storage lots of the centrifuge stand among the finished lots of traceability, too: copied after every change of the lot or
 // of the books that its latex came from, whoever made it and whatever he may write there.
 import { isDeepStrictEqual } from 'node:util'
-import { isSlip } from '#backend/sanxuat/rules/balance'
+import { isSlip } from '#sanxuat/core/surplus'
 import { reader } from '#backend/rules/reader'
 import { all, type Documents, one } from '#backend/eudr/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'

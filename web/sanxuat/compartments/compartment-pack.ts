@@ -19,6 +19,7 @@ import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { getLots, productLabel } from '#sanxuat/lots/factory-lots'
 import { lots } from '#sanxuat/lots/lot-book'
 import { planAutoLots } from '#sanxuat/lots/lots'
+import { isSlip } from '#sanxuat/core/surplus'
 import { SxPerm } from '#sanxuat/perm'
 import { isTaken, makeLots, type Tell } from '#sanxuat/bales/packing-groups'
 import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
@@ -29,8 +30,6 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { openBalances } from './compartment-rest'
 import { campaignsOfCompartment, coagulumLine } from './compartment-counts'
-
-const DIGIT_TOO_MANY = 400 // percent more
 
 // ---- what is chosen
 
@@ -174,7 +173,7 @@ async function isMeant(key: string, trolleys: readonly CompartmentTrolley[], lin
   if (percent === null || Math.abs(percent) <= _hoBalCfg.haoHutMax) return true
   const bales = lines.reduce((sum, { banh }) => sum + banh, 0)
   const weights = `${showNumber(bales)} bành nặng ${showNumber(finished, 0)} kg, quy khô của ${trolleys.length} thùng là ${showNumber(expected, 0)} kg`
-  if (percent < DIGIT_TOO_MANY) return askOnce([weights], packOf(key))
+  if (!isSlip(finished, [expected])) return askOnce([weights], packOf(key))
   notify(`${weights}: thừa một chữ số?`, 'error')
   return false
 }

@@ -1,4 +1,13 @@
-// Beside the dry rubber that it was made of, does a product weigh more than the company's norm allows?
+// Beside what it was made of, does something weigh more than it can? A digit too many is refused; what is beyond the company's norm
+// the forms ask about: DRC is an estimate, scales differ, and trucks are typed in late or into the wrong tank.
+import { sum } from '#utils/numbers'
 
-/** `norm`: percent. Where nobody knows the dry rubber there is nothing to ask. */
-export const isBeyond = (made: number, dry: number, norm: number) => dry > 0 && made > dry * (1 + norm / 100)
+const SLIP = 5 // times
+
+/** Has it a digit too many beside all that it came from? Where one of these tells nothing yet, nobody knows. */
+export const isSlip = (kg: number, sources: readonly (number | null | undefined)[]) =>
+  sources.length > 0 && sources.every(Boolean) && kg > sum(sources) * SLIP
+
+/** `norm`: percent. Of what is refused nobody is asked whether it is right. */
+export const isBeyond = (made: number, dry: number, norm: number) =>
+  dry > 0 && made > dry * (1 + norm / 100) && !isSlip(made, [dry])

@@ -1,7 +1,7 @@
 // Pressing: the bales that the shifts have counted go into lots, as the page plans it or by hand.
 import { html, nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
-import { bookRead } from '#sanxuat/lots/lot-book'
+import { bookRead, loadLots } from '#sanxuat/lots/lot-book'
 import { openBalance, readWaitingTanks } from '#sanxuat/bales/packing-groups'
 import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
 import { lotMapping } from '#sanxuat/bales/lot-mapping'
@@ -11,6 +11,7 @@ import { book, loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { openSheets } from '#sanxuat/processing/day-sheets'
 import { readPlansAgain } from '#sanxuat/shifts/shift-plans'
 import { rollingLines } from '#sanxuat/processing/shift-windows'
@@ -82,6 +83,11 @@ export function view() {
     ${panel()}
   </div>`
 }
+
+/** Whoever packs bales of a tank elsewhere changes its batch, too: its cards offer them no more. */
+onChanged('froth', () => {
+  if (bookRead && mes.stage === 'epbanh') loadLots().then(redraw, (error: unknown) => console.warn('[lots]', error))
+})
 
 export async function open() {
   if (!rollingLines().length) return
