@@ -136,9 +136,6 @@ export const labelOf = (field: string) => LABELS[field] ?? field
 
 /** What pages count for themselves says nothing to those who read the log. */
 const STAMPS = new Set(['id', 'createdAt', 'createdBy', 'updatedAt', 'updatedBy', 'packVersion'])
-/** Did the update write nothing else? */
-export const isOnlyStamped = (written: object) =>
-  Object.keys(written).includes('packVersion') && Object.keys(written).every((field) => STAMPS.has(field))
 const CODES = [
   'code',
   'containerCode',

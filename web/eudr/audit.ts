@@ -5,7 +5,7 @@ import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
-import { type AuditAction, auditEntry, isOnlyStamped } from './audit-entry'
+import { type AuditAction, auditEntry } from './audit-entry'
 import type {} from './page'
 
 function whoIsHere() {
@@ -26,7 +26,6 @@ export const EudrAudit = {
    * nobody waits for it.
    */
   async log(action: AuditAction, name: string, docId: string, before: object | null, after: object | null) {
-    if (action === 'update' && isOnlyStamped(after ?? {})) return
     try {
       const what = { action, collection: name, docId: docId || '' }
       const entry = auditEntry(what, whoIsHere(), before, after, rightNow())

@@ -140,7 +140,7 @@ export interface FinishedLot {
   sampled?: { until: string } | null
   /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
   leftBeside?: Beside[]
-  /** Goes up with every change of the containers that hold the lot. */
+  /** Containers that hold the lot, where packing does not count as shipping. The server counts. */
   packVersion?: number
 
   /** A storage tank of centrifuged latex. */

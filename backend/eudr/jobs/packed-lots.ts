@@ -23,10 +23,11 @@ const told = (one: Container | null) =>
   one && [one.lotEntries, one.lotIds, one.containerCode, one.orderCode, one.destination, one.date]
 
 const tellLots = gathered(({ documents }, ids) => {
-  if (documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse === false) return
+  const ships = documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse !== false
   for (const id of ids) {
     const lot = one(documents, FINISHED_LOTS, id)
-    const fields = lot && shipmentFields(lot, holding(documents, id))
+    const packed = holding(documents, id)
+    const fields = lot && (ships ? shipmentFields(lot, packed) : { packVersion: packed.length })
     if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(`${FINISHED_LOTS}/${id}`, fields)
   }
 })

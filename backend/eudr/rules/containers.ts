@@ -82,13 +82,10 @@ function fitsStock(ask: Ask<Container>) {
     insist(!isFilling(books, lot), `Bồn ${lot.code} đang nạp: chốt đầy bồn trước khi xếp container.`)
     const others = unitsIn(find(CONTAINERS, 'lotIds', 'array-contains', lotId)).get(lotId) ?? 0
     const out = takenBeside(leftBeside(books, lot), deliveryOf(books, next!))
-    const free = unitsThere(books, lot) - unitsByHand(lot) - others - out
+    const free = lot.deletedAt ? 0 : unitsThere(books, lot) - unitsByHand(lot) - others - out
     const papers = lot.latexStorage ? 'phiếu xuất không ghi chỉ thị này, hoặc ghi khách khác' : 'phiếu kho'
     const by = out > 0 ? ` (${showNumber(out)} đã xuất theo ${papers})` : ''
-    insist(
-      !lot.deletedAt && units <= free,
-      `Lô ${lot.code ?? ''} chỉ còn ${showNumber(Math.max(0, free))} trong kho${by}.`,
-    )
+    insist(units <= free, `Lô ${lot.code ?? ''} chỉ còn ${showNumber(Math.max(0, free))} trong kho${by}.`)
   }
   return true
 }

@@ -20,7 +20,7 @@ import { lotCompliance, readScreeningAnew, readSources, whyNot } from './contain
 import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { containerStore, shippedStock } from './container-store'
-import { type Job, NotPacked, writeContainers } from './container-write'
+import { type Job, writeContainers } from './container-write'
 import { failedPacked } from './failed-lots'
 import {
   _containerChannel,
@@ -142,12 +142,11 @@ export async function saveContainers(): Promise<string | undefined> {
   if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
   const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
   try {
-    await writeContainers(jobs, instructionNow()?.diCode)
+    await writeContainers(jobs)
   } catch (error) {
-    if (!(error instanceof NotPacked)) throw error
     await containerStore.lamTuoi() // the rows say what is left now
     redraw()
-    return error.message
+    return reasonOf(error)
   }
   showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
   await containerStore.lamTuoi()

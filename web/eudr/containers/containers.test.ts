@@ -17,7 +17,7 @@ import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
 import { failedAmong, failedPacked, readFailedLots } from './failed-lots'
 import { fewerThanShipped } from './xuat-kho'
-import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
+import { deleteContainer, type Job, writeContainers, writeShipments } from './container-write'
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
 const records = { [`${FINISHED_LOTS}/l`]: lot, [`${INSTRUCTIONS}/d`]: { diCode: 'CT' } }
@@ -36,7 +36,9 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
   const backend = await withBackend(records)
   const done = await Promise.allSettled(Array.from({ length: 20 }, (_, at) => writeContainers([job(`C${at}`, 20)])))
   const refused = done.filter((one) => one.status === 'rejected')
-  expect(refused.every(({ reason }) => reason instanceof NotPacked)).toBe(true)
+  expect(new Set(refused.map(({ reason }) => (reason as Error).message))).toEqual(
+    new Set(['Lô 7 chỉ còn 0 trong kho.']),
+  )
   const packed = () => backend.documents.list<Container>(CONTAINERS)
   expect(packed()).toHaveLength(7) // 140 bales are left beside those shipped by hand
   await writeShipments(['l'])
