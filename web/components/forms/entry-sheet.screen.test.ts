@@ -165,3 +165,21 @@ test('fields with ids: rows that are hidden or have none are passed over', () =>
   document.getElementById('n_1')!.focus()
   expect(['ArrowUp', 'Enter', 'ArrowDown', 'ArrowUp'].map(go)).toEqual(['n_1', 'n_4', 'n_4', 'n_1'])
 })
+
+test('half a date is marked, and not saved as an emptied one', () => {
+  const sheet = entrySheet()
+  document.body.innerHTML = '<div id="sheet"></div>'
+  show(
+    'sheet',
+    () =>
+      html`<table>
+        ${sheet.cell('1', 'day', '2026-12-30', { kind: 'date', label: 'day' })}
+      </table>`,
+  )
+  type('day', '05/1')
+  drawNow()
+  expect([sheet.wrong, sheet.changes().size, at('day').getAttribute('aria-invalid')]).toEqual([1, 0, 'true'])
+  type('day', '5/12/26')
+  expect(Object.fromEntries(sheet.changes())).toEqual({ 1: { day: '2026-12-05' } })
+  forget('sheet')
+})
