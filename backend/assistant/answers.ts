@@ -1,5 +1,5 @@
 // Answers: the model chooses what to look up, the tools look it up, and the figures are put into words here.
-import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
+import { AiError, askAi } from '#backend/outside/ai'
 import { FunctionError } from '#backend/functions/registry'
 import { newId } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } from './records'
@@ -11,7 +11,9 @@ import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { fold, foldWords } from '#utils/text'
 import type { Asking } from './access'
-import { periodIn, withDays } from './period'
+import { periodIn } from './period'
+import type { Plan } from './plain-questions'
+import './plain-questions'
 import { BUDGET, DAILY, PRICE } from './settings'
 import { allTeams, type Found, type Params, tools, toolsFor } from './tools'
 
@@ -20,14 +22,6 @@ export interface Asked {
   app: string
   files: SentFile[]
   place: string
-}
-
-/** What the model answers: a tool with its parameters, or words of its own, or what it lacks. */
-interface Plan {
-  congCu?: string
-  thamSo?: Params
-  traLoi?: string
-  can?: string
 }
 
 const ROWS = 12
@@ -84,68 +78,6 @@ ${toolsFor(who)
 Từ điển của công ty:
 ${terms.map(({ tu, giaiThich }) => `- ${tu}: ${giaiThich}`).join('\n')}`
 }
-
-/** Of the shifts only the guards' are known. */
-const GUARDS = /\bbao ve\b.*\b(ca|truc)\b|\b(ca|truc)\b.*\bbao ve\b/
-/** Which words lead to which tool while no hosted model is set. The first that fits is taken. */
-const words: [RegExp, string][] = [
-  [GUARDS, 'ca_truc'],
-  [/viec (can|phai) (xu ly|lam)|viec gi|du lieu sai/, 'viec'],
-  // Not "đầu tháng".
-  [/nhien lieu|\bvi dau\b|\blit\b(?! mu)|xang|\bdau\b(?! (tuan|thang|quy|nam|vu|mua|ngay))/, 'nhien_lieu'],
-  [/kiem nghiem|chat luong|chi tieu|phieu kn/, 'kiem_nghiem'],
-  [/thanh pham|nha may|\blo\b.*\bhang\b|\b(a1|a2|a3|a4)\b/, 'lo_thanh_pham'],
-  [/nhan su|bao nhieu nguoi|bao nhieu nhan vien|nhan vien/, 'nhan_su'],
-  [/san luong|\bmu\b|quy kho|san xuat|\bdoi\b/, 'san_luong'],
-]
-
-/**
- * No tool knows pay, prices, partners, workers, attendance, shifts, one kind of latex and single vehicles, though other
- * words of such a question may lead to one.
- */
-const UNKNOWN =
-  /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|điểm danh|chấm công|có mặt|vắng|đi làm|mủ (nước|tạp|chén|đông|dây)|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
-/** Nor plans and what is to come, what is used up, lies in stock or was bought: yields and lots would pass for it. */
-const NOT_COUNTED =
-  /(?<!phòng )kế hoạch|dự (báo|kiến)|(ngày|sáng|chiều|tối) mai|(tuần|tháng|quý|năm) (sau|tới)(?!\p{L})|mua ngoài|mủ ngoài|tiểu điền|phân bón|diện tích|số cây|năng suất|công suất|tồn (kho|mủ)|hao hụt|hóa chất|nước thải|(^|\s)(điện|drc|tsc)(?=\s|$|[?,.])/iu
-/** Nor what is kept of single people. */
-const PERSONAL = /thưởng|điện thoại|sđt|sdt|e-?mail|địa chỉ|sinh nhật|ngày sinh|cccd|căn cước|số tài khoản/i
-/** "anh Nam", "Trần Thị Bình": the figures of the whole team would pass for this person's. */
-const ONE_PERSON = /(^|\s)([Aa]nh|[Cc]hị|ông|bà|[Cc]ô|[Cc]hú)\s+\p{Lu}\p{Ll}|\p{Lu}\p{Ll}+\s+(Văn|Thị)\s+\p{Lu}\p{Ll}/u
-/** Nor a single lot: the figures of its team or factory would pass for its own. */
-const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
-
-scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
-  // Its words alone would lead to figures that have nothing to do with the file.
-  if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-  // Without their accents "đầu", "đâu" and "dấu" would ask for oil.
-  const asked = fold(
-    text
-      .slice(0, 2000)
-      .normalize('NFC')
-      .replace(/(?<!\p{L})(đầu|đâu|dấu|đấu|đậu)(?!\p{L})/giu, ''),
-  )
-  // The list of all that is open would be no answer to a question about one piece of work.
-  if (asked.startsWith('phan tich'))
-    return JSON.stringify({ can: 'Phân tích một việc: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-  const others = text.normalize('NFC').replace(GUARDS.test(asked) ? /trực/gi : '', '')
-  const question = [UNKNOWN, NOT_COUNTED, PERSONAL, ONE_PERSON].some((one) => one.test(others)) ? '' : asked
-  const known = (name: string) => system.includes(`\n- ${name}: `)
-  // Else yesterday's figures would answer for the 31st of February.
-  const days = withDays(text).matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)
-  const wrongDay = [...days].find(
-    ([, day, month, year = '2024']) => !isDay(`${year}-${month!.padStart(2, '0')}-${day!.padStart(2, '0')}`),
-  )
-  if (wrongDay) return JSON.stringify({ can: `Không có ngày ${wrongDay[0]}` } satisfies Plan)
-  const tool = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
-  if (!tool || (tool !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))
-    return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
-  const [, listed = ''] = /\nĐội: ([^.]*)\./.exec(system) ?? []
-  const hay = ` ${foldWords(text)} `
-  const doi = listed.split(', ').find((name) => name && hay.includes(` ${foldWords(name)} `))
-  const nhaMay = Object.keys(factories).find((code) => hay.includes(` ${code.toLowerCase()} `))
-  return JSON.stringify({ congCu: tool, thamSo: { ...periodIn(text), ...(doi && { doi }), ...(nhaMay && { nhaMay }) } })
-})
 
 async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSignal) {
   const system = instructions(who)

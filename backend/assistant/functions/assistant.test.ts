@@ -213,6 +213,8 @@ test('nobody hears of what his pages would refuse', async () => {
       as.uid === 'boss' ? 'done' : 'permission-denied',
     ])
     for (const cauHoi of [
+      'Tháng 12 đội tôi còn việc nông vụ nào quá hạn?',
+      'Đội tôi hôm nay còn bao nhiêu phần cạo trống?',
       'Lương của nhân viên tháng này?',
       'Giá mua mủ của các đối tác?',
       'Đội Veloa có bao nhiêu công nhân?',
@@ -232,6 +234,21 @@ test('nobody hears of what his pages would refuse', async () => {
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
     expect((await hoi<Answer>({ cauHoi: 'Ca trực bảo vệ hôm qua?', app: 'index' })).traLoi).toContain('0 bảo vệ có ca')
   }
+})
+
+test.each([
+  ['Tình hình sản xuất hôm qua có gì đáng chú ý?', 'Sản lượng vườn'],
+  ['san luong doi Veloa tu dau thang 11', 'Sản lượng vườn'],
+  ['Hôm kia đội tôi được mấy tấn mủ?', 'Sản lượng vườn'],
+  ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?', 'Nhà máy'],
+  ['Lô thành phẩm gần đây của nhà máy A1', 'Nhà máy'],
+  ['Kết quả kiểm nghiệm tháng này theo hạng?', 'Kiểm nghiệm'],
+  ['Công ty có bao nhiêu người, theo đơn vị?', 'Nhân sự'],
+  ['cong ty co bao nhieu nguoi theo don vi', 'Nhân sự'],
+  ['Ví nhiên liệu của tôi còn bao nhiêu lít?', 'Nhiên liệu'],
+])('"%s" is answered from %s', async (cauHoi, app) => {
+  await withBackend(company)
+  expect((await hoi<Answer>({ cauHoi, app: 'index' })).lk.map(({ ten }) => ten)).toEqual([app])
 })
 
 test.each([
