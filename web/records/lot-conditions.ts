@@ -45,7 +45,7 @@ const trees = (label: string) =>
 export const INVENTORY: Declaration<LotCondition> = {
   name: CONDITIONS,
   holds: {
-    asOf: { is: 'day', label: 'Ngày chốt kiểm kê', from: '1990-01-01', ahead: 0 },
+    asOf: { is: 'day', label: 'Ngày chốt kiểm kê', from: '1990-01-01', ahead: 31 },
     slcc: trees('Số lượng cây cạo'),
     slchuac: trees('Số lượng cây chưa cạo'),
     slk1: trees('Vườn cây nhóm 1'),

@@ -35,8 +35,11 @@ export const getPlots = (): Plot[] => modules.EudrPlots?.getPlots() ?? []
 
 export type Catalog = 'doi' | 'to' | 'workers' | 'phiencao' | 'lo' | 'phancao'
 
-/** Catalogs whose last reading failed or has not ended: an empty list says nothing then, and nothing may rest on it. */
-export const unread = new Set<Catalog>(['doi', 'to', 'workers', 'phiencao', 'lo', 'phancao'])
+/**
+ * Catalogs, and the rights in workforce mode, whose last reading failed or has not ended: an empty list says nothing then, and
+ * nothing may rest on it.
+ */
+export const unread = new Set<Catalog | 'access'>(['doi', 'to', 'workers', 'phiencao', 'lo', 'phancao', 'access'])
 
 /** The catalog is not known at all: nothing can be counted in it. */
 export const isUnread = (catalog: Catalog, rows: readonly unknown[]) => unread.has(catalog) && !rows.length

@@ -1,7 +1,8 @@
 // Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
 import { COL } from '#records/garden'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/documents/batches'
+import { faultsOf } from '#utils/documents/declared'
 import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/papers/excel'
@@ -51,7 +52,7 @@ function compare() {
 /** Another closing day: many files are copied from the last inventory, with its heading. */
 function setAsOf(day: string) {
   if (!file) return null
-  file.asOf = isDay(day) && day <= today() ? day : '' // nobody has counted yet
+  file.asOf = isDay(day) && !faultsOf(INVENTORY, { asOf: day }).length ? day : '' // nobody has counted yet
   file.nam = file.asOf ? Number(file.asOf.slice(0, 4)) : null
   file.asOfSua = !!file.asOf && file.asOf !== file.asOfFile
   file.stat.hienTrangSe = file.asOf ? file.rows.length : 0

@@ -145,7 +145,7 @@ function warnings(parsed: Inventory) {
 function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
   if (!asOf && asOfFile > today())
     return html`<b class="text-danger"
-      >Tiêu đề file ghi ${showDay(asOfFile)}, sau hôm nay: chọn đúng ngày chốt, nếu không sẽ không ghi bản kiểm kê
+      >Tiêu đề file ghi ${showDay(asOfFile)}, còn lâu mới tới: chọn đúng ngày chốt, nếu không sẽ không ghi bản kiểm kê
       nào.</b
     >`
   if (!asOf) return html`<b class="text-danger">Chưa có ngày chốt → sẽ KHÔNG ghi bản kiểm kê nào.</b>`

@@ -93,5 +93,6 @@ const tools = () =>
 
 export const open = loadHrDataCounts
 onChanged('personnelFiles', loadHrDataCounts)
+onChanged('hrAccess', loadHrDataCounts)
 
 publish({ loadHrDataCounts })

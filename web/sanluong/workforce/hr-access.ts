@@ -1,34 +1,27 @@
-// What the signed-in person may do in the workforce mode. The grants are read once; each question looks at them anew.
+// What the signed-in person may do in the workforce mode. Each question looks at the grants anew.
 import { COL, type HrAccess } from '#records/garden'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { getDocSoon } from '#utils/lists/read-soon'
+import { getDataSoon } from '#utils/lists/read-soon'
+import { changed } from '#utils/news'
+import { unread } from '#sanluong/page'
 import { covers, grantOf, type Grants, grantsOf, isHrMaster } from './core/hr-grants'
 
 export const accessRef = () => doc(db, COL.rights, 'hr_access')
 
 /** By account. Nothing while they are not read: nobody but an administrator has any rights then. */
 export let _hrGrants: Grants = {}
-let known = false
 
-/** Never rejects; after a failure the next call reads again. */
-export async function loadHrAccess() {
-  if (known) return _hrGrants
-  try {
-    _hrGrants = grantsOf((await getDocSoon(accessRef())).data() as HrAccess | undefined)
-    known = true
-  } catch (error) {
-    console.warn('[hr_access]', (error as Error).message)
-  }
-  return _hrGrants
+function take(access: HrAccess | undefined) {
+  _hrGrants = grantsOf(access)
+  unread.delete('access')
+  changed('hrAccess')
 }
+export const loadHrAccess = async () => take(await getDataSoon<HrAccess>(accessRef()))
 
 /** As they are stored now. Rejects without a network. */
-export async function rereadHrAccess() {
-  _hrGrants = grantsOf((await getDocFromServer(accessRef())).data() as HrAccess | undefined)
-  known = true
-}
+export const rereadHrAccess = async () => take((await getDocFromServer(accessRef())).data() as HrAccess | undefined)
 
 /** May grant, and read the audit log. */
 export const _canGrantHr = () => isHrMaster(me.record) && me.writes
@@ -42,3 +35,9 @@ export const _canManageWorkerDoi = (unit: string | null | undefined) =>
   me.writes && (me.may('garden.edit') || _hrInScope(unit))
 
 publish({ loadHrAccess })
+declare module '#utils/news' {
+  interface News {
+    /** The rights in workforce mode have been read. */
+    hrAccess: void
+  }
+}

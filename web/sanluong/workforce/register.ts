@@ -8,6 +8,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, TOS, WORKERS } from '#sanluong/page'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { byText, compareText, fold } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
@@ -184,6 +185,8 @@ export function openRegister() {
   Object.assign(register.filter, nowhere)
   redraw()
 }
+
+onChanged('hrAccess', () => void _ensureWkRoster())
 
 // Tree, filters and list are views: one drawing shows all of them anew.
 publish({ buildWkTree: redraw, fillWkDropdowns: redraw, renderWorkers: redraw })

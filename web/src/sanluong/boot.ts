@@ -1,7 +1,7 @@
 // What the page reads at its start: first what the tab in front rests on, then all the rest, which other tabs wait for.
 import { linkedTab } from '#components/page/place'
 import { redraw } from '#components/screens'
-import { _seedEudrAux, loadCatalog, loadLo, loadMaster, loadPc, panelPlaces } from '#sanluong/catalogs'
+import { _seedEudrAux, loadCatalog, panelPlaces } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { whenIdle } from '#utils/page/idle'
@@ -12,35 +12,36 @@ const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
 const failed = (what: string) => (error: unknown) => console.error(`[${what}]`, error)
 
-const begun = new Map<Reading, Promise<unknown>>()
-const load = async (what: Reading): Promise<unknown> => {
+async function load(what: Reading): Promise<unknown> {
   if (what === 'cycle') return (await import('#sanluong/yield/cycle-start')).loadCycleStart()
   if (what === 'access') return (await import('#sanluong/workforce/hr-access')).loadHrAccess()
   if (what === 'places') return (await panelPlaces()) ?? readings(['phancao'])
   return loadCatalog(what)
 }
-/** Each is read once, whoever needs it first. Never rejects: `unread` names the catalogs that are missing. */
-const readings = (all: readonly Reading[]) =>
-  Promise.all(
-    all.map((one) => {
-      const reading = begun.get(one) ?? load(one).catch(failed(one))
-      begun.set(one, reading)
-      return reading
-    }),
-  )
 
-/** Begun as soon as somebody is signed in: catalogs need no rights. */
-export const readAhead = (tab: string) => readings(needsOf(tab) ?? LISTS)
+const begun = new Map<Reading, Promise<unknown>>()
+function begin(what: Reading) {
+  const reading = load(what).catch(failed(what))
+  begun.set(what, reading)
+  return reading
+}
+/** Each is read once, whoever needs it first. Never rejects: `unread` names what is missing. */
+const readings = (all: readonly Reading[]) => Promise.all(all.map((one) => begun.get(one) ?? begin(one)))
+
+frame.retry = async () => {
+  await Promise.all([...unread].map(begin))
+  _seedEudrAux()
+  redraw()
+}
 
 /** The panels come behind them: they weigh as much as all others together, twice over. */
 const LISTS: readonly Reading[] = ['doi', 'to', 'lo', 'workers', 'phiencao']
 
+/** Begun as soon as somebody is signed in: catalogs need no rights. */
+export const readAhead = (tab: string) => readings(needsOf(tab) ?? LISTS)
+
 /** A link leads into another tab: that one comes first. */
 const pastMap = !['map', ''].includes(linkedTab())
-
-let everything: Promise<void> | undefined
-/** Never rejects: a tab is opened with whatever has come. */
-export const bootData = () => (everything ??= readEverything())
 
 async function readEverything() {
   try {
@@ -66,19 +67,12 @@ async function readEverything() {
   }
 }
 
+let everything: Promise<void> | undefined
+/** Never rejects: a tab is opened with whatever has come. */
+export const bootData = () => (everything ??= readEverything())
+
 frame.readyFor = (tab) => {
   if (frame.dataReady) return undefined
   const needs = needsOf(tab)
   return needs ? readings(needs) : bootData()
-}
-
-frame.retry = async () => {
-  const again = [...unread]
-  await Promise.all([
-    again.some((one) => one !== 'lo' && one !== 'phancao') && loadMaster(),
-    again.includes('lo') && loadLo(),
-    again.includes('phancao') && loadPc(),
-  ])
-  _seedEudrAux()
-  redraw()
 }

@@ -123,7 +123,7 @@ const view = () =>
     ${
       frame.mode && frame.dataReady && unread.size
         ? html`<div class="p-2">
-            ${failure('Chưa tải được đủ danh mục vườn cây.', 'Số liệu trên trang có thể thiếu.', frame.retry)}
+            ${failure('Chưa tải được đủ danh mục vườn cây.', 'Số liệu, nút bấm trên trang có thể thiếu.', frame.retry)}
           </div>`
         : nothing
     }
