@@ -15,10 +15,13 @@ import { changed } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 export const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
-const named = (found: readonly Data[], ...fields: string[]) =>
-  [...new Set(found.map((one) => String(fields.map((field) => one[field]).find(Boolean) ?? one.id)))]
-    .slice(0, 3)
-    .join(', ')
+/** As people call them. */
+const namesOf = (found: readonly object[]) => {
+  const names = (found as readonly Data[]).map(
+    (one) => one.recordCode || one.recordNo || one.batchNo || one.code || one.id,
+  )
+  return [...new Set(names)].slice(0, 3).join(', ')
+}
 
 /** Older containers still hold some of them, and give them back. */
 const ofBin = /^(deleted|updated)(At|By)$|^packVersion$|^shipments$|shipped(Bales|Weight)$/i
@@ -37,13 +40,13 @@ const movesAway = ({ doc, next }: Ask) => !!doc?.factory && !!next && next.facto
 export function keepsUsedTank(ask: Ask): boolean {
   const { id, find } = ask
   if (!goes(ask) && !movesAway(ask)) return true
-  const users = [
-    named(live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id)), 'batchNo'),
-    named(live(find(LINE_RECORDS, 'storageCompartment', '==', id)), 'recordCode', 'recordNo'),
-    named(live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)), 'code'),
-  ].filter(Boolean)
+  const users = live([
+    ...find(PRODUCTION_BATCHES, 'sourceTankId', '==', id),
+    ...find(LINE_RECORDS, 'storageCompartment', '==', id),
+    ...find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id),
+  ])
   const what = goes(ask) ? 'Không xóa được' : 'Không đổi được nhà máy'
-  return insist(!users.length, `${what}: đã dùng cho ${users.join(', ')}.`)
+  return insist(!users.length, `${what}: đã dùng cho ${namesOf(users)}.`)
 }
 
 const troughsIn = (batch: ProductionBatch | null) => (batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : [])
@@ -56,20 +59,20 @@ export function keepsRolledBatch(ask: Ask): boolean {
   const dropped = troughsIn(was).filter((trough) => !troughsIn(is!).includes(trough))
   if (!goes(ask) && !moves && !dropped.length) return true
   const found = ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', batchDay(was)))
-  const sheets = live(found).flatMap((sheet) => {
-    const links = ((sheet as unknown as LineRecord).linkedBatches ?? []).filter(({ batchId }) => batchId === id)
-    const troughs = links.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number))
-    return links.length ? [{ code: named([sheet], 'recordCode', 'recordNo'), troughs }] : []
-  })
+  const links = ({ linkedBatches = [] }: LineRecord) => linkedBatches.filter(({ batchId }) => batchId === id)
+  const sheets = (live(found) as unknown as LineRecord[]).filter((sheet) => links(sheet).length)
   if (goes(ask) || moves) {
     const packed = live(find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0))
     const what = moves ? 'Không đổi được ngày, nhà máy' : 'Không xóa được'
-    insist(!sheets.length, `${what}: phiếu ${[...new Set(sheets.map(({ code }) => code))].join(', ')} còn liên kết.`)
-    return insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
+    insist(!sheets.length, `${what}: phiếu ${namesOf(sheets)} còn liên kết.`)
+    return insist(!packed.length, `${what}: bành đã vào lô ${namesOf(packed)}.`)
   }
-  const rolled = sheets.find(({ troughs }) => troughs.some((trough) => dropped.includes(trough)))
-  const trough = dropped.find((one) => rolled?.troughs.includes(one))
-  return insist(!rolled, `Mương ${trough} đã cán ở phiếu ${rolled?.code}: gỡ ở phiếu đó trước.`)
+  const troughs = (sheet: LineRecord) =>
+    links(sheet).flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number))
+  return sheets.every((sheet) => {
+    const rolled = dropped.find((trough) => troughs(sheet).includes(trough))
+    return insist(!rolled, `Mương ${rolled} đã cán ở phiếu ${namesOf([sheet])}: gỡ ở phiếu đó trước.`)
+  })
 }
 
 /** Lots and labels that are printed keep the origin with which they were made. */
@@ -81,12 +84,9 @@ export function keepsPackedSheet(ask: Ask): boolean {
   const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
   const ovens = sheetsBeside(ask, doc).filter((sheet) => dryingTrolleys(sheet).some(isLent(id)))
-  const words = `lò của phiếu ${named(
-    ovens.map((one) => ({ ...one })),
-    'recordCode',
-  )} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước`
+  const words = `lò của phiếu ${namesOf(ovens)} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước`
   return (
-    insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`) &&
+    insist(!lots.length, `${what}: lô thành phẩm ${namesOf(lots)} còn liên kết.`) &&
     insist(!ovens.length, `${what}: ${words}.`)
   )
 }
@@ -99,11 +99,18 @@ const sheetsBeside = ({ find }: Ask, sheet: object | null) =>
   }) as unknown as LineRecord[]
 const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
 
+/** A sheet before and after, outside the bin. What comes late is laid over what others have stored. */
+function sheetsOf({ id, doc, next }: Ask) {
+  const live = (sheet: Ask['doc']) => (sheet && !sheet.deletedAt ? ({ ...sheet, id } as unknown as LineRecord) : null)
+  const [was, is] = [live(doc), live(next)]
+  return { was, is: was && is?.madeFrom ? put(is, laidOver(was, is)) : is }
+}
+
 /** Lots name the trolleys that their bales came from: another one would get the number of one that went. */
-export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
-  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!was || was.deletedAt || !late || late.deletedAt || isCampaign(was)) return true
-  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
+export function keepsPackedTrolleys(ask: Ask): boolean {
+  const { id, find } = ask
+  const { was, is } = sheetsOf(ask)
+  if (!was || !is || isCampaign(was)) return true
   const numbers = (sheet: LineRecord) => dryingTrolleys(sheet).map(({ trolleyNo }) => Number(trolleyNo))
   const kept = numbers(is)
   const gone = numbers(was).filter((trolley) => !kept.includes(trolley))
@@ -116,10 +123,9 @@ export function keepsPackedTrolleys({ id, doc, next, find }: Ask): boolean {
 }
 
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */
-export function keepsUsedTroughs({ doc, next }: Ask): boolean {
-  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!was || !late || late.deletedAt) return true
-  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
+export function keepsUsedTroughs(ask: Ask): boolean {
+  const { was, is } = sheetsOf(ask)
+  if (!was || !is) return true
   const kept = is.muongNumbers?.map(Number) ?? []
   const used = (was.muongNumbers ?? []).map(Number).find((trough) => !kept.includes(trough) && laterStep(is, trough))
   return insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, used)} của phiếu: gỡ ở khâu đó trước.`)
@@ -134,7 +140,7 @@ export function rollsOnce({ doc, next, find }: Ask): boolean {
   const others = day ? ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', day)) : []
   return others.every((other) => {
     const taken = rolledBy(other as unknown as LineRecord, is).find((trough) => fresh.includes(trough))
-    return insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
+    return insist(!taken, `Mương ${taken} đã nằm ở phiếu ${namesOf([other])}.`)
   })
 }
 
@@ -153,10 +159,9 @@ function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: re
 }
 /** While one line takes a trolley over, its own may enter it, too: its rubber would count twice. */
 export function driesOnce(ask: Ask): boolean {
-  const { id, doc, next, after } = ask
-  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!late || late.deletedAt || isCampaign(late)) return true
-  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
+  const { id, after } = ask
+  const { was, is } = sheetsOf(ask)
+  if (!is || isCampaign(is)) return true
   const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
   return [...new Set([id, ...lenders])].every((from) => {
     const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
@@ -164,17 +169,20 @@ export function driesOnce(ask: Ask): boolean {
     if (!source || (from === id && !found.some((sheet) => dryingTrolleys(sheet).some(isLent(id))))) return true
     const loads = recordLoads(source)
     const others = from === id ? found : [...found, { ...source, id: from }]
-    const [before, now] = [was && !was.deletedAt ? was : undefined, is].map((own) =>
-      driedOf(from, loads, own ? [...others, { ...own, id }] : others),
-    ) as [number[], number[]]
+    const [before, now] = [was, is].map((own) => driedOf(from, loads, own ? [...others, own] : others)) as [
+      number[],
+      number[],
+    ]
     const filled = [...loads.values()].flatMap(({ troughs }) => troughs.map(Number))
     const times = (list: readonly number[], trough: number) => list.filter((one) => one === trough).length
     const twice = now.find(
       (trough) =>
         filled.includes(trough) && times(now, trough) > Math.max(times(filled, trough), times(before, trough)),
     )
-    const sheet = named([{ ...source }], 'recordCode', 'recordNo')
-    return insist(!twice, `Thùng của mương ${twice} (phiếu ${sheet}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`)
+    return insist(
+      !twice,
+      `Thùng của mương ${twice} (phiếu ${namesOf([source])}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`,
+    )
   })
 }
 
@@ -184,5 +192,5 @@ export function hasOwnTank({ doc, next, find }: Ask): boolean {
   insist(!next || !doc?.sourceTankId || doc.sourceTankId === tank, 'Lô đã lập từ một hồ: không đổi được hồ.')
   if (!tank || next.deletedAt || (doc && !doc.deletedAt && doc.sourceTankId === tank)) return true
   const others = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', tank))
-  return insist(!others.length, `Hồ này đã có lô ${named(others, 'batchNo')}.`)
+  return insist(!others.length, `Hồ này đã có lô ${namesOf(others)}.`)
 }
