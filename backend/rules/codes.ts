@@ -1,5 +1,4 @@
 // Codes by which people find a record: of a second contract "HD 7" nobody would know which one is meant.
-import type { Data } from '#backend/contract'
 import { codeKey, spellings } from '#utils/text'
 import type { Ask } from './index'
 
@@ -7,13 +6,13 @@ import type { Ask } from './index'
  * The other records with this code, however it is spelt there. `few`: the collection is small, and all of it is compared; else
  * those are found that are written as codes usually are.
  */
-export function withCode(
+export function withCode<Name extends string>(
   { find }: Pick<Ask, 'find'>,
-  collection: string,
+  collection: Name,
   field: string,
   code: unknown,
   few = false,
-): Data[] {
+) {
   const key = codeKey(code)
   if (!key) return []
   const found = few

@@ -50,10 +50,10 @@ const name = 'batchNM code lotCode factory materialSource materialSuffix year de
 const size = 'totalBales soBanh totalWeight weightKg baleWeight'.split(' ')
 interface State {
   is: string
-  when: (lot: FinishedLot, ask: Ask) => boolean
+  when: (lot: FinishedLot, ask: Ask<FinishedLot>) => boolean
   keeps: readonly string[]
   /** Who corrects a slip all the same, and how people call him. */
-  mends: (ask: Ask) => boolean
+  mends: (ask: Ask<FinishedLot>) => boolean
   by: string
 }
 /** The first that fits counts. Its grade the laboratory keeps itself: `regraded-lots`. */
@@ -75,8 +75,8 @@ const states: readonly State[] = [
   },
 ]
 
-export function keepsSampled(ask: Ask): boolean {
-  const was = ask.doc as FinishedLot | null
+export function keepsSampled(ask: Ask<FinishedLot>): boolean {
+  const was = ask.doc
   if (!was || was.deletedAt) return true
   const names = ask.next ? changed(ask) : ['deletedAt']
   const state = states.find(({ keeps, when }) => names.some((one) => keeps.includes(one)) && when(was, ask))

@@ -64,10 +64,10 @@ export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Tol
  * The server writes gardens and owner of a lot by its tanks (`jobs/lot-gardens`). What names none, as the store of former years,
  * declares what it did, or nothing: for others the administrator answers. What has left of a tank of latex was declared.
  */
-export function saysItsOrigin(ask: Ask): boolean {
+export function saysItsOrigin(ask: Ask<FinishedLot>): boolean {
   const { id, doc, next, find } = ask
   if (!next) return true
-  const [had, has] = [doc, next].map((lot) => lotPlots((lot as FinishedLot | null) ?? {})) as [string[], string[]]
+  const [had, has] = [doc, next].map((lot) => lotPlots(lot ?? {})) as [string[], string[]]
   const isLess = had.some((code) => !has.includes(code))
   const left = next.latexStorage && isLess ? latexDeclared({ id }, find) : undefined
   insist(!left, `Phải giữ nguyên lô vườn: ${left?.by}.`)

@@ -4,11 +4,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
-import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
-import { type Container, CONTAINERS } from '#records/containers'
+import { BLENDING, CENTRIFUGE_DAYS } from '#records/blending'
+import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import type { WorkbookDay } from '#records/latex-workbook'
-import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
+import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { isStampedByCaller } from '#backend/rules/authors'
 import { withCode } from '#backend/rules/codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
@@ -64,8 +63,8 @@ export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {
 /** Did a tank, a compartment or the centrifuge, which takes trucks over on their own day, take anything from this truck? */
 export function isInTank({ id, doc, find, get }: Ask): boolean {
   const day = String(doc?.importDate)
-  const compartments = find(BLENDING, 'lastInputDate', '>=', day) as unknown as Tank[]
-  const { xe = {} } = (get(`${CENTRIFUGE_DAYS}/A2_${day}`) ?? {}) as WorkbookDay
+  const compartments = find(BLENDING, 'lastInputDate', '>=', day)
+  const { xe = {} } = get(`${CENTRIFUGE_DAYS}/A2_${day}`) ?? {}
   return (
     tanksSince({ find }, day).some(
       (tank) => !tank.deletedAt && tank.allocations?.some(({ deliveryId }) => deliveryId === id),
@@ -85,10 +84,10 @@ export const mayMakeLots = (ask: Ask) =>
   )
 
 /** A lot has the grade that its tank was given; the factory's lots say it twice. */
-const takesGrade = (ask: Ask) =>
+const takesGrade = (ask: Ask<FinishedLot>) =>
   only(ask, 'product grade') &&
   [ask.doc!.grade, ask.next!.product].includes(ask.next!.grade) &&
-  ((ask.doc!.blendingRefs ?? []) as string[]).some((id) => {
+  (ask.doc!.blendingRefs ?? []).some((id) => {
     const tank = ask.after(`${BLENDING}/${id}`)
     return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)
   })
@@ -97,11 +96,11 @@ const leftIn = ({ shipments = [] }: Partial<FinishedLot>) =>
   shipments.flatMap(({ src, containerId, bales }) => (src === 'eudr' ? `${containerId} ${bales}` : [])).sort()
 const SUMS = ['shippedBales', 'shippedWeight', 'eudrShippedBales', 'eudrShippedWeight'] as const
 /** What of a lot has left is what the containers hold, and what older records say of shipments by hand. */
-export function tellsContainers(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+export function tellsContainers(ask: Ask<FinishedLot>) {
+  const { doc: was, next: is } = ask
   if (!is || !changed(ask).some((name) => name === 'shipments' || SUMS.includes(name as (typeof SUMS)[number])))
     return true
-  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id)
   const told = shipmentFields({ ...was, id: ask.id }, holding)
   return (
     SUMS.every((name) => Math.abs((Number(is[name]) || 0) - told[name]) <= 1) &&
@@ -109,22 +108,22 @@ export function tellsContainers(ask: Ask) {
   )
 }
 /** Whoever packs a container writes that into its lots. */
-export const onlyPacks = (ask: Ask) => only(ask, `packVersion shipments ${SUMS.join(' ')}`) && tellsContainers(ask)
+export const onlyPacks = (ask: Ask<FinishedLot>) =>
+  only(ask, `packVersion shipments ${SUMS.join(' ')}`) && tellsContainers(ask)
 
 /** Lots of this number, and the store's vouchers that name it. */
 export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
-  lots: withCode(ask, FINISHED_LOTS, 'code', number) as unknown as FinishedLot[],
-  vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
+  lots: withCode(ask, FINISHED_LOTS, 'code', number),
+  vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number),
 })
 
 /** Nobody uses up the latex of a factory where he does not pack. */
-function takesOwnLatex(ask: Ask) {
-  const [known, tanks] = [ask.doc, ask.next].map((lot) => (lot as FinishedLot | null)?.blendingRefs ?? [])
-  const fresh = tanks!.filter((tank) => !known!.includes(tank))
+function takesOwnLatex(ask: Ask<FinishedLot>) {
+  const fresh = (ask.next?.blendingRefs ?? []).filter((tank) => !ask.doc?.blendingRefs?.includes(tank))
   return isGiven(ask, 'lots') || fresh.every((tank) => packsAt(ask, ask.after(`${BLENDING}/${tank}`)))
 }
 
-export const mayWriteLot = (ask: Ask) =>
+export const mayWriteLot = (ask: Ask<FinishedLot>) =>
   (mayMakeLots(ask) && isFound(ask, 'lots') && noted(takesOwnLatex(ask), 'latex of another factory')) ||
   (onlyPacks(ask) && mayTrace(ask, 'containers')) ||
   takesGrade(ask)

@@ -1,7 +1,7 @@
 // What was made of the factory's tanks, batches and sheets: while it is there, they stay, and are used no second time.
 import { joinPath } from '#backend/documents/values'
 import type { Data } from '#backend/services'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
@@ -14,7 +14,8 @@ import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
-export const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
+export const live = <Row extends { deletedAt?: unknown }>(found: readonly Row[]) =>
+  found.filter(({ deletedAt }) => !deletedAt)
 /** As people call them. */
 const namesOf = (found: readonly object[]) => {
   const names = (found as readonly Data[]).map(
@@ -51,16 +52,15 @@ export function keepsUsedTank(ask: Ask): boolean {
 
 const troughsIn = (batch: ProductionBatch | null) => (batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : [])
 /** The sheets that roll its troughs find it by the day on which it coagulated; older ones have it as their own. */
-export function keepsRolledBatch(ask: Ask): boolean {
-  const { id, find } = ask
-  const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
+export function keepsRolledBatch(ask: Ask<ProductionBatch>): boolean {
+  const { id, find, doc: was, next: is } = ask
   if (!was || was.deletedAt) return true
   const moves = !goes(ask) && (batchDay(was) !== batchDay(is!) || movesAway(ask))
   const dropped = troughsIn(was).filter((trough) => !troughsIn(is!).includes(trough))
   if (!goes(ask) && !moves && !dropped.length) return true
   const found = ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', batchDay(was)))
   const links = ({ linkedBatches = [] }: LineRecord) => linkedBatches.filter(({ batchId }) => batchId === id)
-  const sheets = (live(found) as unknown as LineRecord[]).filter((sheet) => links(sheet).length)
+  const sheets = live(found).filter((sheet) => links(sheet).length)
   if (goes(ask) || moves) {
     const packed = live(find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0))
     const what = moves ? 'Không đổi được ngày, nhà máy' : 'Không xóa được'
@@ -77,7 +77,7 @@ export function keepsRolledBatch(ask: Ask): boolean {
 
 /** Lots and labels that are printed keep the origin with which they were made. */
 const origin = ['taodongDate', 'storageCompartment']
-export function keepsPackedSheet(ask: Ask): boolean {
+export function keepsPackedSheet(ask: Ask<LineRecord>): boolean {
   const { doc, next, id } = ask
   const moves = !!doc && !!next && origin.some((name) => doc[name] && doc[name] !== next[name])
   if (!goes(ask) && !moves) return true
@@ -92,22 +92,22 @@ export function keepsPackedSheet(ask: Ask): boolean {
 }
 
 /** Sheets of its days, whose ovens may have taken over trolleys of this one. */
-const sheetsBeside = ({ find }: Ask, sheet: object | null) =>
+const sheetsBeside = ({ find }: Ask<LineRecord>, sheet: LineRecord | null) =>
   (['date', 'shiftStartDate'] as const).flatMap((name) => {
-    const day = (sheet as Partial<LineRecord> | null)?.[name]
+    const day = sheet?.[name]
     return day ? live(find(LINE_RECORDS, name, '==', day)) : []
-  }) as unknown as LineRecord[]
+  })
 const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
 
 /** A sheet before and after, outside the bin. What comes late is laid over what others have stored. */
-function sheetsOf({ id, doc, next }: Ask) {
-  const live = (sheet: Ask['doc']) => (sheet && !sheet.deletedAt ? ({ ...sheet, id } as unknown as LineRecord) : null)
+function sheetsOf({ id, doc, next }: Ask<LineRecord>) {
+  const live = (sheet: LineRecord | null) => (sheet && !sheet.deletedAt ? { ...sheet, id } : null)
   const [was, is] = [live(doc), live(next)]
   return { was, is: was && is?.madeFrom ? put(is, laidOver(was, is)) : is }
 }
 
 /** Lots name the trolleys that their bales came from: another one would get the number of one that went. */
-export function keepsPackedTrolleys(ask: Ask): boolean {
+export function keepsPackedTrolleys(ask: Ask<LineRecord>): boolean {
   const { id, find } = ask
   const { was, is } = sheetsOf(ask)
   if (!was || !is || isCampaign(was)) return true
@@ -115,7 +115,7 @@ export function keepsPackedTrolleys(ask: Ask): boolean {
   const kept = numbers(is)
   const gone = numbers(was).filter((trolley) => !kept.includes(trolley))
   if (!gone.length) return true
-  const lots = live(find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id)) as unknown as FinishedLot[]
+  const lots = live(find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   return lots.every((lot) => {
     const packed = gone.find((trolleyNo) => isPackedIn(lot, { record: id, trolleyNo }))
     return insist(!packed, `Thùng ${packed} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`)
@@ -123,7 +123,7 @@ export function keepsPackedTrolleys(ask: Ask): boolean {
 }
 
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */
-export function keepsUsedTroughs(ask: Ask): boolean {
+export function keepsUsedTroughs(ask: Ask<LineRecord>): boolean {
   const { was, is } = sheetsOf(ask)
   if (!was || !is) return true
   const kept = is.muongNumbers?.map(Number) ?? []
@@ -132,14 +132,13 @@ export function keepsUsedTroughs(ask: Ask): boolean {
 }
 
 /** A trough is rolled on one sheet: its crumb would fill trolleys twice. Numbers are those of a factory's day. */
-export function rollsOnce({ doc, next, find }: Ask): boolean {
-  const [was, is] = [doc, next] as unknown as (LineRecord | null)[]
+export function rollsOnce({ doc: was, next: is, find }: Ask<LineRecord>): boolean {
   const known = rolledBy(was, is)
   const fresh = rolledBy(is).filter((trough) => !known.includes(trough))
   const day = fresh.length ? latexDay(is!) : ''
   const others = day ? ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', day)) : []
   return others.every((other) => {
-    const taken = rolledBy(other as unknown as LineRecord, is).find((trough) => fresh.includes(trough))
+    const taken = rolledBy(other, is).find((trough) => fresh.includes(trough))
     return insist(!taken, `Mương ${taken} đã nằm ở phiếu ${namesOf([other])}.`)
   })
 }
@@ -158,13 +157,13 @@ function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: re
   return [...found.values()].flat().map(Number)
 }
 /** While one line takes a trolley over, its own may enter it, too: its rubber would count twice. */
-export function driesOnce(ask: Ask): boolean {
+export function driesOnce(ask: Ask<LineRecord>): boolean {
   const { id, after } = ask
   const { was, is } = sheetsOf(ask)
   if (!is || isCampaign(is)) return true
   const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
   return [...new Set([id, ...lenders])].every((from) => {
-    const source = from === id ? is : (after(`${LINE_RECORDS}/${from}`) as unknown as LineRecord | null)
+    const source = from === id ? is : after(`${LINE_RECORDS}/${from}`)
     const found = sheetsBeside(ask, source)
     if (!source || (from === id && !found.some((sheet) => dryingTrolleys(sheet).some(isLent(id))))) return true
     const loads = recordLoads(source)
@@ -187,7 +186,7 @@ export function driesOnce(ask: Ask): boolean {
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */
-export function hasOwnTank({ doc, next, find }: Ask): boolean {
+export function hasOwnTank({ doc, next, find }: Ask<ProductionBatch>): boolean {
   const tank = next?.sourceTankId
   insist(!next || !doc?.sourceTankId || doc.sourceTankId === tank, 'Lô đã lập từ một hồ: không đổi được hồ.')
   if (!tank || next.deletedAt || (doc && !doc.deletedAt && doc.sourceTankId === tank)) return true

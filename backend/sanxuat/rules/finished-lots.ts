@@ -4,13 +4,13 @@ import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { shippedOf, unitsOf } from '#eudr/containers/core/shipped'
 import { lotSettled } from '#eudr/settled'
-import { BLENDING, type BlendingTank } from '#records/blending'
-import { type Container, CONTAINERS } from '#records/containers'
+import { BLENDING } from '#records/blending'
+import { CONTAINERS } from '#records/containers'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot, MOST_LOTS } from '#records/finished-lots'
 import type { StorageLot } from '#records/latex-workbook'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
 import { firstDay, lotCode, lotGrade, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
@@ -36,23 +36,23 @@ import { isFactoryAdmin } from './factory-rights'
 import { staysAsBinned } from './factory-uses'
 import { storageOf } from './left-once'
 
-const live = (lot: Ask['doc'], id: string) => (lot && !lot.deletedAt ? ({ ...lot, id } as FinishedLot) : null)
+const live = (lot: FinishedLot | null, id: string) => (lot && !lot.deletedAt ? { ...lot, id } : null)
 /** The lot before and after; in the bin it holds nothing, and what comes from there is judged like a new one. */
-const lotsOf = ({ id, doc, next }: Ask) => ({ was: live(doc, id), is: live(next, id) })
+const lotsOf = ({ id, doc, next }: Ask<FinishedLot>) => ({ was: live(doc, id), is: live(next, id) })
 
 /** Purchased and made lots are told apart for good, single ones and runs, block rubber and latex. The server copies the workbook's. */
 const kept = ['latexStorage', 'isRange', 'fromBatchNM', 'toBatchNM']
 const copied = ['deletedAt', ...Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot, {}), ''))]
-function staysItsKind(ask: Ask) {
+function staysItsKind(ask: Ask<FinishedLot>) {
   const { id, doc, next } = ask
   const names = changed(ask)
-  const isBought = (lot: Ask['doc']) => lot?.origin === 'external'
+  const isBought = (lot: FinishedLot) => lot?.origin === 'external'
   if (storageOf(id)) return !!doc && !!next && !names.some((name) => copied.includes(name))
   return !doc || !next || (isBought(doc) === isBought(next) && !names.some((name) => kept.includes(name)))
 }
 
 /** A digit too many beside its bales, or beside the dry rubber of its tanks. */
-function hasNoSlip(ask: Ask) {
+function hasNoSlip(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
   if (!is || is.latexStorage) return true
   const { count } = lotRange(is)
@@ -67,7 +67,7 @@ function hasNoSlip(ask: Ask) {
 }
 
 /** People, vouchers and the laboratory know a lot by its number. */
-function hasOwnNumber(ask: Ask) {
+function hasOwnNumber(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
   if (!is || is.latexStorage) return true
   // Those of older books may have none.
@@ -78,20 +78,20 @@ function hasOwnNumber(ask: Ask) {
   if (was && named(was) === named(is)) return true
   const numbered = [
     ...oneOf<FinishedLot>({ earlier: ask.find }, FINISHED_LOTS, 'batchNM', numbersOf(is)),
-    ...(ask.find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]),
+    ...ask.find(FINISHED_LOTS, 'isRange', '==', true),
   ]
   const twin = numbered.find((one) => sharesNumbers(one, is) && isTwin(one, is))
   return insist(!twin, twin ? twinText(twin, is) : '')
 }
 
 /** Bales of a closed tank are counted for good. Two lots whose tanks were exchanged are corrected one after the other. */
-function packsOnce(ask: Ask) {
+function packsOnce(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
   if (!is || (was && unitsOf(is) <= unitsOf(was))) return true
   return Object.entries(is.hoBanh ?? {}).every(([id, bales]) => {
-    const batch = ask.after(`${PRODUCTION_BATCHES}/${id}`) as ProductionBatch | null
+    const batch = ask.after(`${PRODUCTION_BATCHES}/${id}`)
     if (!batch?.hoChot || wholeNumber(bales) <= wholeNumber(was?.hoBanh?.[id])) return true
-    const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0) as unknown as FinishedLot[]
+    const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0)
     const packed = sum(others.map(({ deletedAt, hoBanh }) => (deletedAt ? 0 : wholeNumber(hoBanh![id]))))
     const given = sum(baleLines(batch).map(({ banh }) => banh))
     const words = `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, given - packed))} bành chưa xếp lô.`
@@ -100,13 +100,13 @@ function packsOnce(ask: Ask) {
 }
 
 /** So is what storage tanks draw from a feeder. */
-function drawsOnce(ask: Ask) {
+function drawsOnce(ask: Ask<FinishedLot>) {
   const { id, doc, next, after, find } = ask
   const drawnFrom = (feeder: string | undefined, lot: Partial<FinishedLot> | null) =>
     sum((lot?.dailyFills ?? []).map(({ feedingId, kg }) => (feedingId === feeder ? kg : 0)))
-  return ((next as FinishedLot | null)?.dailyFills ?? []).every(({ feedingId = '', feedingCode }) => {
+  return (next?.dailyFills ?? []).every(({ feedingId = '', feedingCode }) => {
     const kg = drawnFrom(feedingId, next)
-    const { totalWeight: had } = ((feedingId && after(`${BLENDING}/${feedingId}`)) || {}) as Partial<BlendingTank>
+    const had = feedingId && after(`${BLENDING}/${feedingId}`)?.totalWeight
     if (!had || kg <= drawnFrom(feedingId, doc)) return true
     const others = find(FINISHED_LOTS, 'latexStorage', '==', true).filter((lot) => lot.id !== id && !lot.deletedAt)
     const left = had - sum(others.map((lot) => drawnFrom(feedingId, lot)))
@@ -116,17 +116,17 @@ function drawsOnce(ask: Ask) {
 }
 
 /** Goods in containers are in the lot that they name. Latex is weighed anew. */
-function holdsItsContainers(ask: Ask) {
+function holdsItsContainers(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
   if (!was || (is && (is.latexStorage || unitsOf(is) >= unitsOf(was)))) return true
-  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id)
   const fits = is ? shippedOf(is, holding).ct <= unitsOf(is) : !holding.length
   const codes = holding.map(({ containerCode, id }) => containerCode || id).join(', ')
   return insist(fits, `Lô ${lotCode(was)} đang ở container ${codes}: sửa container trước.`)
 }
 
 /** What left by a voucher would be there again, under another name or weight. */
-function keepsGivenOut(ask: Ask) {
+function keepsGivenOut(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
   const told = (lot: FinishedLot) => [lotCode(lot), lotGrade(lot), lot.factory, firstDay(lot), weightOf(lot)].join()
   if (!was || was.latexStorage || (is && told(was) === told(is))) return true
@@ -139,7 +139,7 @@ function keepsGivenOut(ask: Ask) {
 }
 
 /** Why a lot is refused. */
-const keepsLot = holdsAll<Ask>({
+const keepsLot = holdsAll<Ask<FinishedLot>>({
   'pages write what they know: in their own name, and what left by the containers': (ask) =>
     isOwnStamp(ask) && staysItsKind(ask) && (tellsContainers(ask) || isFactoryAdmin(ask)),
   'what lies in the bin is brought back before it is changed': staysAsBinned,
@@ -154,10 +154,10 @@ const keepsLot = holdsAll<Ask>({
 })
 
 /** A purge from the bin is an administrator's. Latex tanks have no bin. */
-const keepsBin = (ask: Ask) => !!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)
+const keepsBin = (ask: Ask<FinishedLot>) => !!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)
 
 /** The lot of a package: labels find it by the id. */
-function ofLot(ask: Ask): Ask {
+function ofLot(ask: Ask): Ask<FinishedLot> {
   const id = ask.id.slice(0, ask.id.lastIndexOf('-'))
   const lot = ask.after(`${FINISHED_LOTS}/${id}`) ?? ask.get(`${FINISHED_LOTS}/${id}`)
   return { ...ask, id, doc: lot, next: lot }
@@ -165,7 +165,7 @@ function ofLot(ask: Ask): Ask {
 /** Buyers read the label of what has left. */
 function keepsLabel(ask: Ask) {
   const lot = ofLot(ask)
-  const settled = ask.doc && lot.doc ? lotSettled({ ...lot.doc, id: lot.id } as FinishedLot, ask.earlier) : undefined
+  const settled = ask.doc && lot.doc ? lotSettled({ ...lot.doc, id: lot.id }, ask.earlier) : undefined
   const stays = !settled || (ask.next && !changed(ask).includes('trolleyAllocations'))
   return (
     noted(!ask.next || ask.next.lotId === lot.id, 'the label of another lot') &&
@@ -178,8 +178,8 @@ export const rules: Rules = {
   [FINISHED_LOTS]: {
     holds: FINISHED_LOT_HELD,
     ...shared(
-      (ask) => mayWriteLot(ask) && keepsBin(ask) && keepsLot(ask),
-      (ask) => onlyPacks(ask) && keepsLot(ask),
+      (ask: Ask<FinishedLot>) => mayWriteLot(ask) && keepsBin(ask) && keepsLot(ask),
+      (ask: Ask<FinishedLot>) => onlyPacks(ask) && keepsLot(ask),
     ),
   },
   // They are made anew when their lot changes.

@@ -6,8 +6,8 @@ import { hasLeft } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Beside, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
+import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS } from '#records/latex-workbook'
+import { type Instruction, INSTRUCTIONS, ORDERS } from '#records/orders'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { TOLERANCE } from '#sanxuat/lytam/specification'
@@ -24,29 +24,26 @@ export type Books = Pick<Ask, 'get' | 'find'>
 export const afterCommit = ({ after, find }: Ask): Books => ({ get: after, find })
 
 export const deliveryOf = ({ get }: Books, { diId }: Pick<Container, 'diId'>) =>
-  diId && isDocumentId(diId) ? codeKey((get(`${INSTRUCTIONS}/${diId}`) as Instruction | null)?.diCode) : ''
+  diId && isDocumentId(diId) ? codeKey(get(`${INSTRUCTIONS}/${diId}`)?.diCode) : ''
 
 /** Numbers are typed, and begin again: a slip for somebody else than the delivery's buyer tells of other trucks. */
 function isForOther({ get }: Books, { khachHang }: Partial<ExportSlip>, { orderId, buyerName }: Partial<Instruction>) {
-  const order = orderId ? (get(`${ORDERS}/${orderId}`) as Partial<Order> | null) : null
+  const order = orderId ? get(`${ORDERS}/${orderId}`) : null
   return isOtherCustomer(khachHang, order?.buyerName ?? buyerName)
 }
 function deliveryOfSlip(books: Books, slip: Partial<ExportSlip>) {
-  const named = withCode(books, INSTRUCTIONS, 'diCode', slip.chiThi) as Partial<Instruction>[]
+  const named = withCode(books, INSTRUCTIONS, 'diCode', slip.chiThi)
   return named.length && named.every((one) => isForOther(books, slip, one)) ? '' : codeKey(slip.chiThi)
 }
 /** The slips by which latex of a delivery left. */
 export const slipsOf = (books: Books, instruction: Partial<Instruction>) =>
-  (withCode(books, EXPORT_SLIPS, 'chiThi', instruction.diCode) as Partial<ExportSlip>[]).filter(
-    (slip) => !isForOther(books, slip, instruction),
-  )
+  withCode(books, EXPORT_SLIPS, 'chiThi', instruction.diCode).filter((slip) => !isForOther(books, slip, instruction))
 
-const holding = ({ find }: Books, lot: string) =>
-  find(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
+const holding = ({ find }: Books, lot: string) => find(CONTAINERS, 'lotIds', 'array-contains', lot)
 
 /** What slips took of a storage lot, and what of it lies in containers, by delivery. */
 export function latexOut(books: Books, id: string) {
-  const lot = books.get(`${STORAGE_LOTS}/${id}`) as Omit<StorageLot, 'id'> | null
+  const lot = books.get(`${STORAGE_LOTS}/${id}`)
   const copy = { ...books.get(`${FINISHED_LOTS}/${mirrorId(id)}`), id: mirrorId(id) } as FinishedLot
   const slips = Object.entries(lot?.xuat ?? {}).map(([slip, { kg }]): Beside => {
     return { units: kg, delivery: deliveryOfSlip(books, books.get(`${EXPORT_SLIPS}/${slip}`) ?? {}) }

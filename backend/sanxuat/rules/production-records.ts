@@ -150,7 +150,7 @@ const ofBoth = {
 
 // ---- batches
 
-const keepsBatch = holdsAll<Ask>({
+const keepsBatch = holdsAll<Ask<ProductionBatch>>({
   'whoever works at its stages writes it': mayWrite((ask, field) => {
     const { doc, next } = ask
     if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, [(doc ?? next)!.processStage], 'delete')
@@ -228,7 +228,7 @@ function mayChangeStage(ask: Ask, stage: string) {
 const head = new Set(['productionLine', 'lineGroup', 'shift', 'date', 'shiftStartDate', 'taodongDate', 'recordCode'])
 const troughs = new Set(['muongNumbers', 'linkedBatches'])
 
-const keepsSheet = holdsAll<Ask>({
+const keepsSheet = holdsAll<Ask<LineRecord>>({
   'whoever works at its stages writes it': mayWrite((ask, field) => {
     const { doc, next } = ask
     if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, LINE_STAGES, 'delete')

@@ -4,7 +4,7 @@ import { shippedOf } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
-import { type Container, CONTAINERS } from '#records/containers'
+import { CONTAINERS } from '#records/containers'
 import { isFactory } from '#records/factories'
 import { type FinishedLot, LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import {
@@ -73,39 +73,34 @@ const isNamedCounter = ({ id, next }: Ask) =>
 function goneOf({ get, find }: Ask, lot: FinishedLot) {
   const isApart = (get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false
   if (isApart) return { gone: shippedWeight(lot), here: 0 } // the store has vouchers of its own for them
-  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]
+  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id)
   const { ctKg, tayKg } = shippedOf(lot, holding)
-  return {
-    gone: Math.max(shippedWeight(lot), ctKg + tayKg),
-    here: shippedOf(
-      lot,
-      holding.filter((one) => !hasLeft(one)),
-    ).ctKg,
-  }
+  const waiting = holding.filter((one) => !hasLeft(one))
+  return { gone: Math.max(shippedWeight(lot), ctKg + tayKg), here: shippedOf(lot, waiting).ctKg }
 }
 
 /** Goods leave a lot once, in containers and by vouchers together, and no more of them come back. */
-function isInStore(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next].map((one) =>
-    one ? [{ ...one, id: ask.id } as unknown as WarehouseVoucher] : [],
-  )
-  return [...was!, ...is!].every((voucher) => {
+function isInStore(ask: Ask<WarehouseVoucher>) {
+  const own = (voucher: WarehouseVoucher | null) => (voucher ? [voucher] : [])
+  return [...own(ask.doc), ...own(ask.next)].every((voucher) => {
     const { lots, vouchers } = namesakes(ask, voucher.batchNo ?? '')
     const lot = lotOfVoucher(voucher, lots)
     if (!lot) return true
     const weight = weightOf(lot)
     const { gone, here } = goneOf(ask, lot)
-    const [before, left] = [was!, is!].map((own) => weight - gone - outByVouchers(lot, [...vouchers, ...own], lots))
+    const leftWith = (one: WarehouseVoucher | null) =>
+      weight - gone - outByVouchers(lot, [...vouchers, ...own(one)], lots)
+    const [before, left] = [leftWith(ask.doc), leftWith(ask.next)]
     // A voucher says what the scale of the gate has shown, and stock-taking what is there.
     const differs = Math.max(1, weight * normOf(ask))
     const name = `Lô ${lotCode(lot)}`
     return (
       insist(
-        left! >= Math.min(-differs, before!),
-        `${name} chỉ còn ${showNumber(Math.max(0, round(before!, 2)))} kg trong kho.`,
+        left >= Math.min(-differs, before),
+        `${name} chỉ còn ${showNumber(Math.max(0, round(before, 2)))} kg trong kho.`,
       ) &&
       insist(
-        left! + here <= Math.max(weight + differs, before! + here),
+        left + here <= Math.max(weight + differs, before + here),
         `${name}: nhập lại nhiều hơn đã xuất. Hàng chưa xuất đã tính trong sổ lô: xem lại số lượng, hoặc container chưa “Đã xuất”.`,
       )
     )
@@ -129,7 +124,7 @@ export const rules: Rules = {
   [WAREHOUSE_VOUCHERS]: {
     holds: VOUCHER_HELD,
     read,
-    write: (ask) =>
+    write: (ask: Ask<WarehouseVoucher>) =>
       mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') &&
       namesGoods(ask) &&
       isStamped(ask) &&
