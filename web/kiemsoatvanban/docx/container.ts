@@ -1,5 +1,6 @@
-// The ZIP container of a Word file: an archive into its parts, and back.
-import { deflateSync, Inflate } from 'fflate'
+// The ZIP container of a Word file: an archive into its parts, and back. People are told why one cannot be read, which
+// `fflate`'s own reader does not tell apart.
+import { deflateSync, inflateSync } from 'fflate'
 import { _crc32 } from './crc'
 
 export interface PackagePart {
@@ -12,8 +13,6 @@ export interface PackagePart {
 
 /** All parts together. A small file can unpack to an endless one, and everything is held in memory. */
 const MAX_UNPACKED = 200_000_000
-/** So much is unpacked between two looks at the limit; it can grow a thousandfold. */
-const STEP = 16_384
 
 const LOCAL = 0x04034b50
 const CENTRAL = 0x02014b50
@@ -21,25 +20,6 @@ const END = 0x06054b50
 const UTF8_NAME = 0x0800
 const FIRST_OF_1980 = 0x0021
 const BROKEN = 'Mục lục ZIP hỏng'
-
-function inflate(data: Uint8Array, room: number): Uint8Array {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  const stream = new Inflate((chunk) => {
-    size += chunk.length
-    if (size > room) throw tooLarge()
-    chunks.push(chunk)
-  })
-  for (let at = 0; at === 0 || at < data.length; at += STEP)
-    stream.push(data.subarray(at, at + STEP), at + STEP >= data.length)
-  const whole = new Uint8Array(size)
-  let at = 0
-  for (const chunk of chunks) {
-    whole.set(chunk, at)
-    at += chunk.length
-  }
-  return whole
-}
 
 const tooLarge = () => new Error(`Tệp Word bung ra quá lớn (hơn ${MAX_UNPACKED / 1e6} MB)`)
 
@@ -50,7 +30,7 @@ function findEnd(view: DataView): number {
   throw new Error('Tệp không phải Word .docx (không đọc được ZIP)')
 }
 
-/** The parts in the order of the archive's directory. */
+/** The parts in the order of the archive's directory. One that holds more than the directory says is cut there. */
 export async function docZip(bytes: Uint8Array, limit = MAX_UNPACKED): Promise<PackagePart[]> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const end = findEnd(view)
@@ -76,10 +56,10 @@ export async function docZip(bytes: Uint8Array, limit = MAX_UNPACKED): Promise<P
     const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true)
     const data = within(start, view.getUint32(at + 20, true))
     if (method !== 0 && method !== 8) throw new Error(`Kiểu nén ZIP ${method} chưa hỗ trợ (${ten})`)
-    const du = method === 8 ? inflate(data, room) : data
-    room -= du.length
+    const size = view.getUint32(at + 24, true)
+    room -= size
     if (room < 0) throw tooLarge()
-    parts.push({ ten, du })
+    parts.push({ ten, du: method === 8 ? inflateSync(data, { out: new Uint8Array(size) }) : data })
     at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
   }
   return parts

@@ -54,6 +54,9 @@ test('archives that cannot be read say why', async () => {
   const bomb = zipSync({ a: new Uint8Array(600_000), b: new Uint8Array(600_000) })
   expect(await docZip(bomb, 1_200_000)).toHaveLength(2)
   await expect(docZip(bomb, 1_199_999)).rejects.toThrow('Tệp Word bung ra quá lớn')
+  const liar = zipSync({ a: new Uint8Array(600_000) })
+  new DataView(liar.buffer).setUint32(liar.length - 22 - 47 + 24, 10, true)
+  expect((await docZip(liar, 10))[0]!.du).toHaveLength(10)
 })
 
 const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml'
