@@ -54,7 +54,7 @@ function isReckoned({ next, get, find }: Ask) {
   }
   // As the page has them: where a unit's name fits two teams, the first one gets its latex.
   const teams = find(COL.doi, 'ten_doi', '>=', '')
-    .map(({ id, idphongban = id, ...team }) => ({ ...team, idphongban, docId: String(id) }) as Team & { docId: string })
+    .map(({ id, ...team }) => ({ ...team, idphongban: team.idphongban || id, docId: id }) as Team & { docId: string })
     .sort((a, b) => (a.docId < b.docId ? -1 : 1))
   const former = formerTeams((get(`${COL.config}/${FORMER_UNITS}`) ?? undefined) as FormerUnits | undefined)
   // A page from before an update goes on reckoning as it did: only reloaded it agrees.
