@@ -21,6 +21,7 @@ import {
   FACTOR_KINDS,
   factorBefore,
   type FactorChange,
+  type FactorPlan,
   type FactorKind,
   factorState,
   planFactors,
@@ -119,10 +120,11 @@ function typedChanges() {
   return changes
 }
 
-function changeLine({ team, kind, value }: FactorChange) {
-  const old = page.shown(kind, team)?.heso_drc
+function changeLine({ team, kind, value, until }: FactorPlan['adds'][number]) {
+  const old = until ? undefined : page.shown(kind, team)?.heso_drc
   const before = old === undefined ? '' : `${showNumber(old)}% → `
-  return `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: ${before}${showNumber(value)}%`
+  const planned = until ? ` đến hết ${showDay(until)}, sau đó theo hệ số đã đặt trước` : ''
+  return `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: ${before}${showNumber(value)}%${planned}`
 }
 
 export async function saveHsDrc() {
@@ -136,43 +138,32 @@ export async function saveHsDrc() {
     .find(({ unlikely }) => !unlikely)
   if (fault) return notify(fault.text, 'warning')
   const [day, closing] = [showDay(from), showDay(closingDayOf(from))]
-  const question = `Lưu ${changes.length} thay đổi DRC, hiệu lực từ ${day}.
+  // Somebody else, or a station, may have written factors since they were read, also while the question stood.
+  const plan = async () => planFactors(await readFactors(), changes, from)
+  try {
+    const asked = await plan()
+    const question = `Lưu ${changes.length} thay đổi DRC, hiệu lực từ ${day}.
 Hệ số cũ (đội-riêng) sẽ đóng đến ${closing} để giữ lịch sử.
 Tiếp tục?
 
-${changes.map(changeLine).join('\n')}`
-  // Somebody else, or a station, may have written factors since they were read, also while the question stood.
-  const plan = async () => {
-    const planned = planFactors(await readFactors(), changes, from)
-    if (!planned.late.length) return planned
-    const lines = planned.late.map(
-      ({ team, kind, since }) =>
-        `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: đã có từ ${showDay(since)}`,
-    )
-    notify(
-      `Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn; mốc nhập nhầm thì tắt trong 📜 Lịch sử.\n${lines.join('\n')}`,
-      'warning',
-    )
-    return undefined
-  }
-  try {
-    if (!(await plan()) || !(await showConfirm(question))) return
-    const planned = await plan()
-    if (!planned) return
-    const { edits, closes, adds } = planned
+${[...asked.edits, ...asked.adds].map(changeLine).join('\n')}`
+    if (!(await showConfirm(question))) return
+    const { edits, closes, adds } = await plan()
     const { updatedAt, updatedBy } = stamps()
-    const current = { ngay_hethieuluc: null, active: true, updatedAt, updatedBy, source: 'app-sanluong' }
+    const current = { active: true, updatedAt, updatedBy, source: 'app-sanluong' }
     const factors = collection(db, COL.heso)
     const batch = writeBatch(db)
-    for (const { id, value } of edits) batch.set(doc(factors, id), { heso_drc: value, ...current }, { merge: true })
+    for (const { id, value, until } of edits)
+      batch.set(doc(factors, id), { heso_drc: value, ngay_hethieuluc: until, ...current }, { merge: true })
     for (const id of closes)
       batch.set(doc(factors, id), { ngay_hethieuluc: closingDayOf(from), updatedAt }, { merge: true })
-    for (const { team, kind, value } of adds)
+    for (const { team, kind, value, until } of adds)
       batch.set(doc(factors), {
         loai_mu: kind,
         idphongban: team,
         heso_drc: value,
         ngay_hieuluc: from,
+        ngay_hethieuluc: until,
         ...current,
       } satisfies DrcFactor)
     await batch.commit()

@@ -11,28 +11,25 @@ const factor = (id: string, from: string, to: string | null = null, more = {}): 
   ...more,
 })
 const change = { team: 'J', kind: 'chen', value: 57 } as const
+const added = { ...change, until: null }
 
 test.each([
-  ['the open period ends the day before', [factor('a', '2026-10-01')], { closes: ['a'], adds: [change] }],
-  ['on its own first day it is changed in place', [factor('a', '2026-11-20')], { edits: [{ id: 'a', value: 57 }] }],
-  ['the factor of all teams stays', [factor('a', '2026-10-01', null, { idphongban: '' })], { adds: [change] }],
+  ['the open period ends the day before', [factor('a', '2026-10-01')], { closes: ['a'], adds: [added] }],
+  ['on its own first day it is changed in place', [factor('a', '2026-11-20')], { edits: [{ id: 'a', ...added }] }],
+  ['the factor of all teams stays', [factor('a', '2026-10-01', null, { idphongban: '' })], { adds: [added] }],
   [
     'what is closed or switched off stays',
     [factor('a', '2026-01-01', '2026-09-30'), factor('b', '2026-10-01', null, { active: 0 })],
-    { adds: [change] },
+    { adds: [added] },
   ],
+  ['a period that only ends later is cut', [factor('a', '2026-10-01', '2026-12-31')], { closes: ['a'], adds: [added] }],
   [
-    'a period that only ends later is cut',
-    [factor('a', '2026-10-01', '2026-12-31')],
-    { closes: ['a'], adds: [change] },
-  ],
-  [
-    'before a later period there is no room',
+    'a later one that is planned already begins on its day',
     [factor('a', '2026-10-01', '2026-12-31'), factor('b', '2027-01-01')],
-    { late: [{ ...change, since: '2027-01-01' }] },
+    { closes: ['a'], adds: [{ ...change, until: '2026-12-31' }] },
   ],
 ])('a new factor from 20 November: %s', (_, all, expected) => {
-  expect(planFactors(all, [change], '2026-11-20')).toEqual({ edits: [], closes: [], adds: [], late: [], ...expected })
+  expect(planFactors(all, [change], '2026-11-20')).toEqual({ edits: [], closes: [], adds: [], ...expected })
 })
 
 test('shown is the newest that has not ended, the own one first', () => {

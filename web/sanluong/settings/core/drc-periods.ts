@@ -28,32 +28,32 @@ export interface FactorChange {
   value: number
 }
 
+/** `until`: its last day, where a later factor is planned already. */
+type Planned = FactorChange & { until: string | null }
 export interface FactorPlan {
   /** Periods that begin on the very day get the new value. */
-  edits: { id: string; value: number }[]
+  edits: (Planned & { id: string })[]
   /** Periods that end on the day before. */
   closes: string[]
-  adds: FactorChange[]
-  /** Refused: a later period begins on `since`, which the new one would run into. */
-  late: (FactorChange & { since: string })[]
+  adds: Planned[]
 }
 
 /** What has to be written for factors that hold from this day on. */
 export function planFactors(all: readonly StoredFactor[], changes: readonly FactorChange[], from: string): FactorPlan {
-  const plan: FactorPlan = { edits: [], closes: [], adds: [], late: [] }
+  const plan: FactorPlan = { edits: [], closes: [], adds: [] }
   for (const change of changes) {
     const own = all.filter((one) => isOn(one) && one.loai_mu === change.kind && one.idphongban === change.team)
-    const last = own.map(since).sort().at(-1) ?? ''
-    if (last > from) {
-      plan.late.push({ ...change, since: last })
-      continue
-    }
+    const [next] = own
+      .map(since)
+      .filter((day) => day > from)
+      .sort()
+    const planned = { ...change, until: next ? closingDayOf(next) : null }
     for (const period of own)
       if (since(period) < from && (!period.ngay_hethieuluc || period.ngay_hethieuluc >= from))
         plan.closes.push(period.id)
     const same = own.filter((period) => since(period) === from)
-    for (const { id } of same) plan.edits.push({ id, value: change.value })
-    if (!same.length) plan.adds.push(change)
+    for (const { id } of same) plan.edits.push({ id, ...planned })
+    if (!same.length) plan.adds.push(planned)
   }
   return plan
 }
