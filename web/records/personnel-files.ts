@@ -63,7 +63,7 @@ export const FILE_DAYS: Declaration<PersonnelFile & { ngaySinh?: string; cccdNga
   holds: {
     ngaySinh: birthDay,
     tvTu: { ...firstDay, label: 'Thử việc từ' },
-    ngayChinhThuc: { ...firstDay, label: 'Ngày làm việc chính thức' },
+    ngayChinhThuc: { ...firstDay, label: 'Ngày làm việc chính thức', usual: 92 }, // after two months on trial
     ngayNghi: leavingDay,
     cccdNgayCap: { is: 'day', label: 'Ngày cấp', from: '1976-01-01', ahead: 0 },
   },

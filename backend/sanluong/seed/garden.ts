@@ -1,5 +1,6 @@
 // The gardens of the sample company: teams, reception points, workers, lots, tapping panels, coefficients, who is in
 // charge, and a season of latex up to today.
+import { ASSIGNMENTS } from '#records/assignments'
 import type { DrcFactor } from '#records/coefficients'
 import { COL, type ManagerMap } from '#records/garden'
 import {
@@ -18,6 +19,7 @@ import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
 import { PLANS, type YearPlan } from '#records/plans'
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
+import { formerLine } from '#sanluong/panels/core/former-line'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
@@ -322,6 +324,12 @@ export function gardenRecords(size: Size, day = today()): SampleRecords {
   for (const lot of lots) records[`${COL.lo}/${lot.idvc_danhmuc_lo}`] = lot
   // The periods of one panel are documents of their own.
   for (const panel of panels) records[`${COL.phancao}/${panel.idvc_phancao}-${panel.ngay_hieuluc as string}`] = panel
+  // Whoever has left had these panels to the end.
+  for (const panel of work) {
+    const last = panel.ketThucLyDo ? '' : (panel.ngay_hethieuluc as string | null)
+    const [id, line] = (last && formerLine(panel, [], last, 'nghi_viec')) || []
+    if (id) records[`${ASSIGNMENTS}/${id}`] = line!
+  }
   for (const garden of outside) records[`${OUTSIDE_GARDENS}/${garden.ma}`] = garden
   records[`${PLANS}/${day.slice(0, 4)}`] = yearPlan(Number(day.slice(0, 4)), lots, at)
 

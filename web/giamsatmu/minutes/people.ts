@@ -260,7 +260,7 @@ export async function bbMoLapTo() {
         Object.assign(form.arranged, fields)
         await keepArranged()
       }
-      toast('Đã lập tổ giám sát', 'ok')
+      toast(at ? 'Đã lập tổ giám sát' : 'Đã lập tổ giám sát, sẽ lưu cùng mục đầu tiên', 'ok')
       redraw()
       return true
     },

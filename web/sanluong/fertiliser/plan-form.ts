@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { notify } from '#utils/notify'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { refusalOf as isRefused } from '#components/fields/field-marks'
@@ -504,8 +505,9 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
     if (!plans.length) return await showAlert(taken)
     year.plans.push(...plans)
     redraw()
-    await showAlert(
+    notify(
       `✅ Đã thêm ${plans.length} lô vào kế hoạch ${nam}. Bấm ✎ ở từng lô để chọn cơ cấu, PP bón và cân đối.`,
+      'success',
     )
   } catch (error) {
     await showAlert(`Lỗi: ${reasonOf(error)}`)

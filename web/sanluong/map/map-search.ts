@@ -8,7 +8,7 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
-import { LOS } from '#sanluong/page'
+import { getPlots, LOS } from '#sanluong/page'
 import { _myDois } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -123,7 +123,8 @@ function slSearchPick(index: number) {
   }
   close()
   if (!onMap) {
-    showToast(`Lô "${code}" chưa có ranh trên bản đồ — mở hồ sơ lô thay thế.`, 'info')
+    const why = getPlots().length ? `Lô "${code}" chưa có ranh trên bản đồ` : 'Bản đồ chưa tải xong'
+    showToast(`${why} — mở hồ sơ lô thay thế.`, 'info')
     return openLoDossier(code)
   }
   void loadLoYield()

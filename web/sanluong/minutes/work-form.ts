@@ -319,7 +319,7 @@ function kindFields() {
       label: field.n,
       value: form.so[field.k] ?? '',
       change: (text) => (form.so[field.k] = text),
-      number: field.kieu === 'so2' ? { amount: field.luong } : undefined,
+      number: field.kieu === 'so2' ? { amount: field.luong, max: field.max } : undefined,
       whole: field.kieu === 'so',
       required: field.bb,
       suggested: field.goiY,

@@ -138,13 +138,16 @@ test('who follows his panels to another reception point keeps them', async () =>
   }
 })
 
-test('a leaving day of the wrong person is taken back with the panels that nobody else has got', async () => {
+test('a leaving day is corrected, or taken back, with the panels that nobody else has got', async () => {
   const p3 = panel('P3', { ...held, ngay_hieuluc: '2026-09-01' })
   const { store, ledger } = await company({ 'cansanluong_phancao/p3': p3 })
   await SanluongAssign.seedCurrent()
   const [before, line] = [store.get('cansanluong_phancao/p1'), ledger()]
   await SanluongAssign.retireWorker('CN1', '2026-10-09')
   store.update('cansanluong_phancao/p3', { idnhanvien: 'CN2', trongChoPhan: false })
+  expect(await SanluongAssign.leftOn('CN1', '2026-10-09', '2026-10-11')).toBe(1)
+  expect(ledger()).toEqual([expect.stringContaining('–2026-10-11')])
+  expect(await SanluongAssign.leftOn('CN1', '2026-10-11', '2026-10-09')).toBe(1)
   expect(await SanluongAssign.stay('CN1', 'Lê Thị Mủ', '2026-10-08')).toBe(0)
   expect(await SanluongAssign.stay('CN1', 'Lê Thị Mủ', '2026-10-09')).toBe(1)
   expect(store.get('cansanluong_phancao/p1')).toEqual({ ...before, updatedAt: expect.any(String) })

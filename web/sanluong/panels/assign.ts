@@ -305,7 +305,7 @@ export const SanluongAssign = {
     for (const panel of panels) closedCount += remember(batch, panel, known, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
-    batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
+    batch.set(worker, { ...place, updatedAt: now(), updatedBy: move.by ?? '' }, { merge: true })
     const record = {
       idnhanvien,
       tenNhanVien: move.tenNhanVien ?? '',
@@ -430,7 +430,7 @@ export const SanluongAssign = {
           source: 'transfer',
           createdBy: by,
         })
-      change.set(worker, { idbophan: denTo, updatedAt: now() }, { merge: true })
+      change.set(worker, { idbophan: denTo, updatedAt: now(), updatedBy: by }, { merge: true })
       const record = {
         idnhanvien,
         tenNhanVien,
@@ -499,6 +499,18 @@ export const SanluongAssign = {
       const line = wasFreed(panel, leavingDay) && lines.find(isHis)
       return line ? [{ panel, line }] : []
     })
+  },
+
+  /** He left on another day: the panels that are still empty became so on that one. Answers how many they are. */
+  async leftOn(workerId: string, wasSaid: string, leavingDay: string) {
+    const empty = await SanluongAssign.leftEmpty(workerId, wasSaid)
+    const batch = writeBatch(store)
+    for (const { panel, line } of empty) {
+      batch.update(lineRef(line.id), { denNgay: leavingDay, updatedAt: now() })
+      batch.update(panelRef(panel.id), { freedAt: leavingDay, updatedAt: now() })
+    }
+    if (empty.length) await batch.commit()
+    return empty.length
   },
 
   /** He does not leave on that day after all: as if nobody had said so. Answers how many panels he has again. */

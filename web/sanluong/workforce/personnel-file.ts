@@ -15,6 +15,7 @@ import { SanluongAssign } from '#sanluong/panels/assign'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { uploadFile } from '#utils/offline/attachments'
 import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
+import { notify } from '#utils/notify'
 import {
   collection,
   db,
@@ -190,7 +191,20 @@ export async function saveFile(file: OpenFile) {
   return true
 }
 
-/** The leaving day was a mistake, or a later one: the panels that it emptied are his again, unless somebody has them. */
+/** He has left, on another day than was written first. */
+async function movePanels({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, leftBefore: string, left: string) {
+  try {
+    const count = await SanluongAssign.leftOn(code, leftBefore, left)
+    if (!count) return false
+    await loadPc()
+    notify(`✅ ${name} (${code}) phụ trách ${count} phần cạo đến hết ${showDay(left)}.`, 'success')
+  } catch (error) {
+    await showAlert(`Lưu hồ sơ OK nhưng sổ phân công của ${name} (${code}) còn ghi ngày cũ: ${reasonOf(error)}`)
+  }
+  return true
+}
+
+/** He works on, for good or for a while: the panels that the leaving day emptied are his again, unless somebody has them. */
 async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, leavingDay: string) {
   try {
     const codes = (await SanluongAssign.leftEmpty(code, leavingDay)).map(({ panel }) => panel.idvc_phancao)
@@ -241,8 +255,10 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
     }
   if (left === leftBefore) return
   // Who begins anew after it had really left.
-  const isMistaken = isDay(leftBefore) && (!left || left > leftBefore) && !(dayOf(values.ngayChinhThuc) > leftBefore)
-  if (isMistaken) await giveBack(worker, leftBefore)
+  const isMistaken = isDay(leftBefore) && !(dayOf(values.ngayChinhThuc) > leftBefore)
+  if (isMistaken && left && left <= today()) {
+    if (await movePanels(worker, leftBefore, left)) return
+  } else if (isMistaken && (!left || left > leftBefore)) return giveBack(worker, leftBefore)
   if (!left) return
   const open = await openAccounts([code])
   if (open) await showAlert(open)

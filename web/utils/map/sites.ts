@@ -88,10 +88,12 @@ export async function list(db: Firestore): Promise<Site[]> {
   const before = listMay()
   const read = await Promise.all(
     order.map((col) =>
-      sources[col](db).catch((error: unknown) => {
-        console.warn('[TruSo] đọc lỗi, dùng bản trong máy:', error)
-        return before.filter((site) => site.col === col)
-      }),
+      sources[col](db)
+        .catch(() => sources[col](db)) // a weak line often answers the second time
+        .catch((error: unknown) => {
+          console.warn('[TruSo] đọc lỗi, dùng bản trong máy:', error)
+          return before.filter((site) => site.col === col)
+        }),
     ),
   )
   const sites = read.flat().filter((place): place is Site => place.lat !== undefined)

@@ -17,6 +17,7 @@ export interface WorkField {
   bb?: true
   /** Reckoned from the others, never stored. */
   tinh?: (number: (key: string) => number) => number | null
+  max?: number
   /** The field that it may not exceed. */
   le?: string
   /** Added up below the list. */
@@ -76,7 +77,7 @@ export const KINDS: readonly Kind[] = [
       count('cap1', 'Bệnh cấp 1', { nhom: 'Cây bệnh theo cấp' }),
       count('cap2', 'Bệnh cấp 2', { nhom: 'Cây bệnh theo cấp' }),
       count('cap3', 'Bệnh cấp 3', { nhom: 'Cây bệnh theo cấp' }),
-      { k: 'ptNT', n: '% nghiệm thu', kieu: 'so2' },
+      { k: 'ptNT', n: '% nghiệm thu', kieu: 'so2', max: 100 },
     ],
   },
   {
@@ -271,7 +272,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
   const text = (name: string) => String((values[name] ?? '') as string).trim()
   const problems: string[] = []
   const canh: string[] = []
-  for (const { k, n, kieu, bb, le, tinh: reckoned } of f) {
+  for (const { k, n, kieu, bb, le, max, tinh: reckoned } of f) {
     if (reckoned) continue
     if (!text(k)) {
       if (bb) problems.push(`Nhập "${n}".`)
@@ -282,6 +283,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
       else if (number(k) < 0) problems.push(`"${n}" không được âm.`)
       else if (kieu === 'so' && !Number.isInteger(number(k))) problems.push(`"${n}" phải là số nguyên.`)
     }
+    if (max && number(k) > max) problems.push(`"${n}" không quá ${max}.`)
     const limit = f.find((field) => field.k === le)
     if (limit && number(limit.k) > 0 && number(k) > number(limit.k))
       problems.push(`"${n}" (${showNumber(number(k))}) lớn hơn "${limit.n}" (${showNumber(number(limit.k))}).`)
@@ -292,7 +294,6 @@ export function kiem(key: string, values: Values, lotArea: number) {
     const graded = number('cap1') + number('cap2') + number('cap3')
     if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
       canh.push(`Cộng cây bệnh theo cấp (${showNumber(graded)}) khác số cây bệnh (${showNumber(number('cayBenh'))}).`)
-    if (number('ptNT') > 100) problems.push('"% nghiệm thu" không quá 100.')
   }
   for (const { k, n } of f) {
     const most = (PER_HECTARE[k] ?? 0) * lotArea
