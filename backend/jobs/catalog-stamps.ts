@@ -3,7 +3,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { newId, type Operation } from '#backend/documents/admin'
 import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
-import { followedNames, unstampedNames } from '#records/followed-names'
+import { followedNames } from '#records/followed-names'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, gathered, onWrite } from './index'
 import { outdated } from './night-searches'
@@ -23,9 +23,8 @@ const note = gathered<Changed>(({ documents }, changes) => {
     set: `${changeLogPath(name)}/${newId()}`,
     data: { id, at } satisfies CatalogChange<Date>,
   }))
-  const stamped = changes.filter(({ name }) => !unstampedNames.includes(name))
-  const stamps = Object.fromEntries(stamped.map(({ name }) => [name, at.toISOString()]))
-  documents.commit([...entries, ...(stamped.length ? [{ set: versionsPath, data: stamps, merge: true }] : [])])
+  const stamps = Object.fromEntries(changes.map(({ name }) => [name, at.toISOString()]))
+  documents.commit([...entries, { set: versionsPath, data: stamps, merge: true }])
 })
 
 /** Some records are closed to most of those who follow the list: these hear only that something has changed. */

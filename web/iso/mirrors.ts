@@ -1,7 +1,9 @@
 // The page's lists follow their collections; screens, counts and the bell read the lists and ask the back end for nothing.
 import { redraw } from '#components/screens'
+import { list } from '#components/tables/list'
 import { showToast, takeBack } from '#components/toast'
 import { isIsoAdmin } from '#iso/page'
+import type { FollowedName } from '#records/followed-names'
 import { DEPARTMENTS } from '#records/departments'
 import { EXTERNAL_STANDARDS, type ExternalStandard } from '#records/external-standards'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
@@ -12,12 +14,12 @@ import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db, query, where, type FirestoreError, type Query } from '#utils/db'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { whenLineReturns } from '#utils/line'
+import { lineIsAway, whenLineReturns } from '#utils/line'
 import { liveList } from '#utils/lists/live-list'
+import type { Any, Where } from '#utils/lists/whole-collection'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { wholeList } from '#utils/lists/whole-list'
 import { personLabel } from './names'
 import {
   allAuditPlans,
@@ -33,17 +35,17 @@ import {
   allVersions,
   failed as lost,
   hasIsoRole,
+  isKnown,
   loaded,
   readAcks,
   seesAllRecords,
 } from './page'
 
 type Name = typeof loaded extends Set<infer One> ? One : never
-type Parts = Parameters<typeof wholeList>[1]['parts']
 const stops = new Map<Name, () => void>()
 /** Reads a list anew, as it was asked for last. */
 const starts = new Map<Name, () => unknown>()
-whenLineReturns(() => [...lost].forEach((name) => starts.get(name)?.()))
+whenLineReturns(() => [...starts].forEach(([name, start]) => !isKnown(name) && start()))
 
 const changed = (name: Name, fromCache: boolean) => {
   if (!fromCache) loaded.add(name)
@@ -62,78 +64,58 @@ function follow<Row extends { id: string }>(
   stops.get(name)?.()
   starts.set(name, () => follow(name, source, rows, failed, order))
   lost.delete(name)
-  const list = liveList<Row>(source, {
+  const followed = liveList<Row>(source, {
     rows,
     order,
-    changed: () => changed(name, list?.fromCache ?? true),
+    changed: () => changed(name, followed?.fromCache ?? true),
     failed(error) {
       lost.add(name)
       failed(error)
     },
   })
-  stops.set(name, list.stop)
-  return list.ready
+  stops.set(name, followed.stop)
+  return followed.ready
 }
 
 const UNREAD = 'Lỗi tải tài liệu'
-interface Whole {
-  parts?: Parts
-  /** The person may not read all of it. */
-  refused?: () => void
-  kept?: boolean
-  failed?: (error: Error) => void
-}
-/** The same for what grows by thousands. Answers when the first rows are there, or cannot be had. */
-function followWhole<Row extends { id: string }>(
+/** The same for what grows by thousands, which the device keeps. Answers when the first rows are there, or cannot be had. */
+async function followWhole<Row extends { id: string }>(
   name: Name,
-  path: Parameters<typeof wholeList>[0],
+  path: FollowedName,
   rows: Row[],
   newest: string,
-  { parts = [[]], refused, kept, failed }: Whole = {},
+  part?: Any,
 ) {
   stops.get(name)?.()
-  starts.set(name, () => followWhole(name, path, rows, newest, { parts, refused, kept, failed }))
+  starts.set(name, () => followWhole(name, path, rows, newest, part))
   lost.delete(name)
-  return new Promise<void>((ready) => {
-    const stop = wholeList<Row>(path, {
-      rows,
-      parts,
-      newest,
-      kept,
-      changed(complete) {
-        if (complete) lost.delete(name)
-        if (complete && name === 'docs') takeBack(UNREAD)
-        changed(name, !complete)
-        ready()
-      },
-      failed(error, isRefused) {
-        ready()
-        if (isRefused && refused) return refused()
-        console.error(`[${name}]`, error)
-        lost.add(name)
-        failed?.(error as Error)
-        redraw()
-      },
-    })
-    stops.set(name, stop)
+  const renewed = () => {
+    if (source.fresh && lost.delete(name) && name === 'docs') takeBack(UNREAD)
+    changed(name, !source.fresh)
+  }
+  const source = list<Row>(path, { rows, newest, part, follow: true, renewed })
+  stops.set(name, source.stop)
+  const whole = source.load().then((isRead) => {
+    // Without a line the device's rows serve.
+    const isLost = !isRead && !(rows.length && lineIsAway())
+    if (isLost) lost.add(name)
+    if (isLost && name === 'docs') showToast(`${UNREAD}: ${source.problem}`, 'error')
+    renewed()
   })
+  await Promise.race([whole, source.showCopy()])
 }
 
 let docsShown = Promise.resolve()
 /** The first documents are there: what follows does not hold them up. */
 export const whenDocsShown = () => docsShown
 export const subscribeDocs = () => {
-  docsShown = followWhole('docs', ISO_DOCUMENTS, allDocs, 'updatedAt', {
-    kept: true,
-    failed: ({ message }) => showToast(`${UNREAD}: ${message}`, 'error'),
-  })
+  docsShown = followWhole('docs', ISO_DOCUMENTS, allDocs, 'updatedAt')
 }
-export const subscribeVersions = () =>
-  void followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt', { kept: true })
+export const subscribeVersions = () => void followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt')
 export const subscribeFolders = () => void follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => void follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
-export const subscribeNCRs = () => void followWhole('ncrs', ISO_NCRS, allNCRs, 'createdAt', { kept: true })
+export const subscribeNCRs = () => void followWhole('ncrs', ISO_NCRS, allNCRs, 'createdAt')
 export const subscribeAuditPlans = () =>
   void follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
     console.error('isoAuditPlans error:', error),
@@ -151,7 +133,7 @@ export const subscribeExternalStandards = () =>
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
   readAcks.full = isIsoAdmin() || hasIsoRole('iso_owner')
-  if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt', { kept: true })
+  if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt')
   else {
     void keptCollection(ISO_READ_ACKS).forget() // the person may have had the right before
     void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me.id)), allReadAcks)
@@ -160,10 +142,14 @@ export function subscribeReadAcks() {
 
 /** All records for administrators and auditors; for others those that are not confidential, and their own. */
 export function subscribeRecords() {
-  const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me.id]], [['filledBy', '==', me.id]]]
-  const follows = (options: Whole) => void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', options)
-  if (seesAllRecords()) follows({ refused: () => follows({ parts: open }) })
-  else follows({ parts: open })
+  const open: Where = [
+    ['isConfidential', '==', false],
+    ['createdBy', '==', me.id],
+    ['filledBy', '==', me.id],
+  ]
+  const seesAll = seesAllRecords()
+  if (!seesAll) void keptCollection(ISO_RECORDS).forget() // the person may have had the right before
+  void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', seesAll ? undefined : { any: open })
 }
 
 /** People and departments, once; a failure leaves what there was. */

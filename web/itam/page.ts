@@ -4,10 +4,9 @@ import { type Department, DEPARTMENTS, FACTORIES, type FactoryRecord } from '#re
 import { IT_DEVICES, type ItDevice, type ItReach } from '#records/it-assets'
 import { redraw } from '#components/screens'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { collection, db, onSnapshot, query, where } from '#utils/db'
+import { collection, db, isWhole, onSnapshot, query, type QuerySnapshot, where } from '#utils/db'
 import { postFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
-import { wholeList } from '#utils/lists/whole-list'
 import { ItamAccess } from './access'
 import { departmentName } from './core/departments'
 import { activationOf } from './core/verdict'
@@ -91,18 +90,17 @@ export async function loadVolume() {
 let stop = () => {}
 let changed = redraw
 
-const known = (devices: Device[], isWhole: boolean) => {
-  page.devices = devices.filter(({ departmentId }) => ItamAccess.inDeptScope(departmentId))
-  // Without the server an empty list only says that this device has no copy.
-  page.state = isWhole || devices.length ? 'ready' : 'failed'
+function show(answers: QuerySnapshot[]) {
+  // Without the server this device may know only some of them: figures and workbooks are of all.
+  const isKnown = answers.every(isWhole)
+  if (isKnown)
+    page.devices = answers
+      .flatMap(({ docs }) => docs)
+      .map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as ItDevice), id: one.id }))
+      .filter(({ departmentId }) => ItamAccess.inDeptScope(departmentId))
+  page.state = isKnown ? 'ready' : 'failed'
   page.problem = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   changed()
-}
-const lost = ({ code, message = '' }: { code: string; message?: string }) => {
-  stop()
-  page.state = code.includes('permission') ? 'refused' : 'failed'
-  page.problem = message
-  redraw()
 }
 
 /** Follows the devices. The back end answers a person with a limit only for the departments that he was given. */
@@ -110,42 +108,25 @@ export function subscribeDevices(then = changed) {
   stop()
   changed = then
   page.state = 'loading'
-  const limit = ItamAccess.allowedDepartments()
-  stop = limit ? followDepartments(limit) : followAll()
-}
-
-function followAll() {
-  const rows: Device[] = []
-  return wholeList<Device>(IT_DEVICES, {
-    rows,
-    parts: [[]],
-    newest: 'lastSeenAt',
-    changed: (complete) => complete && known([...rows], true), // figures and workbooks are of all of them
-    // It goes on by itself when the server answers again.
-    failed: (error, isRefused) => (isRefused ? lost({ code: 'permission' }) : known(page.devices, false)),
-  })
-}
-
-/** What changes elsewhere is no business of theirs: they do not read the log of all. */
-function followDepartments(limit: string[]) {
-  const parts = new Map<string, Device[]>()
-  const unanswered = new Set<string>()
-  const stops = limit.map((id) =>
+  const all = collection(db, IT_DEVICES)
+  const parts = ItamAccess.allowedDepartments()?.map((id) => query(all, where('departmentId', '==', id))) ?? [all]
+  const answers = new Map<number, QuerySnapshot>()
+  const stops = parts.map((part, at) =>
     onSnapshot(
-      query(collection(db, IT_DEVICES), where('departmentId', '==', id)),
-      ({ docs, metadata }) => {
-        if (metadata.fromCache) unanswered.add(id)
-        else unanswered.delete(id)
-        parts.set(
-          id,
-          docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as ItDevice), id: one.id })),
-        )
-        if (parts.size === limit.length) known([...parts.values()].flat(), !unanswered.size)
+      part,
+      (found) => {
+        answers.set(at, found)
+        if (answers.size === parts.length) show([...answers.values()])
       },
-      lost,
+      ({ code, message }) => {
+        stop()
+        page.state = code.includes('permission') ? 'refused' : 'failed'
+        page.problem = message
+        redraw()
+      },
     ),
   )
-  return () => stops.forEach((end) => end())
+  stop = () => stops.forEach((end) => end())
 }
 
 publish({ subscribeDevices, loadOrg, crackEval })

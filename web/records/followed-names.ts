@@ -7,7 +7,6 @@ export const followedNames = [
   'isoDocReadAcks',
   'isoDocumentVersions',
   'isoNCRs',
-  'itamDevices',
   'eudrBlending',
   'eudrFinishedLots',
   'eudrContainers',
@@ -61,8 +60,5 @@ export const followedNames = [
   'qlclSuppliers',
   'qlclTrainingRecords',
 ] as const
-
-/** Machines report to them thousands of times a day, and no device keeps them: the stamps, of which all pages hear, leave them out. */
-export const unstampedNames: readonly string[] = ['itamDevices']
 
 export type FollowedName = (typeof followedNames)[number]

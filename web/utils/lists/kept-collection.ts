@@ -11,7 +11,7 @@ import { whenIdle } from '#utils/page/idle'
 import { plainChange } from '#utils/documents/plain-change'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
-import { allSent, readDocuments, readInPieces, readWhole } from './whole-collection'
+import { allSent, type Any, isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE = 60_000
@@ -158,8 +158,11 @@ export interface KeptCollection<One extends Row> {
    * it lacks what was written here.
    */
   stored: () => Promise<One[] | undefined>
-  /** Calls when something has changed anywhere; answers the way to stop it. */
-  follow: (changed: () => void) => () => void
+  /**
+   * Calls when something has changed anywhere; answers the way to stop it. `written`: when something is written here, which
+   * `kept` knows at once.
+   */
+  follow: (changed: () => void, written?: () => void) => () => void
   forget: () => Promise<void>
 }
 
@@ -172,15 +175,21 @@ interface Own {
   waits: boolean
 }
 type Ended = (stored: boolean) => void
-const collections = new Map<string, { forList: () => KeptCollection<any>; wrote: (writes: Write[]) => Ended }>()
+interface Known {
+  path: string
+  forList: () => KeptCollection<any>
+  wrote: (writes: Write[]) => Ended
+}
+/** By their places on the device. */
+const collections = new Map<string, Known>()
 
 hook({
   around(call, next) {
     const outcome = next()
     if (call.kind !== 'save') return outcome
     const note = () =>
-      [...collections].flatMap(([name, { wrote }]) => {
-        const mine = call.writes.filter(({ ref }) => ref.parent.path === name)
+      [...collections.values()].flatMap(({ path, wrote }) => {
+        const mine = call.writes.filter(({ ref }) => ref.parent.path === path)
         return mine.length ? wrote(mine) : []
       })
     // A transaction is stored or refused at once, and has its writes only then.
@@ -194,11 +203,15 @@ hook({
   },
 })
 
-/** The rows are one for the whole page: who changes one has changed it for everybody until it is read again. */
-export function keptCollection<One extends Row>(name: FollowedName): KeptCollection<One> {
-  const there = collections.get(name)
+/**
+ * The rows are one for the whole page: who changes one has changed it for everybody until it is read again. `part`: for
+ * somebody who may not read all.
+ */
+export function keptCollection<One extends Row>(name: FollowedName, part?: Any): KeptCollection<One> {
+  const place = part ? `${name}/${JSON.stringify(part)}` : name
+  const there = collections.get(place)
   if (there) return there.forList()
-  const written = `${name}/unsent`
+  const written = `${place}/unsent`
   let owner: string | undefined
   let opening: Promise<void> | undefined
   /** What the rows are as of. */
@@ -218,7 +231,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   let writes = 0
   /** Refused late: the page's rows may still show it. */
   const doubtful = new Set<string>()
-  const hearers = new Set<() => void>()
+  const hearers = new Set<{ changed: () => void; written?: () => void }>()
 
   async function open() {
     const mine = account()
@@ -229,7 +242,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     mark = copied = arrived = undefined
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
-    const [held, before] = await Promise.all([readParts<Held>(name), readCopy(written)])
+    const [held, before] = await Promise.all([readParts<Held>(place), readCopy(written)])
     const found = await mapInSlices(held?.pieces ?? [], (piece) => {
       const rows = parseStored<One[]>(db, piece.text)
       piece.text = '' // of ten years they take more room than the rows
@@ -271,6 +284,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     }
     const ids = mine.map(({ ref }) => ref.id)
     void keepOwn(ids)
+    for (const { written } of hearers) written?.()
     return (stored) => {
       for (const id of ids) {
         const one = own.get(id)
@@ -280,7 +294,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       }
       if (stored) return
       void keepOwn(ids)
-      for (const hears of hearers) hears()
+      for (const { changed } of hearers) changed()
     }
   }
   function known() {
@@ -307,7 +321,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
         const pieces = await patched(whole, changed)
         if (mine !== account()) return
         await claimCopies(mine)
-        await writeParts<Held>(name, () => ({ ...now, pieces }))
+        await writeParts<Held>(place, () => ({ ...now, pieces }))
       } else while (!(await patchCopy(before, now.v, changed, mine)));
     } catch (error) {
       console.warn(`[${name}] bản trên máy:`, error)
@@ -329,14 +343,14 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   async function patchCopy(before: string | undefined, v: string, changed: Changed<One>, mine: string) {
     if (mine !== account()) return true
     await claimCopies(mine)
-    const held = await readParts<Held>(name, ({ pieces }) => [...touched(pieces, changed).keys()])
+    const held = await readParts<Held>(place, ({ pieces }) => [...touched(pieces, changed).keys()])
     if (!held || !isWhole(held) || before === undefined) return true
     // One from in between takes all that has changed since `before`, too.
     if (held.v !== before && (held.v < before || held.v >= v)) return true // another tab was faster
     const pieces = await patched(held.pieces, changed)
     const keys = held.pieces.map(({ key }) => key).join()
     let isSame = false
-    await writeParts<Held>(name, (there) => {
+    await writeParts<Held>(place, (there) => {
       isSame = there?.v === held.v && there.pieces.map(({ key }) => key).join() === keys
       return isSame ? { v, t: held.t, pieces } : undefined
     })
@@ -346,14 +360,14 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   let keeping: Promise<void> | undefined
   async function keepArrived() {
     await whenIdle(1000)
-    const [part, mine, before] = [arrived, account(), arrivedTo]
-    if (!part || mine !== owner) return // or all of it has arrived
+    const [copy, mine, before] = [arrived, account(), arrivedTo]
+    if (!copy || mine !== owner) return // or all of it has arrived
     await claimCopies(mine)
-    const next = { ...part, pieces: [...part.pieces] }
+    const next = { ...copy, pieces: [...copy.pieces] }
     arrivedTo = lastKey(next)
     // Another tab that reads, too, keeps what it has.
-    const isMine = (held?: Held) => part === arrived && lastKey(held?.next) === before
-    await writeParts<Held>(name, (held) => (isMine(held) ? { pieces: [], ...held, next } : undefined))
+    const isMine = (held?: Held) => copy === arrived && lastKey(held?.next) === before
+    await writeParts<Held>(place, (held) => (isMine(held) ? { pieces: [], ...held, next } : undefined))
   }
 
   async function readAll(stamp: string) {
@@ -361,16 +375,16 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     const goesOn = before && (before.v === stamp || (await changedBetween(name, before.v, stamp)))
     const held =
       goesOn && (await mapInSlices(before.pieces, ({ text }) => parseStored<One[]>(db, text)).catch(() => {}))
-    const part: Copy = (arrived = held ? before! : { v: stamp, t: Date.now(), pieces: [] })
+    const copy: Copy = (arrived = held ? before! : { v: stamp, t: Date.now(), pieces: [] })
     const found = (held || []).flat()
     const last = found.at(-1)
     await readInPieces<Omit<One, 'id'>>(
       collection(db, name),
-      [],
+      part ?? [],
       answerAfter,
       async (piece) => {
         const news = piece.map(({ id, data }) => ({ ...data, id }) as One)
-        part.pieces.push(...(await piecesOf(news))) // the page may change its rows
+        copy.pieces.push(...(await piecesOf(news))) // the page may change its rows
         found.push(...news)
         keeping ??= keepArrived()
           .catch(() => {}) // it is read again
@@ -384,11 +398,11 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     arrived = undefined
     doubtful.clear()
     version++
-    lacks = { whole: part.pieces, changed: new Map() }
-    mark = { v: part.v, t: part.t }
+    lacks = { whole: copy.pieces, changed: new Map() }
+    mark = { v: copy.v, t: copy.t }
     void keepLater()
     // What an earlier page has read may have changed since.
-    if (part.v !== stamp) await readSince(stamp)
+    if (copy.v !== stamp) await readSince(stamp)
   }
 
   async function readOnce() {
@@ -422,7 +436,10 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     if (!news) return readAll(stamp)
     const ids = [...new Set([...news, ...again])]
     const all = collection(db, name)
-    const found = await readDocuments<Omit<One, 'id'>>(ids.map((id) => doc(all, id)))
+    const found = await readDocuments<Omit<One, 'id'>>(ids.map((id) => doc(all, id))).catch((error) => {
+      if (!isRefused(error)) throw error
+    })
+    if (!found) return readAll(stamp) // one of them is closed to this person by now
     for (const [at, id] of ids.entries()) {
       const row = found[at] && ({ ...found[at], id } as One)
       if (row) rows.set(id, row)
@@ -471,11 +488,12 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
         shown = version
         return [...rows.values()]
       },
-      follow(changed) {
-        hearers.add(changed)
+      follow(changed, written) {
+        const mine = { changed, written }
+        hearers.add(mine)
         const stop = whenStamped(name, (stamp) => mark && stamp !== mark.v && changed())
         return () => {
-          hearers.delete(changed)
+          hearers.delete(mine)
           stop()
         }
       },
@@ -483,10 +501,10 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
         opening = undefined
         own.clear()
         doubtful.clear()
-        await Promise.all([dropCopy(name), dropCopy(written)])
+        await Promise.all([dropCopy(place), dropCopy(written)])
       },
     }
   }
-  collections.set(name, { forList, wrote })
+  collections.set(place, { path: name, forList, wrote })
   return forList()
 }

@@ -107,6 +107,8 @@ export type Where = readonly (readonly [
   operator: '==' | '>=' | '<=' | '>' | 'in' | 'array-contains',
   value: Sought | readonly Sought[],
 ])[]
+/** One of them holds: what somebody may read of a collection that is not all his. */
+export type Any = { any: Where }
 type Sought = string | number | boolean | Date
 const operators = {
   '==': 'EQUAL',
@@ -126,9 +128,9 @@ const sentValue = (value: Sought | readonly Sought[]): object =>
         : typeof value === 'string'
           ? { stringValue: value }
           : { arrayValue: { values: value.map(sentValue) } }
-const filterOf = (conditions: Where) => ({
+const filterOf = (conditions: Where, op = 'AND') => ({
   compositeFilter: {
-    op: 'AND',
+    op,
     filters: conditions.map(([fieldPath, operator, value]) => ({
       fieldFilter: { field: { fieldPath }, op: operators[operator], value: sentValue(value) },
     })),
@@ -200,10 +202,11 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
   }
 }
 
-async function ask({ id, firestore, parent }: CollectionReference, conditions: Where = [], more: object = {}) {
+async function ask({ id, firestore, parent }: CollectionReference, conditions: Where | Any = [], more: object = {}) {
+  const filter = 'any' in conditions ? filterOf(conditions.any, 'OR') : conditions.length && filterOf(conditions)
   const structuredQuery = {
     from: [{ collectionId: id }],
-    ...(conditions.length && { where: filterOf(conditions) }),
+    ...(filter && { where: filter }),
     ...more,
   }
   const below = parent ? `/${parent.path.split('/').map(encodeURIComponent).join('/')}` : ''
@@ -238,7 +241,7 @@ export const readWhole = reading('readWhole', ask)
  */
 export async function readInPieces<Data = Fields>(
   all: CollectionReference,
-  conditions: Where,
+  conditions: Where | Any,
   size: number | ((before?: { data: object }) => number),
   take: (piece: { id: string; data: Data }[]) => unknown,
   last?: { id: string; data: object },
