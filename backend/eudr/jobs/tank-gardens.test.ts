@@ -58,6 +58,8 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   expect(await gardens('new')).toEqual([both, both])
   await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, plotCodes: both, allocations: [bought] })
   expect(await gardens('bought')).toEqual([[], []])
+  const marks = ['bought', 'new'].map((id) => !!documents.get(`eudrBlending/${id}`)!.noTrace)
+  expect(marks, 'its bales are packed apart').toEqual([true, false])
   await setDoc(doc(db, 'eudrBlending/ngan'), {
     ...sent,
     totalWeight: 0,

@@ -1,20 +1,8 @@
 // Packing bales into finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
-import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot, type PackedTrolley } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { PackingType } from '#records/packaging'
-import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import {
-  collection,
-  db,
-  doc,
-  FieldPath,
-  getDocsFromServer,
-  query,
-  serverTimestamp,
-  type Transaction,
-  where,
-} from '#utils/db'
+import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
@@ -23,7 +11,6 @@ import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, isTestedAsIs, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
 import { balesBySource } from '#sanxuat/compartments/core/coagulum-balance'
-import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { filledUp, together } from './core/top-up'
 import {
   dryWeights,
@@ -51,6 +38,7 @@ import {
   suffixOf,
   takeFromAll,
 } from './lot-book'
+import { checkTanks, type TankBales } from './bales-of-tanks'
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { EudrBales } from '#eudr/lots/bales'
@@ -132,14 +120,6 @@ export const trolleyDryWeights = (record: LineRecord) =>
 
 // ---- making the lots
 
-/** Lots that hold bales of a tank. */
-async function lotsWith(tank: string) {
-  const { docs } = await getDocsFromServer(
-    query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', tank), '>', 0)),
-  )
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
-}
-
 export interface CreateOptions extends PlanOptions {
   trolleys: TrolleyBales[]
   /** Line records whose trolleys gave the bales. */
@@ -168,7 +148,6 @@ export interface CreateOptions extends PlanOptions {
   /** Into which lots the bales go, one after the other, in place of a plan: unfinished lots first. */
   rows?: readonly LotRow[]
 }
-export type TankBales = readonly [tank: string, bales: number]
 export interface LotRow {
   /** An unfinished lot; else `nm` is the number of a new one. */
   lot?: string
@@ -221,42 +200,6 @@ function planOfRows(options: CreateOptions, rows: readonly LotRow[]): PlannedLot
   })
   const total = rows.reduce((sum, { bales }) => sum + bales, 0)
   return { topUps, newLots, cap, perPkg, pkgPerLot, bw, total, suffix: suffixOf(options.materialSource) }
-}
-
-/**
- * Two machines may pack the bales of a tank at the same moment. Called within the transaction that writes the lots, and in
- * line with others of the series, so that nobody packs them in between.
- */
-export async function checkTanks(transaction: Transaction, tanks: readonly TankBales[], product?: string) {
-  const wanted = new Map<string, number>()
-  for (const [tank, bales] of tanks) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
-  const known = await Promise.all(
-    [...wanted].map(async ([id, bales]) => {
-      // First the batch: lots that others write after that change it, and this commit fails.
-      const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-      return { id, bales, batch, held: await lotsWith(id) }
-    }),
-  )
-  for (const { id, bales, batch, held } of known) {
-    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
-    const left = baleLines(batch, lotsOfTanks(held).get(id))
-      .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
-      .reduce((sum, { remain }) => sum + remain, 0)
-    if (bales > left)
-      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi làm lại.`)
-  }
-}
-
-/** What lots hold of tanks beyond the bales that these gave: a count was lowered after the packing. */
-export async function neverGiven(transaction: Transaction, tanks: readonly string[]): Promise<Record<string, number>> {
-  const found = tanks.map(async (id) => {
-    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-    if (!batch) return [id, 0] as const // a compartment's bales are typed with the lot
-    const held = lotsOfTanks(await lotsWith(id)).get(id) ?? []
-    const given = baleLines(batch).reduce((sum, { banh }) => sum + banh, 0)
-    return [id, given && held.reduce((sum, { bales }) => sum + bales, 0) - given] as const
-  })
-  return Object.fromEntries((await Promise.all(found)).map(([id, more]) => [id, Math.max(0, more)]))
 }
 
 interface Slot {
