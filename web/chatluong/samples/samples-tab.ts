@@ -1,6 +1,7 @@
 // Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/page/frame'
+import { behind } from '#components/tables/behind'
 import { partInAddress } from '#components/page/place'
 import { redraw, type View } from '#components/screens'
 import { me } from '#utils/me'
@@ -56,7 +57,7 @@ export function view() {
         me.writes ? html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>` : nothing
       }
     </div>
-    ${books.find(({ key }) => key === front)!.view()}
+    ${behind(books.find(({ key }) => key === front)!.view)}
   </div>`
 }
 const entryForm = () => import('./sample-entry-form')

@@ -1,6 +1,7 @@
 // The tabs of the laboratory page, in the order of the numbers by which links name them; a new one goes to the end.
 import { tabFiles } from '#components/page/tab-files'
 import { modules } from '#utils/modules'
+import { breathe } from '#utils/page/slices'
 
 export interface LabTab {
   key: string
@@ -24,7 +25,12 @@ export const tabs: readonly LabTab[] = [
 
 /** Where the tabs' screens lie, beside the rules of their subject. Those of several subjects name their parts. */
 export const SCREENS = tabFiles({
-  mau: () => import('#chatluong/samples/samples-tab'),
+  // In two goes: a phone answers nobody while so many files begin.
+  async mau() {
+    await import('#chatluong/samples/samples')
+    await breathe()
+    return import('#chatluong/samples/samples-tab')
+  },
   svr: () => import('#chatluong/sheets/svr-tab'),
   latex: () => import('#chatluong/sheets/latex-tab'),
   xuathang: () => import('#chatluong/shipping/shipping-tab'),
