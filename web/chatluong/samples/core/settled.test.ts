@@ -32,6 +32,7 @@ test('a lot that a certificate, an order, a published or a waiting report names 
     await expect(updateDoc(place(number), { batchPKN: '9' })).rejects.toThrow('Phải giữ nguyên')
     await expect(deleteDoc(place(number))).rejects.toThrow('Phải giữ nguyên')
   }
+  await expect(updateDoc(place('4'), { sampleDate: '2026-03-08' })).rejects.toThrow('trả lại báo cáo, sửa rồi')
   await updateDoc(place('5'), { batchPKN: '9' })
   await expect(updateDoc(place('1'), { materialSuffix: 'HT' }), 'a partner’s now').rejects.toThrow('đã công bố')
   // As another tank's, the latex of this one could be certified again.
