@@ -67,6 +67,16 @@ function hasOwnCode(ask: Ask<Container>) {
   return insist(!isTaken, `Đã có container ${String(next?.containerCode)}.`)
 }
 
+/** What the store took back by a voucher is free already: as packed anew it would leave twice. */
+function comesBackOnce({ doc, next, get, earlier }: Ask<Container>) {
+  const isBack = !!doc && hasLeft(doc) && !!next && !hasLeft(next)
+  const taken = (isBack ? lotsOf(doc) : [])
+    .map((id) => ({ ...get(`${FINISHED_LOTS}/${id}`), id }))
+    .find((lot) => takenBeside(leftBeside({ get, find: earlier }, lot)) < 0)
+  const words = `Lô ${taken?.code} đã nhập lại kho theo phiếu kho, đóng tiếp được ngay: container này giữ nguyên. Phiếu ghi nhầm thì xóa phiếu trước.`
+  return insist(!taken, words)
+}
+
 /** Of an older container that holds more than there is the rest may be corrected. */
 function fitsStock(ask: Ask<Container>) {
   const { id, doc, next, find, after } = ask
@@ -98,6 +108,7 @@ const container = {
   'latex that failed its tests stays here': passedItsTests,
   'its code is given once': hasOwnCode,
   'all containers together hold no more of a lot than there is': fitsStock,
+  'what has left comes back once, by the store or as a container': comesBackOnce,
 }
 
 export const rules: Rules = {

@@ -146,6 +146,8 @@ test('goods that came back are packed again, and no more than came', async () =>
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
   await expect(again(11)).rejects.toThrow('chỉ còn 10')
   await again(10)
+  const repacked = updateDoc(at(`${CONTAINERS}/gone`), { status: 'packing' })
+  await expect(repacked, 'the same bales would leave twice').rejects.toThrow('Lô 7 đã nhập lại kho theo phiếu kho')
   const topUps = [{ addBales: 1, prev: { totalBales: 100, totalWeight: 3500, productionDate: date } }]
   const filledUp = updateDoc(at(`${FINISHED_LOTS}/l`), { totalBales: 101, totalWeight: 3535, topUps })
   await expect(filledUp, 'buyers read where the others came from').rejects.toThrow('Phải giữ nguyên: container C1')
