@@ -220,6 +220,10 @@ test('a stored result counts until somebody says why not, and goes along with it
   for (const rows of [[{ ...failed, archived: true }, good], [{ ...failed, generated: true }, good], [good], swapped])
     await expect(say(rows)).rejects.toThrow('có lý do')
   await expect(say([row(1, 20.001), failed, good])).rejects.toThrow('hai dòng kết quả')
+  // Nor does a second sheet take the place of its own, or that one go to another day.
+  const second = setDoc(doc(db, TESTS_SVR, 'second'), { indicator: 'CB', testDate: '2026-05-12', rows: [row(1, 20.001)] })
+  for (const astray of [second, updateDoc(sheet, { testDate: '2026-05-13' })])
+    await expect(astray).rejects.toThrow('ngày hoặc chỉ tiêu khác')
 
   // Its day was a slip: whoever corrects the sample takes the results along, also those of a colleague.
   backend.documents.set(`${LAB_ASSIGNMENTS}/a`, { userId: 'lan', svrIndicators: { TRO: 'chinh' } })

@@ -10,12 +10,13 @@ import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { editKey, editsOf } from '#chatluong/sheets/core/edits'
 import { rowFaults } from '#chatluong/sheets/core/possible'
 import { rowKey } from '#chatluong/sheets/core/sheet-merge'
+import { sheetName } from '#chatluong/sheets/core/sheet-name'
 import { isMeasured, readingsOf } from '#chatluong/sheets/core/typing'
 import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
-import { comesFromBin } from '#backend/rules/bin'
+import { binned, comesFromBin } from '#backend/rules/bin'
 import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin, staff } from '#backend/rules/people'
@@ -164,6 +165,14 @@ const CONDITIONS: readonly Condition<Change>[] = [
     const twice = came.find((row) => all.indexOf(rowKey(row)) !== all.lastIndexOf(rowKey(row)))
     return twice && `${nameOf(twice)} có hai dòng kết quả trên phiếu: giữ một dòng.`
   },
+
+  // An indicator has one sheet a day, by which its results are found; older ones come back from the bin as they were.
+  ({ kind, was, is }, ask) =>
+    is &&
+    (is.indicator !== was?.indicator || is.testDate !== was.testDate) &&
+    ask.id !== sheetName(kind, is.indicator, is.testDate) &&
+    !binned(ask, BOOKS[kind].sheets).length &&
+    'Phiếu này là của ngày hoặc chỉ tiêu khác: tải lại trang rồi nhập lại.',
 
   // In one's own name.
   (change, ask) => {
