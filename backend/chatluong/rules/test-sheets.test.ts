@@ -48,6 +48,8 @@ test('whoever tests types what can be measured, in his own name, and changes a s
   for (const testers of [{}, { lan: 'Lan', an: 'An' }])
     await expect(write({ ...kept[0], testers }, kept[1]!)).rejects.toThrow('người nhập phải là bạn')
   await write(...kept, row(3, 20.003))
+  const inHisName = updateDoc(sheet, { submittedBy: 'an', submittedByName: 'An' })
+  await expect(inHisName).rejects.toThrow('hoàn tất phiếu phải là bạn')
 
   for (const rows of [
     [row(1, 20.003), kept[1]!, row(3, 20.003)],
@@ -221,7 +223,11 @@ test('a stored result counts until somebody says why not, and goes along with it
     await expect(say(rows)).rejects.toThrow('có lý do')
   await expect(say([row(1, 20.001), failed, good])).rejects.toThrow('hai dòng kết quả')
   // Nor does a second sheet take the place of its own, or that one go to another day.
-  const second = setDoc(doc(db, TESTS_SVR, 'second'), { indicator: 'CB', testDate: '2026-05-12', rows: [row(1, 20.001)] })
+  const second = setDoc(doc(db, TESTS_SVR, 'second'), {
+    indicator: 'CB',
+    testDate: '2026-05-12',
+    rows: [row(1, 20.001)],
+  })
   for (const astray of [second, updateDoc(sheet, { testDate: '2026-05-13' })])
     await expect(astray).rejects.toThrow('ngày hoặc chỉ tiêu khác')
 

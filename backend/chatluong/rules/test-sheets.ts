@@ -175,6 +175,11 @@ const CONDITIONS: readonly Condition<Change>[] = [
     'Phiếu này là của ngày hoặc chỉ tiêu khác: tải lại trang rồi nhập lại.',
 
   // In one's own name.
+  ({ kind, is }, ask) =>
+    is?.submittedBy &&
+    !signs(ask, is.submittedBy, is.submittedByName) &&
+    !binned(ask, BOOKS[kind].sheets).length &&
+    'Người hoàn tất phiếu phải là bạn: tải lại trang rồi hoàn tất lại.',
   (change, ask) => {
     const other = change.typed.find((row) => !isSigned(change, row, ask))
     return other && `${nameOf(other)}: người nhập phải là bạn. Tải lại trang rồi nhập lại.`

@@ -95,6 +95,9 @@ test('trucks are corrected whatever was made of their tank, and poured once', as
         fills: [{ date: day, subtype: 'dong', shipmentRefs: ['v#0'] }],
       }),
       'the company’s latex as a partner’s': change('eudrBlending/one', { tollPartnerId: 'p1' }),
+      'into a bin, from where it would have its trucks once more': change('eudrBlending/toll', {
+        deletedAt: new Date(),
+      }),
       'a typed truck that lies in a compartment': () => deleteDoc(at('harvestData/typed')),
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/two')),
       'the same given to another factory': change('eudrBlending/two', { factory: 'A2' }),
@@ -113,6 +116,7 @@ test('trucks are corrected whatever was made of their tank, and poured once', as
     'the same twice into its own': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one': 'Xe này của đối tác đã vào ngăn khác.',
     'the company’s latex as a partner’s': 'Xe 1-10A chở mủ của công ty: hồ / ngăn này không phải của đối tác.',
+    'into a bin, from where it would have its trucks once more': 'refused',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H02, two.',
     'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H02, two.',

@@ -5,7 +5,7 @@ import { isOwnStamp, mayWriteTank } from '#backend/sanxuat/rules/factory-goods'
 import { keepsUsedTank } from '#backend/sanxuat/rules/factory-uses'
 import type { Ask, Rules } from '#backend/rules/index'
 import { holdsAll, insist } from '#backend/rules/refusal'
-import { keepsSettled } from '#backend/rules/settled'
+import { isUnmarked, keepsSettled } from '#backend/rules/settled'
 import { shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { isOfItsOwner, poursOnce, takesOnce } from './tank-trucks'
@@ -19,6 +19,7 @@ function keepsIntakes({ id, doc, next, earlier, find }: Ask) {
 const keepsTank = holdsAll<Ask>({
   'whoever works on tanks here writes it': mayWriteTank,
   'in his own name': isOwnStamp,
+  'there is no bin: once it is deleted its trucks are free': isUnmarked,
   'what batches, sheets or lots are made of stays, and stays at its factory': keepsUsedTank,
   'what lots that have left declare stays': (ask) => keepsSettled(ask, tankSettled),
   'so do the intakes of a compartment that went into them': keepsIntakes,
