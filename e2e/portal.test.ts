@@ -146,7 +146,8 @@ test('who forgot the password gets back in with a code by mail', async () => {
 
   await page.locator('#dongy').check()
   await signIn(page, 'vanphong')
-  await page.locator('#kpEmail').fill('van@thu') // the reminder came by itself
+  await page.getByText('Email khôi phục tài khoản', { exact: true }).first().click()
+  await page.locator('#kpEmail').fill('van@thu')
   await press('Gửi mã xác minh')
   await expect.poll(problem).toBe('Nhập email hợp lệ.')
   await page.locator('#kpEmail').fill('van@thu.example')
