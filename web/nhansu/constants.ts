@@ -27,5 +27,8 @@ export const builtInFactories = Object.entries(factories).map(([id, { name }], a
 /** Letters of a password that the administration gives. */
 export const SHORTEST_PASSWORD = 8
 
+/** So long a note of several lines stands over the page, ms. */
+export const TO_READ = 30_000
+
 /** Somebody hired so many days ago still counts as new. */
 export const NEW_DAYS = 90

@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { until } from 'lit-html/directives/until.js'
 import { openMenu } from '#components/page/menu'
-import { modules } from '#utils/modules'
 import { avatar, type Me, nameOf, placeName } from './person'
 
 const seesCompliance = ({ role, _realRole, isAuditor }: Me) =>
@@ -30,7 +29,11 @@ export function openAccountMenu(button: HTMLElement, me: Me, ways: Ways) {
       { label: 'Đổi mật khẩu', run: ways.openChangePasswordModal },
       {
         label: 'Dữ liệu cá nhân',
-        run: () => (modules.PdpConsent ? modules.PdpConsent.open() : openPage('chinh-sach-bao-mat')),
+        run: () =>
+          import('./pdp-consent').then(
+            ({ PdpConsent }) => PdpConsent.open(),
+            () => openPage('chinh-sach-bao-mat'),
+          ),
       },
       seesCompliance(me) && { label: 'Hồ sơ tuân thủ DLCN', run: () => openPage('ho-so-tuan-thu-dlcn') },
       { label: 'Đăng xuất', run: ways.signOut, danger: true, apart: true },

@@ -1,12 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { modules } from '#utils/modules'
 import type { Me } from './person'
 import { UserProfile } from './user-profile'
 
-afterEach(() => {
-  UserProfile.init()
-  delete modules.PdpConsent
-})
+afterEach(() => void UserProfile.init())
 
 const items = () => [...document.querySelectorAll('#uprofileDropdown button')] as HTMLButtonElement[]
 
@@ -18,8 +14,6 @@ test.each<[Me, boolean]>([
 ])('the menu of %o: with the compliance page %s', async (me, compliance) => {
   document.body.innerHTML = '<div onclick="document.title = \'old\'"><b class="user-info" onclick="x()">An</b></div>'
   const onLogout = vi.fn()
-  const opened = vi.fn()
-  vi.stubGlobal('open', opened)
   UserProfile.init({ getCurrentUser: () => ({ hoTen: 'An', ...me }), onLogout }).attachToTrigger('.user-info')
   const trigger = document.querySelector<HTMLElement>('.user-info')!
   const isOpen = () => vi.waitFor(() => expect(items()).not.toEqual([]))
@@ -28,8 +22,8 @@ test.each<[Me, boolean]>([
   const labels = ['Hồ sơ cá nhân', 'Đổi mật khẩu', 'Dữ liệu cá nhân', 'Hồ sơ tuân thủ DLCN', 'Đăng xuất']
   expect(items().map((item) => item.textContent.trim())).toEqual(labels.filter((_, i) => compliance || i !== 3))
 
-  items()[2]!.click() // no consent module on this page
-  expect(opened).toHaveBeenCalledWith('/chinh-sach-bao-mat', '_blank', 'noopener')
+  items()[2]!.click()
+  await vi.waitFor(() => expect(document.querySelector('[role=dialog]')?.textContent).toContain('Dữ liệu cá nhân'))
   trigger.click()
   await isOpen()
   items().at(-1)!.click()

@@ -56,6 +56,7 @@ class UnlessTyped extends Directive {
       const wanted = this.chosen ?? value
       this.offer(select, offeredOnly ? '' : value)
       if (select.value !== wanted) select.value = wanted
+      if (select.selectedIndex < 0) select.value = '' // what is offered no longer: the option for none
     })
   }
 

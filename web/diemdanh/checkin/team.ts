@@ -16,8 +16,9 @@ const KEPT = 'dd_to_diem_danh'
 export interface Team {
   id: string
   name?: string
+  department?: string
 }
-/** By name, as they were at the start of the page. */
+/** Those of the person's own department first, then by name, as they were at the start of the page. */
 export const teamsList: Team[] = []
 /** The person's own choice on this device. Empty ids stand for no choice. */
 export const chosenTeam = { id: '', name: '' }
@@ -31,8 +32,9 @@ export async function loadTeams() {
   const { by, unit, ...kept } = deviceValue<Team & { by?: string; unit?: string }>(KEPT) ?? {}
   const hasMoved = unit !== undefined && unit !== myRecord()?.department
   if (!chosenTeam.id && by === me.id && !hasMoved) Object.assign(chosenTeam, kept)
-  const rows = await CatalogCache.list<Team>(db, 'categoryTeams')
-  teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
+  const rows = (await CatalogCache.list<Team>(db, 'categoryTeams')).sort(byText(labelOf))
+  const isOwn = ({ department }: Team) => !!department && department === myRecord()?.department
+  teamsList.splice(0, Infinity, ...rows.filter(isOwn), ...rows.filter((team) => !isOwn(team)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
   Object.assign(chosenTeam, { id: known?.id ?? '', name: known ? labelOf(known) : '' })
   redraw()

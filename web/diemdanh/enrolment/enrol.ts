@@ -86,7 +86,7 @@ export async function captureEnrollPhoto() {
   const next = enrollAngles[photos.length]
   if (!person || !next) return
   const frame = frameOf('enrollCameraVideo')
-  if (!frame) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
+  if (!frame) return showToast('Camera chưa có hình. Chờ vài giây rồi chụp lại.', 'warning')
   const photo = await jpegOf(frame)
   if (enrolment.photos !== photos || enrollAngles[photos.length] !== next) return // pressed twice
   photos.push({ angle: next.angle, photo, shown: URL.createObjectURL(photo), at: Date.now() })

@@ -47,7 +47,7 @@ export function updateAIProgress(percent: number, text?: string) {
 function showAILoadingModal() {
   Object.assign(progress, { shown: true, percent: 0, text: HINT })
   if (!document.getElementById('aiLoadingModal')) {
-    document.body.append(Object.assign(document.createElement('div'), { id: 'aiLoadingModal' }))
+    document.body.prepend(Object.assign(document.createElement('div'), { id: 'aiLoadingModal' })) // below every dialog
     show('aiLoadingModal', modal)
   }
   late = setTimeout(hideAILoadingModal, PATIENCE) // a slow network goes on behind the page, and the badge says so

@@ -7,7 +7,6 @@ import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
-import { factoryOnMove } from '#nhansu/core/people'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { isEmployed, PERSONNEL } from '#records/personnel'
 import { showToast, Toast } from '#components/toast'
@@ -259,20 +258,15 @@ function filter() {
 const places = ['personnelDept', 'personnelTeam', 'personnelRole'] as const
 const lockable = ['personnelUsername', ...places] as const
 
-/** The department that the form shows. */
-let place = ''
 /** Whoever goes to another department leaves the former one's team and factory. */
 function onMove() {
-  const former = place
-  place = valueOf('personnelDept')
-  const [from, to] = [former, place].map((id) => departments.find((one) => one.id === id)?.factory)
-  setValue('personnelFactory', factoryOnMove(valueOf('personnelFactory'), from, to))
+  const place = valueOf('personnelDept')
+  setValue('personnelFactory', departments.find(({ id }) => id === place)?.factory ?? '')
   const team = teams.find(({ id }) => id === valueOf('personnelTeam'))
   if (team?.department && team.department !== place) setValue('personnelTeam', '')
 }
 
 function openForm(title: string, withPassword: boolean) {
-  place = valueOf('personnelDept')
   say('personnelModalTitle', title)
   const group = document.getElementById('personnelPasswordGroup')
   if (group) group.style.display = withPassword ? 'block' : 'none'

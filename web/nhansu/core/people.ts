@@ -49,12 +49,6 @@ export const byName = (a: { hoTen?: string }, b: { hoTen?: string }) => compareT
 export const factoryOf = (person: Personnel, departments: readonly DepartmentRow[]) =>
   person.factory || departments.find(({ id }) => id === person.department)?.factory || undefined
 
-/**
- * The factory comes with the department, unless somebody of an office belongs to one by himself. `from`, `to`: the
- * factories of the former department and of the new one.
- */
-export const factoryOnMove = (factory = '', from = '', to = '') => to || (factory === from ? '' : factory)
-
 export const worksIn = ({ department, concurrentPositions }: Employee, id: string) =>
   department === id || concurrentPositions.some(({ departmentId }) => departmentId === id)
 

@@ -11,7 +11,7 @@ import { NhansuState } from '#nhansu/state'
 import {
   confirmDeletion,
   departmentChoices,
-  factoryAfter,
+  factoryOf,
   factoryChoices,
   peopleChoices,
   store,
@@ -214,13 +214,11 @@ async function takeAlong(people: readonly Employee[], department: string) {
   if (!count || !(await ask(question))) return
   const stay: string[] = []
   await store(async () => {
-    for (const { id, hoTen, factory, department: from } of people)
-      await NhansuServices.savePersonnel(id, { department, factory: factoryAfter(factory, from, department) }).catch(
-        (error: unknown) => {
-          console.warn('[personnel]', error)
-          stay.push(hoTen)
-        },
-      )
+    for (const { id, hoTen } of people)
+      await NhansuServices.savePersonnel(id, { department, factory: factoryOf(department) }).catch((error: unknown) => {
+        console.warn('[personnel]', error)
+        stay.push(hoTen)
+      })
   }, '')
   if (stay.length) NhansuState.toast(`Chưa chuyển được ${stay.join(', ')}: nhờ quản trị viên.`, 'warning')
   else NhansuState.toast(`Đã chuyển ${count} người`)

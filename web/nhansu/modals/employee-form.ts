@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
 import { askOnce, openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
-import { SHORTEST_PASSWORD } from '#nhansu/constants'
+import { SHORTEST_PASSWORD, TO_READ } from '#nhansu/constants'
 import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
 import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -27,8 +27,8 @@ import { accountProblem } from '#utils/account/new-account'
 import { settings } from '#utils/settings'
 import {
   departmentChoices,
-  factoryAfter,
   factoryChoices,
+  factoryOf,
   failed,
   positionChoices,
   store,
@@ -124,7 +124,6 @@ export async function openEmployeeForm(id?: string) {
   if (within && !start.department) start.department = within[0]
   const departments = departmentChoices().filter(({ value }) => !within || within.includes(value))
   const shown = shownOf(person ?? start, card)
-  let place = shown.department!
   const levelOf = (position: string) => NhansuState.positions.find((one) => one.id === position)?.level
   const disabled = !admin && !!person && isDirector(person, levelOf)
   const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
@@ -149,9 +148,7 @@ export async function openEmployeeForm(id?: string) {
       disabled,
       onChange(department, typed, open) {
         open.setFieldOptions('team', teamChoices(department))
-        const factory = factoryAfter(typed.factory, place, department)
-        if (factory !== typed.factory) open.setValue('factory', factory)
-        place = department
+        open.setValue('factory', factoryOf(department))
       },
     },
     select(
@@ -286,11 +283,11 @@ async function save(
     if (saved && ('status' in changed || 'department' in changed)) {
       const department = changed.department ?? person.department ?? ''
       const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : department)
-      if (kept) NhansuState.toast(kept, 'warning', 0)
+      if (kept) NhansuState.toast(kept, 'warning', TO_READ)
     }
     if (saved && 'employeeCode' in changed && !hasLeft) {
       const twice = await formerNumber(person)
-      if (twice) NhansuState.toast(twice, 'warning', 0)
+      if (twice) NhansuState.toast(twice, 'warning', TO_READ)
     }
     return saved
   }

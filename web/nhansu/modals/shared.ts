@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
 import type { Form } from '#components/forms/modal-form'
-import { byName, factoryOnMove } from '#nhansu/core/people'
+import { byName } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuState } from '#nhansu/state'
@@ -52,9 +52,8 @@ const lowest = 999
 export const positionsByLevel = () =>
   [...NhansuState.positions].sort((a, b) => (a.level || lowest) - (b.level || lowest))
 
-/** `from`, `to`: ids of departments. */
-export const factoryAfter = (factory: string | undefined, from: string | undefined, to: string | undefined) =>
-  factoryOnMove(factory, NhansuState.dept(from)?.factory, NhansuState.dept(to)?.factory)
+/** It comes with the department. */
+export const factoryOf = (department: string | undefined) => NhansuState.dept(department)?.factory ?? ''
 
 // ---- choices
 
