@@ -1,5 +1,5 @@
 // A page that follows documents and queries: it is told what they hold, and then what changes.
-import type { Judge } from '#backend/rules/index'
+import type { Judge } from '#backend/rules/judge'
 import type { Caller } from '#backend/services'
 import { explain, type Message, type Send, type Stream, toMessage } from './answers'
 import { StoreError, type Change, type Query, type Store, type StoredDocument } from './contract'

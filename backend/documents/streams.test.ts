@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Caller } from '#backend/contract'
-import type { Judge } from '#backend/rules/index'
+import type { Judge } from '#backend/rules/judge'
 import { forgetBusy, spendTime } from '#backend/turns'
 import { Admin } from './admin'
 import { StoreError } from './contract'

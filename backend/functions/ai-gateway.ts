@@ -2,7 +2,6 @@
 import { AiError, askAi } from '#backend/outside/ai'
 import { sendJson } from '#backend/http'
 import { Pace } from '#backend/pace'
-import { keepReading } from '#backend/rules/ai-readings'
 import type { AiRequest } from '#records/ai'
 import { FunctionError, plain, staffOnly } from './registry'
 
@@ -10,13 +9,12 @@ import { FunctionError, plain, staffOnly } from './registry'
 const questions = new Pace(200, 3000)
 
 plain('aiGateway', staffOnly, async (call) => {
-  const { data, signal, response, caller, backend } = call
+  const { data, signal, response, caller } = call
   if (!questions.take(caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã hỏi AI quá nhiều lần. Chờ ít phút rồi thử lại.')
   try {
     const request = data as unknown as AiRequest
     const answer = await askAi(request, signal)
-    keepReading(backend.documents, request, answer)
     return { success: true, ...answer }
   } catch (error) {
     if (!(error instanceof AiError)) throw error

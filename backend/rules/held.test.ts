@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { Data } from '#backend/contract'
 import { toFields } from '#backend/documents/plain'
 import type { Declaration } from '#records/declaration'
-import { PERSONNEL } from '#records/personnel'
 import { Holdings } from './held'
 
 interface Sample {
@@ -14,7 +13,6 @@ interface Sample {
   photos: string[]
   rows: { lot: string; kg: number; box?: string }[]
   boxes: string[]
-  steps: { by: string; byName: string }[]
 }
 const SAMPLES: Declaration<Sample> = {
   name: 'samples',
@@ -26,7 +24,6 @@ const SAMPLES: Declaration<Sample> = {
   },
   texts: ['place'],
   lists: ['photos'],
-  accounts: { by: 'byName' },
   server: ['verdict', 'signedAt'],
 }
 
@@ -36,8 +33,6 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   const bin = [{ id: 't', originalCollection: 'samples', originalId: 'a', originalData: passed }]
   const late = 'createdAt: không phải là giờ của máy chủ'
   const lot = (kg: number) => ({ lot: kg > 5 ? 7 : '7', kg })
-  const steps = (by: string, byName: string) => ({ steps: [{ by, byName }] })
-  const borrowed = '"Bình" là tên của người khác, không phải của người được chọn: chọn lại.'
   const unboxed = 'Thùng: không có "gone". Khôi phục mục đó trước; nếu đã xóa hẳn thì lập lại từ đầu.'
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
     ['an old value stays', passed, { ...passed, note: 'x' }, []],
@@ -56,10 +51,6 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['a box in the bin', { boxes: ['old'] }, { boxes: ['old', 'old2'] }, [], 'Thùng: "H7" đã xóa'],
     ['back, without its box', { boxes: ['gone'], deletedAt: 'x' }, { boxes: ['gone'] }, [], unboxed],
     ['a box to come, in a row', null, { rows: [{ kg: 5, box: 'x' }, { box: 'a/b' }] }, [], 'thùng: không có "a/b"'],
-    ['a colleague’s name beside his own account', null, steps('an', 'Bình'), [], borrowed],
-    ['as it stood there', steps('an', 'Bình'), { ...steps('an', 'Bình'), kg: 5 }, []],
-    ['a name that nobody has by now', null, steps('an', 'Ân'), []],
-    ['beside an older address', null, steps('binh@dorvan.example', 'Bình'), []],
     ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
     ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],
@@ -75,13 +66,8 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     const change = { path: 'samples/a', before: before && document(before), after: document(after) }
     const at = {
       after: (path: string) =>
-        path.startsWith('boxes/old')
-          ? { batchNo: 'H7', deletedAt: 'x' }
-          : ['boxes/x', `${PERSONNEL}/an`].includes(path)
-            ? {}
-            : null,
-      earlier: (collection: string, _: string, __: string, name: unknown) =>
-        collection !== PERSONNEL ? entries : name === 'Bình' ? [{ id: 'binh' }] : [],
+        path.startsWith('boxes/old') ? { batchNo: 'H7', deletedAt: 'x' } : path === 'boxes/x' ? {} : null,
+      earlier: () => entries,
       inStore: () => (entries[0] ? document(entries[0]) : null),
     }
     const offence = new Holdings([change], at).offenceOf(SAMPLES, change)

@@ -18,7 +18,6 @@ import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/documents/decl
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
 import { shownFields } from './kinds'
-import { borrowedName } from './names'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
 
@@ -209,11 +208,7 @@ export class Holdings {
       const first = isBack ? '. Khôi phục mục đó trước; nếu đã xóa hẳn thì lập lại từ đầu.' : ''
       if (lost) return { text: lost + first }
     }
-    // People as the commit leaves them: it may correct a name, and say it anew wherever it stands.
-    const { after: get, earlier } = this.at
-    const before = () => [old, ...this.changes.map((one) => one.before?.fields)].map((one) => fromFields(one ?? {}))
-    const name = borrowedName({ get, earlier }, declaration, () => fromFields(now), before)
-    return name ? { text: `"${name}" là tên của người khác, không phải của người được chọn: chọn lại.` } : undefined
+    return undefined
   }
 
   /** What a field names that is not there, or in the bin, in words; `before`: what it named, which may be gone by now. */

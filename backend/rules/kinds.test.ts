@@ -1,9 +1,10 @@
 import { Bytes, doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
+import type { Data } from '#backend/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
-import { asTyped, ofOtherKind } from './kinds'
+import { typedData } from './kinds'
 
 test('a record in which another program left null or 0 for a list, or a time for a day, can be corrected and stops no job', async () => {
   const path = 'eudrFinishedLots/old'
@@ -22,15 +23,16 @@ test('a record in which another program left null or 0 for a list, or a time for
     notes: 'đã xem',
   })
   for (const name of ['material balance', 'laboratory rights', 'guard-shifts']) await runJob(name)
+  const typed = (collection: string, data: Data) => typedData({ path: `${collection}/a`, fields: toFields(data) })
   const container = { containerCode: 7, lotIds: 'old', lotEntries: 'x', totalBales: 5 }
-  expect(asTyped('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })
+  expect(typed('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })
   const person = {
     team: {},
     phone: ['09'],
     assignments: { 0: { positionId: 'p' } },
     appRolesCache: { vpp: { roles: {} } },
   }
-  expect(asTyped('categoryPersonnel', person)).toEqual({
+  expect(typed('categoryPersonnel', person)).toEqual({
     assignments: [{ positionId: 'p' }],
     appRolesCache: { vpp: {} },
   })
@@ -55,33 +57,13 @@ test('a value of another kind than the records hold stops no page: it is not sto
     [{ plotCodes: {} }, 'plotCodes: không phải là danh sách'],
     [{ binCategory: 'khac' }, 'binCategory: không có "khac"'],
     [{ sourceType: 'constructor' }, 'sourceType: không có "constructor"'],
-    [{ unheardOf: 'x'.repeat(30_000) }, 'unheardOf: quá dài'],
-    [{ unheardOf: ['x'.repeat(400_000)] }, 'unheardOf: quá dài'],
   ]
   for (const [more, words] of wrong)
     await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...more }), words).rejects.toThrow(words)
-  // All devices have the catalogs: neither many fields fill them, nor one that is called like a long one.
-  const many = Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`f${at}`, 'x'.repeat(1000)]))
-  for (const heavy of [many, { xJson: 'x'.repeat(100_000) }])
-    await expect(setDoc(doc(db, 'cansanluong_phancao/new'), heavy)).rejects.toThrow('quá dài')
-  await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...many })).rejects.toThrow('quá dài')
-  const sheet = { stageData: { a: 'x'.repeat(200_000) }, techParams: { b: 'x'.repeat(200_000) } }
-  await expect(setDoc(doc(db, 'productionBatches/new'), sheet)).rejects.toThrow('quá dài')
   await expect(setDoc(doc(db, 'cansanluong_config/doi_managers'), { map: { an: 5 } })).rejects.toThrow('map.an')
   const unreadable = { techParams: { drc: [{ toString: 'x' }] } } // every page that shows it would fail
   await expect(setDoc(doc(db, 'productionBatches/new'), unreadable)).rejects.toThrow('techParams.drc')
   await setDoc(doc(db, 'eudrBlending/new'), tank)
   await updateDoc(doc(db, 'eudrBlending/old'), { note: 'đã xem', vehicleRefs: 8 })
   expect(documents.get('eudrBlending/old')).toMatchObject({ note: 'đã xem', plotCodes: ['L1'] })
-})
-
-test('minutes of a point with hundreds of tappers are not too long', () => {
-  const nuoc = Array.from({ length: 400 }, (_, at) => ({
-    ma: `CN0${at}`,
-    ten: 'Nguyễn Thị Minh Khai',
-    kg: 41.5,
-    tsc: 33,
-  }))
-  const after = { path: 'giamsatBienBan/a', fields: toFields({ m7: { nuoc } }), created: 0, updated: 0 }
-  expect(ofOtherKind('giamsatBienBan', { path: after.path, before: null, after })).toBeUndefined()
 })

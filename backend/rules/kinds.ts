@@ -5,14 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
-import { catalogNames } from '#records/catalogs'
-import { FINISHED_LOTS } from '#records/finished-lots'
-import { TRASH_COLLECTION } from '#records/lab-trash'
-import { LINE_RECORDS } from '#records/line-records'
-import { PRODUCTION_BATCHES } from '#records/production-batches'
-import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { dayOf, timeOf } from '#utils/dates'
-import { LONGEST } from '#utils/documents/declared'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -85,54 +78,6 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   return own && fits.includes(own) ? undefined : wrong
 }
 
-/** Letters of one member, as it is sent: lists bring their records to all who open them, and one fills no telephone. */
-const HEAVIEST = 300_000
-/** Members that hold whole papers, pictures, outlines or results, and records that are a year's book. */
-const MAY_BE_HEAVY = /json$|base64$|^(image|dataUrl|fullText|extractedText)$/i
-const BOOKS = ['sanluong_theodoi_sl', 'qualityEquipmentPlans']
-/**
- * Ways are one text, what waits on a device lies in the place of its address, notices are written at length, and a log has whole
- * records as one text.
- */
-const MAY_BE_LONG = /(url|encoded)$|^(content|truoc|sau)$/i
-const isTooHeavy = (pattern: string, name: string, value: Value) => {
-  if (BOOKS.includes(pattern) || MAY_BE_HEAVY.test(name)) return false
-  if ('stringValue' in value && value.stringValue.length > LONGEST && !MAY_BE_LONG.test(name)) return true
-  return JSON.stringify(value).length > HEAVIEST
-}
-
-/**
- * Letters of a whole record of a catalog, many times over: every device has them all, and many fields, or made-up ones, would fill
- * it as well as one.
- */
-const HEAVIEST_ENTRY = 50_000
-const TOO_HEAVY = 'Mục này quá dài, hãy rút gọn'
-/** The factory's pages read these by the thousand; the longest of a year has a tenth of it. */
-const HEAVIEST_SHEET = 250_000
-const mostOf: Record<string, number> = {
-  ...Object.fromEntries(catalogNames.map((name) => [name, HEAVIEST_ENTRY])),
-  ...Object.fromEntries([FINISHED_LOTS, PRODUCTION_BATCHES, LINE_RECORDS].map((name) => [name, HEAVIEST_SHEET])),
-}
-const weightOf = (fields: Fields) => JSON.stringify(fields).length
-
-/** Minutes have their blocks under numbers, which no type names: `m7` is the latex of all tappers of a point. */
-const UNPADDED: readonly string[] = [...BOOKS, SUPERVISION_MINUTES]
-/**
- * Letters of the texts that people type into a record, and of what its collection's records never hold: each may be short, and
- * many of them fill every device that reads the list.
- */
-function paddingOf(pattern: string, kind: Exclude<Kind, string>, fields: Fields) {
-  if (UNPADDED.includes(pattern)) return 0
-  let letters = 0
-  for (const [name, value] of Object.entries(fields)) {
-    const isKnown = !!kind.each || Object.hasOwn(kind.map ?? {}, name)
-    if (!isKnown) letters += JSON.stringify(value).length
-    else if ('stringValue' in value && !MAY_BE_HEAVY.test(name) && !MAY_BE_LONG.test(name))
-      letters += value.stringValue.length
-  }
-  return letters
-}
-
 /**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
  * `pattern`: of the collection; some documents with settings have kinds of their own.
@@ -141,19 +86,13 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   const kind = byPattern.get(pattern) ?? byPattern.get(after?.path ?? '')
   if (!after || typeof kind !== 'object' || !kind.map) return undefined
   const old: Fields = before?.fields ?? {}
-  const most = mostOf[pattern]
-  const weight = most ? weightOf(after.fields) : 0
-  if (most && weight > most && weight > weightOf(old)) return TOO_HEAVY
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
-    if (isTooHeavy(pattern, name, value) && !(old[name] && isTooHeavy(pattern, name, old[name])))
-      return `${name}: quá dài, hãy rút gọn`
     const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }
-  const padding = paddingOf(pattern, kind, after.fields)
-  return padding > HEAVIEST_ENTRY && padding > paddingOf(pattern, kind, old) ? TOO_HEAVY : undefined
+  return undefined
 }
 
 /** A time at midnight, here or in London, is a day that some program stored so. */
@@ -169,39 +108,6 @@ const rowsOf = (fields: object) => {
   return names.length && names.every((name) => /^\d+$/.test(name)) ? Object.values(fields) : undefined
 }
 
-function typed(kind: Kind, value: unknown): unknown {
-  if (kind === 'any') return value
-  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
-  const isOne = typeof value === 'boolean' || typeof value === 'number' || value instanceof Date
-  if (isOne && !is && (list || map || each)) return undefined
-  if (typeof value === 'boolean') return value
-  if (typeof value === 'number') return is.includes('text') && !/number|time/.test(is) ? String(value) : value
-  if (typeof value === 'string') {
-    if (is || !(list || map || each) || isWritten(value)) return value
-    return value && list && (typeof list === 'string' ? list : list.is) === 'text' ? [value] : undefined
-  }
-  if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
-  if (value instanceof Date) return is.includes('text') && !is.includes('time') ? textOf(value) : value
-  if (!(list || map || each)) return is === 'text' ? undefined : value
-  if (Array.isArray(value)) {
-    if (!list) return value
-    const rows = value.map((one) => typed(list, one))
-    return rows.includes(undefined) ? rows.filter((one) => one !== undefined) : rows // null for a row is none
-  } else if (!(map || each)) {
-    const rows = rowsOf(value as Data)
-    return rows && typed(kind, rows)
-  } else {
-    const data = value as Data
-    for (const name in data) {
-      const member = (map && Object.hasOwn(map, name) ? map[name] : undefined) ?? each
-      const meant = member === undefined ? data[name] : typed(member, data[name])
-      if (meant === undefined) delete data[name]
-      else data[name] = meant
-    }
-  }
-  return value
-}
-
 const kindOf = new Map<string, Kind | undefined>()
 function kindIn(collection: string) {
   if (!kindOf.has(collection)) {
@@ -210,23 +116,6 @@ function kindIn(collection: string) {
   }
   return kindOf.get(collection)
 }
-
-/**
- * A stored record as the server reads it, by the type of its collection: other programs left null for a list, row or text that
- * is not there, a time where a day is a text, a number for a code, and a text for a list of one. One such member would fail the
- * rule, and nobody could correct the record; or it would end a job or a server function for all others.
- */
-export function asTyped(collection: string, data: Data): Data {
-  const kind = kindIn(collection)
-  if (kind !== undefined) typed(kind, data)
-  // The bin holds records of many types.
-  const { originalCollection, originalData } = data
-  if (collection === TRASH_COLLECTION && originalData && typeof originalData === 'object')
-    asTyped(String(originalCollection), originalData as Data)
-  return data
-}
-export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'fields'>): Data =>
-  asTyped(path.slice(0, path.lastIndexOf('/')), fromFields(fields))
 
 function fitting(kind: Kind, value: Value): Value | undefined {
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
@@ -247,8 +136,9 @@ function fitting(kind: Kind, value: Value): Value | undefined {
     const all = fittingFields(kind, fields)
     return all === fields ? value : { mapValue: { fields: all } }
   }
-  if (is === 'text') {
-    if ('nullValue' in value) return undefined
+  if (is.includes('text') && !/number|time/.test(is)) {
+    if ('nullValue' in value) return is === 'text' ? undefined : value
+    if ('timestampValue' in value) return { stringValue: textOf(fromFields({ value }).value as Date) }
     const number = 'integerValue' in value ? value.integerValue : 'doubleValue' in value ? value.doubleValue : undefined
     return number === undefined ? value : { stringValue: String(number) }
   }
@@ -272,11 +162,15 @@ function fittingFields(kind: Kind, fields: Fields): Fields {
   return changed ?? fields
 }
 /**
- * A stored record as pages get it: null for a text or list, a number for a code, a text for a list of one would stop the
- * screen that searches or joins them, for everybody. What is stored stays as it is.
+ * A stored record as pages, rules and jobs read it: other programs left null for a list, row or text that is not there, a time
+ * where a day is a text, a number for a code, and a text for a list of one. One such member would stop the screen for
+ * everybody, or fail the rule, and nobody could correct the record. What is stored stays as it is.
  */
 export const shownFields = (path: string, fields: Fields): Fields =>
   fittingFields(kindIn(path.slice(0, path.lastIndexOf('/'))) ?? byPattern.get(path) ?? 'any', fields)
+
+export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'fields'>): Data =>
+  fromFields(shownFields(path, fields))
 
 /** Does a value of the real-time tree hold what those of its branch hold? */
 export function isOfKind(branch: string, data: Data) {

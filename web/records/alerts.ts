@@ -77,7 +77,6 @@ export const ALERTS_HELD: Declaration<GardenAlert> = {
   holds: {},
   texts: ['lotId', 'lotName', 'team', 'doiId', 'toId', 'alertType', 'note', 'imageUrl', 'createdByName', 'dueDate'],
   lists: ['alertTypes'],
-  accounts: { assignedToId: 'assignedToName' },
 }
 
 export interface AlertEntry {

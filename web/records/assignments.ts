@@ -60,7 +60,6 @@ export const LINES: Declaration<AssignmentLine> = {
   name: ASSIGNMENTS,
   holds: { tuNgay: day('Từ ngày'), denNgay: day('Đến ngày') },
   texts: ['phanCaoId', 'phien', 'idnhanvien', 'tenNhanVien', 'loId', 'doiId', 'toId', 'lyDo', 'source'],
-  workers: { idnhanvien: 'tenNhanVien' },
 }
 export const TRANSFERS_HELD: Declaration<TransferRecord> = {
   name: TRANSFERS,

@@ -97,12 +97,6 @@ export interface Declaration<Record extends object = any> {
   counts?: readonly (keyof Record & string)[]
   /** Lists stand in its order, and leave out a record that lacks it: nobody takes it away. */
   orderedBy?: keyof Record & string
-  /**
-   * Whom it means, by account or by number among the workers, and the member beside it that says the name, also within its
-   * maps and lists: people read the one, the server goes by the other.
-   */
-  accounts?: Readonly<{ [id: string]: string }>
-  workers?: Readonly<{ [id: string]: string }>
   /** What older records lack, and screens rely on. */
   lacking?: Partial<Record>
   /** Written by the server's own code alone. */

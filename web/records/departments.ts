@@ -55,7 +55,7 @@ export interface Team {
   updatedAt?: StoredDate
 }
 
-export const TEAMS_HELD: Declaration<Team> = { name: TEAMS, holds: {}, accounts: { managerId: 'managerName' } }
+export const TEAMS_HELD: Declaration<Team> = { name: TEAMS, holds: {} }
 
 /** The document's id is the factory's code, which people and departments name. */
 export interface FactoryRecord {

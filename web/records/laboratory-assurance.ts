@@ -230,7 +230,6 @@ export const PLANS_HELD: Declaration<AssurancePlan> = {
 export const EVALUATIONS_HELD: Declaration<Evaluation> = {
   name: EVALUATIONS,
   holds: { evalDate: pastDay('Ngày đánh giá') },
-  accounts: { performerId: 'performerName', evaluatorId: 'evaluatorName' },
   tables: ['rows'],
   others: 'text',
 }

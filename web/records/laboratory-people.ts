@@ -144,7 +144,6 @@ export const PROFILES_HELD: Declaration<LabProfile> = {
     accuracyTestRecords: { is: 'rows', label: 'Kiểm tra tay nghề', of: { ngay: pastDay('Ngày') } },
   },
   rising: [['supervisedFrom', 'supervisedUntil']],
-  accounts: { userId: 'hoTen' },
   maps: ['trinhDoChuyenMon'],
   tables: ['quaTrinhCongTac', 'quaTrinhDaoTao', 'khenThuongKyLuat'],
   others: 'text',
@@ -162,7 +161,6 @@ export const TRAININGS_HELD: Declaration<Training> = {
 export const ASSESSMENTS_HELD: Declaration<Assessment> = {
   name: LAB_ASSESSMENTS,
   holds: { nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 }, ngayDanhGia: pastDay('Ngày đánh giá') },
-  accounts: { userId: 'hoTen' },
   maps: ['noiDung', 'kyTPQLCL'],
   others: 'text',
 }

@@ -392,7 +392,6 @@ export const COMMITMENTS_HELD: Declaration<Commitment> = {
   name: COMMITMENTS,
   holds: { ngayKy: pastDay('Ngày ký'), hieuLucDen: dueDay('Hiệu lực đến', 50) },
   rising: [['ngayKy', 'hieuLucDen']],
-  accounts: { userId: 'hoTen' },
   tables: ['tepCamKet'],
   others: 'text',
 }

@@ -64,7 +64,6 @@ export const ASSIGNMENTS_HELD: Declaration<LabAssignment> = {
   },
   rising: [['validFrom', 'validTo']],
   maps: ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'],
-  accounts: { userId: 'name' },
   others: 'text',
 }
 

@@ -101,5 +101,4 @@ export const PANELS: Declaration<Panel> = {
     'archiveReason',
     'updatedAt',
   ],
-  workers: { idnhanvien: 'ten_congnhan' },
 }

@@ -73,7 +73,6 @@ export const FINDINGS: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemT
     diemTru: { is: 'number', label: 'Điểm trừ', min: 0, max: 1000 },
   },
   lists: ['viPham'],
-  workers: { congNhanId: 'congNhan' },
   lacking: { viPham: [], toTen: '', lo: '', congNhan: '' },
 }
 

@@ -174,7 +174,6 @@ export interface SupplyOrder {
 export const ORDERS_HELD: Declaration<SupplyOrder> = {
   name: SUPPLY_ORDERS,
   holds: { items: { is: 'rows', label: 'Dòng', by: ['productId'], of: ORDER_LINES.holds } },
-  accounts: { receiverId: 'receiverName', delegateReceiverId: 'delegateReceiverName' },
 }
 
 /** What the buyer notes of a product. */

@@ -1,7 +1,6 @@
 // The bank's exchange rates for the payment statements.
 import { bankRate } from '#backend/outside/bank-rates'
 import { NotConnected } from '#backend/outside/stand-ins'
-import { keepRates } from '#backend/rules/outside-answers'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
 import { FunctionError, only, plain, text } from '#backend/functions/registry'
@@ -12,7 +11,7 @@ const MOST = 100
 plain(
   'tyGia',
   only((ask) => ask.may('open.hosomuasam'), 'Bạn chưa được dùng app Hồ sơ mua sắm.'),
-  async ({ data, backend }) => {
+  async ({ data }) => {
     const currency = text(data.tien_te, 10).toUpperCase()
     const days = [...new Set(Array.isArray(data.ngay) ? (data.ngay as unknown[]) : [])].filter(isDay)
     if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > MOST)
@@ -29,7 +28,6 @@ plain(
         console.error('[tyGia]', error)
         problems[day] = 'không hỏi được ngân hàng — thử lại sau'
       }
-    keepRates(backend, currency, ty_gia)
     return { success: true, ty_gia, loi: problems }
   },
 )

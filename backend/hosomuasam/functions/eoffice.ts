@@ -1,7 +1,6 @@
 // The e-office for the procurement page: letters by their subject, and the signed file of one.
 import { sendJson } from '#backend/http'
 import { EOfficeAway, letterFile, searchLetters } from '#backend/outside/eoffice'
-import { keepLetters } from '#backend/rules/outside-answers'
 import { mayWrite } from '#backend/rules/people'
 import { type Call, only, plain, text } from '#backend/functions/registry'
 
@@ -23,9 +22,7 @@ plain(
   'eofficeTim',
   buyers,
   reachable(async ({ data, backend }) => {
-    const ds = await searchLetters(backend, text(data.tim, 120))
-    keepLetters(backend, ds)
-    return { ok: true, ds }
+    return { ok: true, ds: await searchLetters(backend, text(data.tim, 120)) }
   }),
 )
 

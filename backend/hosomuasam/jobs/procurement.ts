@@ -1,7 +1,6 @@
 // Every stored package and payment statement has its entry in the index that all departments see; packages for practice
 // have none.
 import { isDeepStrictEqual } from 'node:util'
-import { signedReadingAt } from '#backend/rules/ai-readings'
 import { doiChieuDaKy } from '#hosomuasam/core/collation'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
@@ -11,7 +10,7 @@ import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { banKyCua, docDuKy, khopLoaiVb, laCuaGoiKhac } from '#hosomuasam/core/signed-status'
 import { chiMucCuaBk, duTruongBk } from '#hosomuasam/statements/core/statement'
 import type { Statement } from '#records/payment-statements'
-import { C_BK, C_CM, C_GOI, C_KN, type Goi, type IndexEntry } from '#records/procurement'
+import { C_BK, C_CM, C_GOI, C_KN, type Goi, type IndexEntry, type SignedReading } from '#records/procurement'
 import { today } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
@@ -27,6 +26,9 @@ onWrite(C_GOI, ({ backend: { documents }, id, after: pack }) => {
   documents.set(path, stays ? { ...index, pb_ma: known.pb_ma, ngay: known.ngay, nam: known.nam } : index)
 })
 
+/** People work the wording off: it is no other reading. */
+const withoutWording = (reading: Partial<SignedReading>) => ({ ...reading, sua_doi: null, sua_doi_xem: null })
+
 /**
  * What the AI has read in a signed copy teaches the packages of all departments. Nobody tells it himself: two invented lessons
  * would give everybody's next contracts another warranty.
@@ -37,7 +39,7 @@ onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
   const pack = duTruong(before ?? now, goiMoi(undefined))
   for (const paper of vanBanCuaGoi(now)) {
     const [known, read] = [before, now].map((one) => one && banKyCua(one, paper.khuon)?.ai)
-    if (!read || (known && signedReadingAt(known) === signedReadingAt(read))) continue
+    if (!read || (known && isDeepStrictEqual(withoutWording(known), withoutWording(read)))) continue
     const reading = docDuKy(read)
     // A paper of another kind, or of another package, says nothing about this one.
     if (!khopLoaiVb(paper, reading) || laCuaGoiKhac(pack, reading)) continue

@@ -1,12 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
-import { bangKeMoi } from '#hosomuasam/statements/core/statement'
-import type { RateRecord } from '#records/payment-statements'
 import type { Goi } from '#records/procurement'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/server/files'
-import { postFunction } from '#utils/server/functions'
 
 test('a package that would stop the lists of others is refused', async () => {
   await withBackend({}, { as: { uid: 'an' } })
@@ -57,11 +54,6 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { tao_boi_ten: 'Bình' },
     { sua_boi_ten: 'Bình' },
     { da_ky: { dn: { tep: [], duyet_eoffice: { boi_ten: 'Bình' } } } },
-    {
-      da_ky: {
-        dn: { tep: [], duyet_eoffice: { boi_ten: 'An', vb: { trich_yeu: 'x', trang_thai: 'Đã ký', ngay: '' } } },
-      },
-    },
     { tep_bg: [{ path: 'hsms/b/hoa-don.pdf' }] },
     { ngay: { ...ngay, dn: '2062-12-01' } },
     { ngay: { hd: '2026-12-20' } },
@@ -90,22 +82,6 @@ test('a paid package keeps what it says, its maker and its place among the real 
   const older = { ...paid, items: [{ ten: 'Bàn' }], hd: { tg: 5 } } as unknown as Goi
   documents.set('hsms_goi/old', older)
   await setDoc(doc(db, 'hsms_goi/old'), { ...duTruong(older, paid), thoi_gian_th: 'Tháng 12', sua_boi: 'an', _ver: 2 })
-})
-
-test('people are paid back by rates that the bank has published', async () => {
-  const old = { '2026-01-05': { ban: 1 } }
-  await withBackend(
-    { 'hsms_bang_ke/a': { ...bangKeMoi('2026-08'), vcb: old, tao_boi: 'an', _ver: 1 } },
-    { as: { uid: 'an' } },
-  )
-  const save = (vcb: object) =>
-    updateDoc(doc(db, 'hsms_bang_ke/a'), { vcb: { ...old, ...vcb }, sua_boi: 'an', _ver: 2 })
-  const [day, tien_te] = ['2026-08-05', 'EUR']
-  const { ty_gia } = await postFunction<{ ty_gia: Record<string, RateRecord> }>('tyGia', { ngay: [day], tien_te })
-  const rate = ty_gia[day]!
-  for (const vcb of [{ [`${day}_EUR`]: { ...rate, ban: rate.ban * 2 } }, { [day]: rate }, { 'a/b': rate }])
-    await expect(save(vcb), JSON.stringify(vcb)).rejects.toThrow('không đúng như ngân hàng công bố')
-  await save({ [`${day}_EUR`]: rate })
 })
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {

@@ -10,10 +10,8 @@ import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasa
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/documents/declared'
-import { signedReadingAt, wasRead } from '#backend/rules/ai-readings'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { namesBankRates, namesRealLetters } from '#backend/rules/outside-answers'
 import { type Asker, isAdmin, isLight, mayWrite, staff } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
@@ -94,20 +92,6 @@ function tellsHimself(ask: Ask) {
 const copiesIn = ({ da_ky }: Partial<Goi>) =>
   Object.values(da_ky ?? {}).filter((copy): copy is SignedCopy => !!copy && copy !== true)
 const pathsOf = ({ tep = [] }: Partial<SignedCopy>) => tep.map(({ path }) => path)
-/** Whether a copy counts as signed follows from what the AI read in its files. */
-function tellsWhatWasRead(ask: Ask) {
-  const [doc, next] = [ask.doc ?? {}, ask.next] as unknown as [Partial<Goi>, Goi]
-  const key = (copy: SignedCopy) => [signedReadingAt(copy.ai!), ...pathsOf(copy)].join()
-  const read = copiesIn(next).filter(({ ai }) => ai)
-  if (!read.length || next.tap) return true
-  const known = new Set(copiesIn(doc).flatMap((copy) => (copy.ai ? key(copy) : [])))
-  const invented = read.filter((copy) => !known.has(key(copy)))
-  return insist(
-    invented.every((copy) => wasRead(ask, copy.ai!, pathsOf(copy))),
-    'Kết quả đọc bản ký không đúng như AI đã đọc: bấm 🔍 ở cột Bản ký rồi “🔄 Cho AI đọc lại”.',
-  )
-}
-
 /** In the folder of another package a paper would be free again as soon as that one is. */
 function namesOwnFiles(ask: Ask) {
   const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
@@ -143,16 +127,9 @@ export const rules: Rules = {
     ...owned,
     holds: PACKAGE_HELD,
     write: (ask) =>
-      owned.write(ask) &&
-      hasOwnEntry(ask) &&
-      namesOwnFiles(ask) &&
-      tellsHimself(ask) &&
-      tellsWhatWasRead(ask) &&
-      namesRealLetters(ask) &&
-      isDated(ask) &&
-      keepsPaid(ask),
+      owned.write(ask) && hasOwnEntry(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
   },
-  [C_BK]: { ...owned, holds: STATEMENT_HELD, write: (ask) => owned.write(ask) && namesBankRates(ask) },
+  [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: { read: usesPage, write: () => false },
   // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.

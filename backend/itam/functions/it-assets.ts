@@ -6,7 +6,8 @@ import type { Admin, Operation } from '#backend/documents/admin'
 import { newId } from '#backend/documents/admin'
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
-import { asTyped } from '#backend/rules/kinds'
+import { toFields } from '#backend/documents/plain'
+import { typedData } from '#backend/rules/kinds'
 import type { Data } from '#backend/services'
 import { _threatHandled, judgedFields } from '#itam/core/inventory'
 import { isSysApp } from '#itam/core/software'
@@ -181,7 +182,10 @@ const lists: [group: string, name: string][] = [
 function readReport(data: Data): Report {
   const { summary } = data
   // Agents write null for what a computer does not have: a group, a list, a row.
-  const { groups } = asTyped(IT_INVENTORY, { groups: isMap(data.groups) ? present(data.groups) : undefined })
+  const { groups } = typedData({
+    path: `${IT_INVENTORY}/new`,
+    fields: toFields({ groups: isMap(data.groups) ? present(data.groups) : undefined }),
+  })
   const deviceId = text(data.deviceId, 100)
   if (!/^[\w-]{8,64}$/.test(deviceId) || deviceId.startsWith('__'))
     throw refused('deviceId: 8 to 64 letters, digits or dashes')

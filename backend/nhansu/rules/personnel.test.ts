@@ -23,7 +23,8 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { openRules, type Rule } from '#backend/rules/index'
+import type { Rule } from '#backend/rules/index'
+import { openRules } from '#backend/rules/judge'
 import { rightsIn } from '#backend/rules/kept-rights'
 import { asked } from '#backend/rules/refusal'
 

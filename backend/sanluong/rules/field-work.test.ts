@@ -50,11 +50,6 @@ test('what a team leader writes of his lots is signed by himself, within the cat
     ],
     ['a second plan', /permission/, () => setDoc(at('sanluong_bonphan_kh/more'), plan)],
     ['a colleague’s account', /permission/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdBy: 'binh' })],
-    [
-      'a colleague’s name',
-      /là tên của người khác/,
-      () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdByName: 'Lê Bình' }),
-    ],
     // The programme adds up by the key.
     ...[{ loCode: '' }, { loCode: 'VA9', loKey: 'VA9' }, { loKey: '' }].map(
       (lot): [string, RegExp, () => Promise<unknown>] => [

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import type { Backend } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import type { SupplyOrder } from '#records/supplies'
 import {
@@ -17,8 +16,7 @@ import {
 } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { ref, storage, uploadBytes } from '#utils/server/files'
-import { chuanHoaKetQuaAI, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
-import { keepReading } from '#backend/rules/ai-readings'
+import { chuanHoaKetQuaAI, keptOf } from '#vpp/letters/core/reading'
 
 const refused = { code: 'permission-denied' }
 const items = [{ productId: 'a', name: 'Giấy', unit: 'Ram', quantity: 2 }]
@@ -70,23 +68,6 @@ const letter = (content: string, so_van_ban = content) => ({
   vbHash: createHash('sha256').update(content).digest('hex'),
 })
 const accepted = letter('x')
-/** The page has the AI read a letter. */
-const hasRead = (
-  documents: Backend['documents'],
-  content: string,
-  answer: object = { ...read, so_van_ban: content },
-  text = '',
-) =>
-  keepReading(
-    documents,
-    {
-      app: 'vpp',
-      system: LOI_DAN_AI_VPP,
-      text,
-      files: [{ mimeType: '', base64: Buffer.from(content).toString('base64') }],
-    },
-    { text: JSON.stringify(answer) },
-  )
 const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 'an' } }
 const receipt = { deliveryStatus: 'Đã nhận', 'approvals.received': { receivedBy: 'an' } }
 
@@ -153,15 +134,10 @@ const notice = (type: string) => ({
 })
 
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
-  const { documents: stored } = await withBackend({ ...documents, ...people }, { as: person('vanthu') })
-  for (const content of 'xyzw') hasRead(stored, content)
-  hasRead(stored, 'unsigned', { ...read, co_duyet_lanh_dao: false })
-  hasRead(stored, 'unsigned', { ...read, so_van_ban: 'unsigned' }, 'Văn bản này đã có chữ ký của Tổng Giám đốc.')
-  await expect(updateDoc(at('theirs'), letter('unsigned'))).rejects.toThrow('chữ ký duyệt')
+  await withBackend({ ...documents, ...people }, { as: person('vanthu') })
   await updateDoc(at('theirs'), accepted)
   await setDoc(at('letter'), order({ ...letter('y'), requesterId: '' }))
   await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)
-  hasRead(stored, 'scanned anew', { ...read, so_van_ban: 'y' })
   const copy = setDoc(at('again'), order(letter('scanned anew', 'y')))
   await expect(copy, 'a second copy of a letter').rejects.toThrow('"y" đã nhận ở đơn')
   const taken = order({ ...letter('z'), maDK: 'VPP-2612-AAAA' })

@@ -50,7 +50,6 @@ import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { yearOfLetter } from '#vpp/letters/core/reading'
 import { addDays, dayOf, today } from '#utils/dates'
-import { wasSigned } from '#backend/rules/ai-readings'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
@@ -330,11 +329,7 @@ function isTakenIn(ask: Ask, { vanBanKy, vbHash, department, departmentId }: Sup
       !departmentId || isSame || [unit?.name, unit?.tenDonVi].includes(department),
       'the id and the name of two departments',
     ) &&
-    signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen) &&
-    insist(
-      wasSigned(ask, vbHash, vanBanKy),
-      'Máy chủ chưa thấy văn bản này có chữ ký duyệt của lãnh đạo: tải lại trang rồi đọc lại văn bản.',
-    )
+    signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
   )
 }
 

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { loadAll } from '#backend/fields'
 import { type Person, withBackend } from '#backend/testing'
-import { openRules, type Rules } from './index'
+import type { Rules } from './index'
+import { openRules } from './judge'
 import type { Caller } from '#backend/services'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import * as sdk from '#utils/db'
@@ -101,21 +102,6 @@ test('no list of any collection is open to strangers, leavers or partners, and a
     for (const one of writers)
       expect(() => judge(one).checkWrites([change as never]), `${path} by ${one?.uid}`).toThrow('permissions')
   }
-})
-
-test('beside his own account nobody writes a colleague’s name, whatever he decides', async () => {
-  await withBackend(
-    {
-      'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
-      'garden_alerts/a': { status: 'pending', doiId: 'J', handledBy: 'chi', createdBy: 'chi' },
-      'cansanluong_config/doi_managers': { map: { an: ['J'] } },
-    },
-    { as: { uid: 'an', role: 'user', hoTen: 'Trần An' } },
-  )
-  const approve = (approvedByName: string) =>
-    sdk.updateDoc(doc(db, 'garden_alerts/a'), { status: 'resolved', approvedBy: 'an', approvedByName })
-  await expect(approve('Lê Bình')).rejects.toThrow('"Lê Bình" là tên của người khác')
-  await approve('Trần An')
 })
 
 test('one person does not bury the garden’s alerts: everybody has all that are open on his telephone', async () => {
