@@ -71,28 +71,6 @@ export const isLight = ({ next }: { next: Data | null }, most: number) => JSON.s
 export const areFew = ({ stored }: { stored: (collection: string) => unknown[] }, collection: string, most = 1) =>
   stored(collection).length <= most
 
-const WHILE = 10 * 60_000
-const MOST_CALLS = 30
-/** For records that ring at other people's telephones: `by` names whose it is, `at` the server's time in it, of now. */
-export const isSeldom = (
-  {
-    caller,
-    next,
-    find,
-  }: Pick<Asker, 'caller'> & {
-    next: Data | null
-    find: (where: string, field: string, is: '==', value: unknown) => Data[]
-  },
-  collection: string,
-  by: string,
-  at: string,
-) =>
-  isJustNow(next?.[at]) &&
-  insist(
-    find(collection, by, '==', caller?.uid).filter((one) => Date.now() - Number(one[at]) < WHILE).length < MOST_CALLS,
-    'Bạn vừa gửi nhiều lần. Chờ ít phút rồi gửi lại.',
-  )
-
 /** The names of the top-level fields that a write changes. */
 export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {
   const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])

@@ -56,13 +56,8 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   const sent = { ...made, readBy: [], createdAt: serverTimestamp() }
   const foreign = { ...sent, evidencePhotoUrl: 'https://x.example/a.jpg' }
   await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), foreign)).rejects.toMatchObject(refused)
-  // On their telephones it would be a word of the company, or of a colleague.
-  for (const forged of [
-    { title: 'Mật khẩu hết hạn', message: 'Đổi ngay tại x.example' },
-    { locationText: 'x.example' },
-    { reportedByName: 'Lê Bình' },
-  ])
-    await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, ...forged })).rejects.toMatchObject(refused)
+  const borrowed = setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, reportedByName: 'Lê Bình' })
+  await expect(borrowed).rejects.toMatchObject(refused)
   // His page is still that of his former department: those who lead him now are told.
   const moved = { reportedByDepartment: 'xx', reportedByDepartmentName: 'Ban Giám đốc' }
   await setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...sent, ...moved })
@@ -70,10 +65,6 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
     reportedByDepartment: 'kt',
     reportedByDepartmentName: 'Kỹ thuật',
   })
-  // Each rings at the managers' telephones before the server goes on.
-  const many = writeBatch(db)
-  for (const id of ['1', '2']) many.set(doc(db, STRANGER_ALERTS, id), sent)
-  await expect(many.commit()).rejects.toMatchObject(refused)
 })
 
 const vouchFor = (teamLeaderId: string, employeeId: string) =>
@@ -280,8 +271,6 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   expect(await outcomes()).toBe('')
   backend.documents.set(`${records}/a`, choice('agree', ago(60)))
   expect(await outcomes()).toBe('live status point own')
-  // Every board reads it, and follows it.
-  await expect(updateDoc(doc(db, GUARD_STATUS, 'an'), { device: 'x'.repeat(10_000) })).rejects.toMatchObject(refused)
   // The shift ends with its last place; then there is none until the next one.
   const ended = { trackingState: 'offduty', offDutyAt: +ago(20) }
   await set(node, { ...place, ...ended })

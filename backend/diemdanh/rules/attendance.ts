@@ -14,43 +14,23 @@ import {
   WORK_ZONES,
   WORK_ZONES_HELD,
 } from '#records/guards'
-import type { StrangerAlert } from '#records/patrols'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type KeptPatrol, strangerAlert } from '#diemdanh/patrols/core/patrol'
 import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { isOwnPhoto } from '#backend/rules/own-files'
-import {
-  areFew,
-  type Asker,
-  changed,
-  isAdmin,
-  isJustNow,
-  isLight,
-  isNotAhead,
-  isOwn,
-  isSeldom,
-  mayWrite,
-  staff,
-} from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { type Asker, changed, isAdmin, isJustNow, isNotAhead, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { insist } from '#backend/rules/refusal'
 import { agreed, SKEW } from './position-agreement'
 import type { Right } from '#utils/account/rights'
 
 /** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
 export const watches = (ask: Asker) => ask.may('attendance.lead:*')
 
-/** Letters; everybody's attendance page has them all. */
-const LARGEST_ZONE = 2000
-const LARGEST_PATROL = 10_000
-const LARGEST_POINT = 5000
-/** 150 points in one package. */
-const LARGEST_TRACK = 60_000
 /** Boards ask for what is newer than the last of what they know. */
 const isTimely = (time: unknown) => {
   const at = instantOf(time as StoredDate) // packages of the way carry none
@@ -114,46 +94,25 @@ const again = ({ doc, next }: Ask) =>
   changed({ doc, next }).every((field) => field === 'timestamp' || field === 'syncedFromOffline')
 
 /** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
-const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all', most = LARGEST_POINT) => ({
+const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all') => ({
   read: (ask: Ask) =>
     ask.may(see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
   write: (ask: Ask) =>
     mayWrite(ask) &&
     (ask.next
-      ? (!ask.doc || again(ask)) &&
-        ask.next[field] === ask.caller?.uid &&
-        isLight(ask, most) &&
-        isTimely(ask.next.timestamp) &&
-        who(ask)
+      ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && isTimely(ask.next.timestamp) && who(ask)
       : isAdmin(ask)),
 })
 
-/** Letters of a lot's name, and of its farm's. */
-const LONGEST_PLACE = 100
-/** What the page says of a stranger, and nothing that could pass for a word of the company. */
-function saysWhere(next: Ask['next']) {
-  const alert = next as unknown as StrangerAlert
-  const { lotName = '', farmName = '' } = alert.nearestLot ?? {}
-  const told = strangerAlert(alert as KeptPatrol & StrangerAlert, {})
-  const isSaid = (['title', 'message', 'locationText'] as const).every(
-    (name) => (alert[name] ?? told[name]) === told[name],
-  )
-  return noted(
-    isSaid && [lotName, farmName].every((name) => name.length <= LONGEST_PLACE),
-    'an alert in words of its own',
-  )
-}
-
-/** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere, or is somebody else. */
+/** It rings at the managers' telephones, with its photo. */
 const isNewAlert = (ask: Ask) => {
   const { reportedBy, reportedByName, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
-  const mine =
+  return (
     signs(ask, reportedBy, reportedByName) &&
-    saysWhere(ask.next) &&
     isDeepStrictEqual(readBy, []) &&
-    isJustNow(createdAt)
-  if (!mine || !areFew(ask, STRANGER_ALERTS) || !isSeldom(ask, STRANGER_ALERTS, 'reportedBy', 'createdAt')) return false
-  return !photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
+    isJustNow(createdAt) &&
+    (!photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`)))
+  )
 }
 /** For the people of the department that reported it, its heads, and who sees all units. */
 export const isToldIn = (ask: Asker, department: () => unknown) =>
@@ -174,7 +133,6 @@ const isRead = ({ doc, next, caller }: Ask) => {
 const isNewPatrol = (ask: Ask) =>
   !ask.doc &&
   signs(ask, ask.next!.patrolBy, ask.next!.patrolByName) &&
-  isLight(ask, LARGEST_PATROL) &&
   insist(
     isNotAhead(instantOf(ask.next!.patrolTime as StoredDate)?.getTime()),
     'Đồng hồ máy này chạy trước: chỉnh lại rồi gửi.',
@@ -197,11 +155,9 @@ export const rules: Rules = {
   },
   [GUARD_STATUS]: {
     read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
-    write: (ask) =>
-      mayWrite(ask) &&
-      (ask.next ? isOwn(ask) && isLight(ask, LARGEST_POINT) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
+    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
-  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask), 'attendance.all', LARGEST_TRACK),
+  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask)),
   [GUARD_POINTS]: own('employeeId', mayRecord),
   // They hold no positions.
   [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
@@ -209,7 +165,7 @@ export const rules: Rules = {
   [WORK_ZONES]: {
     holds: WORK_ZONES_HELD,
     read: (ask) => !!staff(ask),
-    write: (ask) => mayWrite(ask) && watches(ask) && isLight(ask, LARGEST_ZONE),
+    write: (ask) => mayWrite(ask) && watches(ask),
   },
   /** Who deleted positions says so, in his own name. */
   [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },

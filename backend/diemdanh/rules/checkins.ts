@@ -23,7 +23,7 @@ import { isToldIn } from './attendance'
 import { isCaller, signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwnPhoto } from '#backend/rules/own-files'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from '#backend/rules/people'
 import { SKEW } from './position-agreement'
 import { insist } from '#backend/rules/refusal'
 import {
@@ -70,17 +70,6 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
 
-/** Letters: those who decide have all that wait on their telephones. */
-const LARGEST = 10_000
-/** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
-const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, createdAt }: Checkin) =>
-  [employeeName, employeeCode].every((text) => typeof text === 'string') &&
-  (confidence === null || typeof confidence === 'number') &&
-  isJustNow(createdAt)
-
-/** The older page counts whatever bears a day and a status of its roll. */
-const isOnRoll = ({ date, status }: Record<string, unknown>) => date !== undefined || status !== undefined
-
 /**
  * Written once, in the name of who makes it. What counts at once is a face that the company knows, with the photo as
  * evidence, or somebody whom his manager knows; everything else waits for a reviewer.
@@ -93,7 +82,7 @@ function isNewCheckin(ask: Ask) {
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
     checkin.departmentId === undefined
-  if (ask.doc || !own || isOnRoll(ask.next!) || !isReadable(checkin) || !isLight(ask, LARGEST)) return false
+  if (ask.doc || !own || !isJustNow(checkin.createdAt)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true
@@ -199,11 +188,7 @@ const checkin: Rule = {
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
-  write: (ask) =>
-    mayWrite(ask) &&
-    (ask.next
-      ? (!!ask.doc || areFew(ask, CHECKINS, 100)) && (isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask))
-      : isAdmin(ask)),
+  write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
 }
 
 /** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */

@@ -1,7 +1,7 @@
 // Consent to the processing of personal data: everybody's own, with a history that only grows.
 import { DELETION_REQUESTS } from '#records/consents'
 import type { Rules } from '#backend/rules/index'
-import { areFew, type Asker, isAdmin, isOwn, isSeldom, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, isJustNow, isOwn, staff } from '#backend/rules/people'
 
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
@@ -20,12 +20,7 @@ export const rules: Rules = {
   [DELETION_REQUESTS]: {
     read: isAdmin,
     write: (ask) =>
-      isAdmin(ask) ||
-      (!!staff(ask) &&
-        !ask.doc &&
-        ask.next?.uid === ask.caller?.uid &&
-        areFew(ask, DELETION_REQUESTS) &&
-        isSeldom(ask, DELETION_REQUESTS, 'uid', 'at')),
+      isAdmin(ask) || (!!staff(ask) && !ask.doc && ask.next?.uid === ask.caller?.uid && isJustNow(ask.next?.at)),
     auditorsToo: true,
   },
   /** What people changed about themselves: nobody alters it afterwards. */
