@@ -25,7 +25,7 @@ import { takeOverCredentials } from './outside/signing'
 import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
-import { forgetRights, rightsHeldBy, watchPasswords } from './rules/kept-rights'
+import { forgetRights, rightsHeldBy, watchRights } from './rules/kept-rights'
 import type { Ask } from './rules/index'
 import { openRules } from './rules/judge'
 import { liveRules } from './rules/live'
@@ -101,7 +101,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     },
     ...options.identity,
   })
-  watchPasswords(store, identity)
+  watchRights(store, identity)
   const { verify } = identity
   const mayOf: MayOf = (caller, reading) => (right) => holds(rightsHeldBy(store, caller), right, reading)
   const find = ((collection, ...where) =>

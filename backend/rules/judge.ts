@@ -13,7 +13,7 @@ import { gainedBy, awaitsPassword, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/account/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
-import { follows, isSource } from './rights-given'
+import { follows, givingPlaces } from './rights-given'
 import { isPlainId } from '#utils/text'
 import type { Ask, Opening, Others, Rule, Rules } from './index'
 import { isAdmin } from './people'
@@ -320,13 +320,14 @@ export class Judge {
 
   /** Nobody brings about a right that he may not give. */
   private checkRights(changes: Change[]) {
-    if (!this.caller || !changes.some(({ path }) => isSource(folderOf(path)))) return
+    const source = changes.find(({ path }) => givingPlaces.has(folderOf(path)))
+    if (!this.caller || !source) return
     const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && typedData(after)]))
     const gain = gainedBy(this.store, this.caller.uid, written)
     if (!gain) return
     noted(false, `it would bring about "${gain}"`)
     this.why = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
-    throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
+    throw this.refused('writing', source.path)
   }
 
   /** Asked first: rules may trust the kinds of what they look at. */

@@ -24,7 +24,11 @@ const books = new WeakMap<Store, Book>()
 /** Who knows whose password: see `Account.passwordBy`. */
 type Passwords = Pick<Identity, 'getUser'>
 const passwords = new WeakMap<Store, Passwords>()
-export const watchPasswords = (store: Store, identity: Passwords) => void passwords.set(store, identity)
+/** At the start, so that what follows a write finds the rights as it left them. */
+export function watchRights(store: Store, identity: Passwords) {
+  passwords.set(store, identity)
+  open(store)
+}
 /** After a new password. */
 export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
 

@@ -1,7 +1,7 @@
 // Older records of people name their department and position where the ids belong: nobody would find them there.
 import type { Data } from '#backend/contract'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel } from '#records/personnel'
 import { fold } from '#utils/text'
 
 /** The documents as they stand, or as a commit leaves them. */
@@ -12,9 +12,6 @@ export interface Reader {
 
 /** Older entries have their name in another field. */
 const namedBy = { [DEPARTMENTS]: ['name', 'tenPhongBan', 'tenDonVi'], [POSITIONS]: ['name', 'tenChucVu'] }
-
-export const placeNames = (catalog: keyof typeof namedBy, entry: Data | null) =>
-  namedBy[catalog].map((field) => entry?.[field] ?? '')
 
 /** Of what does not stand in the catalog, the id of the only entry so named; each factory has a "Ca 1". Undefined for none. */
 function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, said: unknown, factory?: string) {
@@ -27,21 +24,6 @@ function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, said: unknow
   const own = all.filter((one) => !!factory && one.factory === factory)
   const ids = new Set((own.length ? own : all).map(({ id }) => String(id)))
   return ids.size === 1 ? [...ids][0] : undefined
-}
-
-/** The accounts whose records name a place by one of these words: they get what a place of that name brings. */
-export function calledSo({ find }: Reader, words: readonly unknown[]) {
-  const names = new Set(words.map(fold).filter(Boolean))
-  const says = ({ department, position, positionId, assignments }: Data) => {
-    const held = (Array.isArray(assignments) ? (assignments as (Data | null)[]) : []).flatMap((one) => [
-      one?.departmentId,
-      one?.departmentName,
-      one?.positionId,
-      one?.positionName,
-    ])
-    return [department, position, positionId, ...held].some((one) => names.has(fold(one)))
-  }
-  return names.size ? find(PERSONNEL, 'email', '>', '').flatMap((one) => (says(one) ? one.id : [])) : []
 }
 
 /**

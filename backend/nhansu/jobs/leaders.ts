@@ -1,7 +1,7 @@
 // Who begins to lead others is asked to choose a password anew, so that whoever made his account, or helped him with it, does
 // not come along. Until then he has what he had.
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { above, givingPlaces, readerAfter, touched } from '#backend/rules/rights-given'
+import { above, givingPlaces, reached, readerAfter } from '#backend/rules/rights-given'
 import type { Reader } from '#backend/rules/place-ids'
 import { rightsOf } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
@@ -22,7 +22,7 @@ for (const collection of givingPlaces)
     const { store, identity, documents } = backend
     const now = readerOf(store)
     const old = readerAfter(now, new Map([[path, before]]))
-    const to = [...new Set(touched(now, path, before, after))].filter((uid): uid is string => {
+    const to = [...new Set(reached(now, path, before, after))].filter((uid): uid is string => {
       if (typeof uid !== 'string' || !uid || uid.includes('/')) return false
       const maker = identity.makerOf(uid)
       const isOwn = identity.getUser(uid)?.passwordBy === undefined

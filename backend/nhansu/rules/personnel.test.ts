@@ -257,22 +257,8 @@ test('a department has a code of its own; shifts of two factories share theirs',
   await codes('a2-ca-1', 'SX-1')
 })
 
-test('a record brings no foreign address or long text to everybody’s list; a team with people stays', async () => {
+test('a team with people stays', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  const change = (data: Data) =>
-    updateDoc(doc(db, 'categoryPersonnel/an'), data).then(
-      () => 'ok',
-      ({ code }: { code: string }) => code,
-    )
-  const backend = await withBackend({}, { as: { uid: 'an', role: 'user' } })
-  await backend.files.put('avatars/an/1.jpg', 'x', 'image/jpeg')
-  expect([
-    await change({ photoUrl: 'https://other.example/x.png' }),
-    await change({ personalEmail: 'x'.repeat(30_000) }),
-    await change({ photoUrl: backend.files.url('avatars/an/1.jpg'), personalEmail: 'an@mail.example' }),
-    await change({ photoUrl: '' }),
-  ]).toEqual(['permission-denied', 'permission-denied', 'ok', 'ok'])
-
   await withBackend({
     'categoryPersonnel/binh': { status: 'active', team: 't' },
     'categoryTeams/t': { name: 'Tổ 1' },

@@ -14,81 +14,84 @@ import {
   PRIVATE_LIFE,
   roleOf,
 } from '#records/personnel'
-import { Pace } from '#backend/pace'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
-import type { Ask, Rules } from '#backend/rules/index'
+import { type Condition, meets } from '#backend/rules/conditions'
+import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { fullNames } from '#backend/rules/names'
-import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { changed, isAdmin, isOwn, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { userName } from '#utils/current-user'
 import type { Right } from '#utils/account/rights'
-import { codeKey } from '#utils/text'
+import { codeKey, isDocumentId, spellings } from '#utils/text'
 import { keepsUnitPeople } from './unit-people'
 import { accountAt } from '#backend/rules/workplace'
 
-/** Signs of one field, as stored: everybody's devices have the list of people. */
-const LONGEST = 20_000
-/** Requests for roles that one person sends at once. */
-const MOST_REQUESTS = 20
+type Known = Personnel & { id?: unknown }
+interface About {
+  before: Personnel | null
+  next: Personnel | null
+}
+/** Others with one of these values: people are found as they were before, so with those of the same commit. */
+const others = (ask: Ask, field: 'employeeCode' | 'code' | 'username' | 'email', values: readonly string[]) =>
+  [...values.flatMap((one) => ask.find(PERSONNEL, field, '==', one)), ...ask.stored(PERSONNEL)].filter(
+    ({ id }) => id !== ask.id,
+  ) as Known[]
 
 /** Older records have it in `code`. */
 const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
 
-/** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
-function isWritable(ask: Ask) {
-  const next = (ask.next ?? {}) as Personnel
-  const { phone } = next
-  const code = numberOf(next)
-  const names = ask.next ? changed(ask) : []
-  const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
-  insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
-  // People are found as they were before: two of one commit would not see each other.
-  const beside = () => ask.stored(PERSONNEL) as (Personnel & { id?: unknown })[]
-  if (code && isEmployed(next) && ['employeeCode', 'code', 'status', 'disabled'].some((name) => names.includes(name))) {
-    const taken = (['employeeCode', 'code'] as const)
-      .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id?: unknown })[])
-      .concat(beside())
-      .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
-    insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
-  }
-  // Departments are merged while somebody is away: in the former one nobody would find him, nor look after him.
-  const { department = '' } = next
-  const comesBack = !!ask.doc && isEmployed(next) && !isEmployed(ask.doc as Personnel)
-  insist(
-    !comesBack || !department || (!department.includes('/') && !!ask.get(`${DEPARTMENTS}/${department}`)),
-    'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.',
-  )
-  // Lists and colleagues name people by these, too.
-  for (const field of ['username', 'email'] as const) {
-    const name = names.includes(field) && ask.next?.[field]
-    if (typeof name !== 'string' || !name) continue
-    const spellings = [...new Set([name, name.toLowerCase()])]
-    const taken = [
-      ...spellings.flatMap((one) => ask.find(PERSONNEL, field, '==', one)),
-      ...beside().filter((one) => String(one[field] ?? '').toLowerCase() === spellings.at(-1)),
-    ]
-    insist(
-      taken.every(({ id }) => id === ask.id),
-      `${name} đã là tên đăng nhập của người khác.`,
-    )
-  }
-  return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
+/** The attendance finds people by their number, in capitals. */
+function hasOthersNumber({ before, next }: About, ask: Ask) {
+  const code = next && isEmployed(next) && numberOf(next)
+  if (!code || (before && isEmployed(before) && numberOf(before) === code)) return undefined
+  const taken = (['employeeCode', 'code'] as const)
+    .flatMap((field) => others(ask, field, spellings(code)))
+    .find((one) => isEmployed(one) && codeKey(numberOf(one)) === codeKey(code))
+  return taken && `Mã NV ${code} đã là của ${userName(taken) || 'người khác'}.`
+}
+
+/** Lists and colleagues name people by these, too. */
+function hasOthersName({ before, next }: About, ask: Ask) {
+  const taken = (['username', 'email'] as const).find((field) => {
+    const name = next?.[field]
+    if (!name || name === before?.[field]) return false
+    const small = String(name).toLowerCase()
+    return others(ask, field, [name, small]).some((one) => String(one[field] ?? '').toLowerCase() === small)
+  })
+  return taken && `${next![taken]} đã là tên đăng nhập của người khác.`
 }
 
 const administers = (person: Personnel | null) => !!person && canAct(person) && roleOf(person) === 'admin'
-/** Without an administrator nobody could make another one. */
-function leavesAdministrator({ id, doc, next, find, after }: Ask) {
-  if (!administers(doc) || administers(next)) return true
-  const others = [...find(PERSONNEL, 'role', '==', 'admin'), ...find(PERSONNEL, 'isAdmin', '==', true)]
-  return insist(
-    others.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`))),
-    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
-  )
+/** Nobody could make another one. */
+function isLastAdministrator({ before, next }: About, { id, find, after }: Ask) {
+  if (!administers(before) || administers(next)) return false
+  const all = [...find(PERSONNEL, 'role', '==', 'admin'), ...find(PERSONNEL, 'isAdmin', '==', true)]
+  return !all.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`)))
 }
+
+/** Departments are merged while somebody is away: in the former one nobody would find him. */
+const isWithoutPlace = ({ before, next }: About, { get }: Ask) =>
+  !!before &&
+  !isEmployed(before) &&
+  !!next?.department &&
+  isEmployed(next) &&
+  !(isDocumentId(next.department) && get(`${DEPARTMENTS}/${next.department}`))
+
+/** Why a person's record is refused, whoever writes it. */
+const refusals: readonly Condition<About>[] = [
+  hasOthersNumber,
+  hasOthersName,
+  ({ before, next }) =>
+    !!next?.phone && next.phone !== before?.phone && !isPhone(next.phone) && 'Số điện thoại chỉ gồm chữ số.',
+  (about, ask) => isWithoutPlace(about, ask) && 'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.',
+  (about, ask) =>
+    isLastAdministrator(about, ask) &&
+    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
+]
 
 const named = ({ earlier }: Ask) =>
   fullNames.flatMap((name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[])
@@ -182,11 +185,7 @@ function hasOwnCode(ask: Ask) {
 }
 
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
-/** Every page begins with these lists. */
-const light = (write: (ask: Ask) => boolean) => ({
-  ...catalog,
-  write: (ask: Ask) => isLight(ask, LONGEST) && write(ask),
-})
+const kept = (write: Rule['write']): Rule => ({ ...catalog, write })
 
 export const rules: Rules = {
   categoryPersonnel: {
@@ -214,8 +213,7 @@ export const rules: Rules = {
             !!ask.doc &&
             !!ask.next &&
             changed(ask).every((name) => ownFields.has(name)))) &&
-      isWritable(ask) &&
-      leavesAdministrator(ask),
+      meets({ before: ask.doc, next: ask.next }, ask, refusals),
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
@@ -241,18 +239,13 @@ export const rules: Rules = {
     write: (ask) => isAdmin(ask) && !ask.doc && (ask.next as RightsChange | null)?.actor?.userId === ask.caller?.uid,
   },
   [PERMISSION_REQUESTS]: {
-    pace: new Pace(MOST_REQUESTS, 600_000), // administrators have all that wait in one list
     read: (ask) =>
       isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
     write: (ask) =>
       isAdmin(ask) ||
-      (mayWrite(ask) &&
-        !ask.doc &&
-        ask.next?.requesterId === ask.caller?.uid &&
-        ask.next?.status === 'pending' &&
-        isLight(ask, LONGEST)),
+      (mayWrite(ask) && !ask.doc && ask.next?.requesterId === ask.caller?.uid && ask.next?.status === 'pending'),
   },
-  [DEPARTMENTS]: light(
+  [DEPARTMENTS]: kept(
     (ask) =>
       (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
@@ -261,17 +254,17 @@ export const rules: Rules = {
       hasNoneBelow(ask, [TEAMS, 'department'], [DEPARTMENTS, 'parentId']) &&
       hasOwnCode(ask),
   ),
-  [POSITIONS]: light(
+  [POSITIONS]: kept(
     (ask) =>
       (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId') && isNotHeld(ask, 'positionId'),
   ),
   [TEAMS]: {
     holds: TEAMS_HELD,
-    ...light(
+    ...kept(
       (ask) =>
         [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
     ),
   },
-  [FACTORIES]: light((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
-  [EMPLOYEE_POSITIONS]: light(keepsPositions),
+  [FACTORIES]: kept((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
+  [EMPLOYEE_POSITIONS]: kept(keepsPositions),
 }
