@@ -12,7 +12,6 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { C_GOI } from '#records/procurement'
 import { movedFrom } from '#records/shared-register'
-import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/documents/declared'
 import { isDocumentId } from '#utils/text'
@@ -36,12 +35,6 @@ const plain = (value: Value | undefined) => value && fromFields({ value }).value
 /** What forms write into fields that nobody has filled yet. */
 const EMPTY = new Set(['null', '""', 'false', '[]', '{}'])
 const isEmpty = (value: Value | undefined) => EMPTY.has(JSON.stringify(plain(value) ?? null))
-/** Pages raise a count by one; some save twice in one commit. */
-const MOST_SAVES = 10
-const goesOn = (was: Value | undefined, is: Value | undefined) => {
-  const steps = Number(plain(is)) - (Number(plain(was)) || 0)
-  return Number.isInteger(steps) && steps > 0 && steps <= MOST_SAVES
-}
 const differ = (was: Value | undefined, is: Value | undefined) =>
   was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
 
@@ -79,9 +72,6 @@ export class Holdings {
   /** What is wrong with the document; values that stood there before are no reason to refuse it. */
   offenceOf(declaration: Declaration, { path, before, after }: Change): Offence | undefined {
     if (!after) return undefined
-    // Every page would take it for a record that has not been sent yet, and put off what needs them all.
-    const id = path.slice(folderOf(path).length + 1)
-    if (!before && id.startsWith(UNSENT)) return { text: `Mã "${id}" chỉ dành cho hồ sơ chưa gửi` }
     const found = this.judge(declaration, before?.fields, after)
     if (!found || before) return found
     const known = this.broughtAlong({ path, after })
@@ -162,21 +152,12 @@ export class Holdings {
     )
     if (own) return { own }
 
-    const jump = declaration.counts?.find(
-      (name) => (name in now || !!old?.[name]) && differ(old?.[name], now[name]) && !goesOn(old?.[name], now[name]),
-    )
-    if (jump) return { text: `${jump}: không tiếp theo số trước` }
     const { orderedBy = '' } = declaration
     if (isEmpty(now[orderedBy]) && !isEmpty(old?.[orderedBy])) return { text: `${orderedBy}: không được xóa` }
     // Lists begin with the newest, and some end there: only the server's times compare, and none lies ahead.
     const made = orderedBy === 'createdAt' && differ(old?.createdAt, now.createdAt) && plain(now.createdAt)
     if (made && !(made instanceof Date && isNotAhead(+made)))
       return { text: 'createdAt: không phải là giờ của máy chủ' }
-    // Pages ask for what is newer than the newest stamp that they know.
-    const stamp = plain(now._syncAt)
-    if (stamp instanceof Date && +stamp > Date.now() + 1000 && differ(old?._syncAt, now._syncAt))
-      return { own: '_syncAt' }
-
     const folder = folderOf(path)
     const changed: Fields = {}
     const { holds } = declaration

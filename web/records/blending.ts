@@ -141,7 +141,7 @@ export interface BlendingDay {
 }
 /** Of one that is no number, or beyond counting, nobody could tell whether somebody else has saved. */
 const saves = { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } as const
-export const DAY_HELD: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves }, counts: ['saves'] }
+export const DAY_HELD: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves } }
 
 /** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
 export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'

@@ -93,8 +93,6 @@ export interface Declaration<Record extends object = any> {
   tables?: readonly (keyof Record & string)[]
   /** Whatever is not named here is text, a mark or a time: forms of many texts need not name them all. */
   others?: 'text'
-  /** Numbers that pages raise by one with each save: nobody could go on from one that somebody set far ahead. */
-  counts?: readonly (keyof Record & string)[]
   /** Lists stand in its order, and leave out a record that lacks it: nobody takes it away. */
   orderedBy?: keyof Record & string
   /** What older records lack, and screens rely on. */

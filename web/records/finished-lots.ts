@@ -212,6 +212,5 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   },
   texts: ['factory', 'product', 'tollPartnerId'],
   lists: ['blendingRefs', 'plotCodes', 'sourceLineRecordIds', 'sampledAs'],
-  counts: ['packVersion'],
   server: ['sampled', 'sampledAs', 'published', 'vehicleRefs'],
 }

@@ -181,7 +181,6 @@ export interface TollStock {
 export const STOCK_HELD: Declaration<TollStock> = {
   name: TOLL_STOCK,
   holds: { saves: { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } },
-  counts: ['saves'],
 }
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0, usualPast: 60 } as const

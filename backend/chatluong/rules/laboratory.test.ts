@@ -86,9 +86,6 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   // No page would show the sample any more, nor what changes after it.
   backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })
   await expect(change({ createdAt: null })).rejects.toThrow('createdAt: không được xóa')
-  // Where an earlier file's page has put its hook, writes to the samples get the server's time.
-  const ahead = { batchPKN: 'LTX260512-1', sampleDate: '2026-05-12', _syncAt: new Date('2099-01-01') }
-  await expect(setDoc(doc(db, LATEX_SAMPLES, 'x'), ahead)).rejects.toEqual(refused)
 })
 
 test('slips in a tested sample are corrected; a lot that failed keeps its sample until somebody who answers for it decides', async () => {
