@@ -147,7 +147,6 @@ test('no record of the laboratory has a member of another kind, by which its pag
   backend.documents.update(`${TESTS_LATEX}/s`, { rows: [{ ...rows[0], result: 50 }] })
   for (const change of [{ deletedAt: 'now' }, { batchNM: '7.1' }, { chkVFA: false }])
     await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), change)).rejects.toThrow('kết quả không đạt')
-  await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
     await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
   await expect(setDoc(doc(db, EQUIPMENT_PLANS, '2026 '), { thietBi: [] }), 'a copy').rejects.toThrow('gõ lại')

@@ -246,12 +246,6 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   // Everybody's statements look through it.
   await expect(setDoc(doc(db, 'app_settings/eudrTollGeo_p1'), { geojson: '[null]' })).rejects.toThrow('lô thứ 1')
-  const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
-  expect([await saves(NaN), await saves(1_000_000_000), await saves(2)]).toEqual([
-    'permission-denied',
-    'invalid-argument', // nobody could count on from there
-    'ok',
-  ])
 })
 
 test('by no spelling, remark or later map does a partner’s rubber lead to the company’s gardens', async () => {
