@@ -21,6 +21,7 @@ import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { Pace } from '#backend/pace'
 import { isToldIn } from './attendance'
 import { isCaller, signs } from '#backend/rules/authors'
+import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwnPhoto } from '#backend/rules/own-files'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from '#backend/rules/people'
@@ -70,33 +71,44 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
 
-/**
- * Written once, in the name of who makes it. What counts at once is a face that the company knows, with the photo as
- * evidence, or somebody whom his manager knows; everything else waits for a reviewer.
- */
+interface Made {
+  checkin: Checkin
+  /** Whom it is about, by the code of today. */
+  id: string
+  /** With the photo that the page has stored for it. */
+  proven: boolean
+}
+/** Why a check-in does not count at once: pages then store it as one that waits for a reviewer. */
+const waits: readonly Condition<Made>[] = [
+  ({ checkin }) => !isOfLately(checkin) && `Không phải giờ của ${LATEST} ngày gần đây: chờ người duyệt.`,
+  ({ checkin: { checkinDate = '' }, id }, ask) =>
+    (!id || !worksOn(ask.get, id, checkinDate) || hasLeftTeam(ask, id, checkinDate)) &&
+    'Người này không còn làm ở đây ngày đó: chờ người duyệt.',
+  ({ checkin, id, proven }, ask) =>
+    checkin.checkinMethod !== 'MANUAL_OVERRIDE' &&
+    !(proven && byFace.has(checkin.checkinMethod!) && mayKnow(ask, id, faceAt(ask.get, checkin.employeeId!))) &&
+    'Chưa nhận ra khuôn mặt đã đăng ký: chờ người duyệt.',
+  ({ checkin, id }, ask) =>
+    checkin.checkinMethod === 'MANUAL_OVERRIDE' &&
+    (checkin.exceptionReason !== NO_FACE_REASON ||
+      isCaller(ask, id) ||
+      !ask.may(`attendance.decide:${departmentOf(ask, id)}`)) &&
+    'Không dùng khuôn mặt thì quản lý của người đó xác nhận: chờ người duyệt.',
+]
+
+/** Written once, in the name of who makes it. */
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
-  const { adminVerifiedStatus, checkinMethod, exceptionReason, evidencePhotoUrl } = checkin
+  const { adminVerifiedStatus, evidencePhotoUrl, employeeId } = checkin
   const own =
     signs(ask, checkin.teamLeaderId, checkin.teamLeaderName) &&
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
     checkin.departmentId === undefined
-  if (ask.doc || !own || !isJustNow(checkin.createdAt)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
-  if (evidencePhotoUrl && !proven) return false
-  if (adminVerifiedStatus === 'PENDING') return true
-  if (adminVerifiedStatus !== 'APPROVED' || !checkin.employeeId || !isOfLately(checkin)) return false
-  const employeeId = personNow(ask.get, checkin.employeeId)
-  if (!worksOn(ask.get, employeeId, checkin.checkinDate!)) return false
-  if (hasLeftTeam(ask, employeeId, checkin.checkinDate!)) return false
-  if (checkinMethod === 'MANUAL_OVERRIDE')
-    return (
-      exceptionReason === NO_FACE_REASON &&
-      !isCaller(ask, employeeId) &&
-      ask.may(`attendance.decide:${departmentOf(ask, employeeId)}`)
-    )
-  return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId, faceAt(ask.get, checkin.employeeId))
+  if (ask.doc || !own || !isJustNow(checkin.createdAt) || (evidencePhotoUrl && !proven)) return false
+  const about = { checkin, id: employeeId ? personNow(ask.get, employeeId) : '', proven }
+  return adminVerifiedStatus === 'PENDING' || (adminVerifiedStatus === 'APPROVED' && meets(about, ask, waits))
 }
 
 /** A face that the company knows, and that the caller's device may know. */
