@@ -83,7 +83,6 @@ test('rights and role definitions as the pages read them', async () => {
     { as: { uid: 'lan', role: 'user', appRolesCache } },
   )
   expect(await postFunction('getUserRolesHttp')).toEqual({
-    awaitsPassword: false,
     userId: 'lan',
     globalRole: 'user',
     appRolesCache,
