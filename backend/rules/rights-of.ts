@@ -72,14 +72,6 @@ function standing(reader: Reader, id: string, department = '') {
 const defaultRoles = (reader: Reader, position: string) =>
   reader.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[]
 
-/** Everything that a position brings to whoever holds it. */
-export const ofPosition = (reader: Reader, id: string, department = '') => [
-  ...standing(reader, id, department),
-  ...defaultRoles(reader, id).flatMap(({ appId, roles, departments = ['*'] }) =>
-    ofRoles(reader, appId, { roles, scopes: { departments } }),
-  ),
-]
-
 // ---- what comes with a department
 
 /** The production units behind the name of a department. */
@@ -91,7 +83,7 @@ const codesOf = (reader: Reader, department: string | undefined) =>
 const nameOf = (department: Department | null) => department?.name || department?.tenPhongBan || department?.tenDonVi
 
 /** `granted`: the applications in which the person has a role of his own. */
-export function ofDepartment(reader: Reader, id: string, granted: string[] = []) {
+function ofDepartment(reader: Reader, id: string, granted: string[] = []) {
   const department = (isId(id) ? reader.get(`${DEPARTMENTS}/${id}`) : null) as Department | null
   const rights: string[] = []
   for (const application of applications) {
@@ -133,7 +125,7 @@ const inGarden: Record<string, string[]> = {
 }
 
 /** A permission of an application as a right: "order:*" and "*" cover what is below them. */
-export const inWords = (app: string, permission: string) => `${app}.${permission}`.replace(/[.:]\*$/, '')
+const inWords = (app: string, permission: string) => `${app}.${permission}`.replace(/[.:]\*$/, '')
 
 function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
   const { roles = [], customPermissions: own } = given

@@ -42,7 +42,7 @@ const placed = ({ get }: Pick<Asker, 'get'>, person: Personnel) =>
   placeOf(person, (kind, id) => (id && !id.includes('/') && (get(`${catalogs[kind]}/${id}`)?.name as string)) || '')
 
 /** As whom the caller looks at the others. */
-export function viewerOf(ask: Asker): Viewer {
+function viewerOf(ask: Asker): Viewer {
   const me = staff(ask)
   const { departmentName, department } = me ? placed(ask, me) : {}
   const others = me?.appRolesCache?.diemdanh?.scopes?.departments?.filter((id) => ask.may(`attendance.lead:${id}`))

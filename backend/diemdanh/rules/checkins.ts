@@ -231,7 +231,7 @@ function hasPassedOn({ id, get }: Pick<Ask, 'id' | 'get'>, former: Personnel | n
  * Whoever took his consent back is asked himself: the word of a colleague or an administrator does not bring his face
  * back, also not under his number among the workers.
  */
-export function hasWithdrawn({ id: asked, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
+function hasWithdrawn({ id: asked, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
   const id = personNow(get, asked)
   const accounts = [id]
   if (id.startsWith('nv_')) {
