@@ -23,7 +23,10 @@ test.each<[Me, boolean]>([
   expect(items().map((item) => item.textContent.trim())).toEqual(labels.filter((_, i) => compliance || i !== 3))
 
   items()[2]!.click()
-  await vi.waitFor(() => expect(document.querySelector('[role=dialog]')?.textContent).toContain('Dữ liệu cá nhân'))
+  const dialog = () => document.querySelector('[role=dialog]')
+  await vi.waitFor(() => expect(dialog()?.textContent).toContain('Dữ liệu cá nhân'))
+  ;[...dialog()!.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Đóng')!.click()
+  await vi.waitFor(() => expect(dialog()).toBeNull())
   trigger.click()
   await isOpen()
   items().at(-1)!.click()
