@@ -16,12 +16,6 @@ export const readFields = <Name extends string>(inputs: Readonly<Record<string, 
     }),
   ) as Record<Name, string>
 
-/** What stands above the field of this name. */
-export function labelOf(inputs: Readonly<Record<string, string>>, name: string) {
-  const id = Object.keys(inputs).find((one) => inputs[one] === name)
-  return document.querySelector(`label[for="${id}"]`)?.textContent.trim() || 'Nội dung toàn văn'
-}
-
 export const text = (id: string, label: string, value = '', { wide = false, required = false, note = '' } = {}) =>
   html`<div class=${wide ? 'col-12' : 'col-12 col-md-6'}>
     <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>

@@ -55,7 +55,7 @@ const inputFor = (field: string, { idOf }: Naming) =>
     : topDialog()?.querySelector(`[id$="_${field}"]`)) as HTMLInputElement | null
 
 /** What people call a field. */
-export function wordFor(field: string, { holds, idOf }: Naming) {
+function wordFor(field: string, { holds, idOf }: Naming) {
   const declared = (holds?.holds as Record<string, { label: string } | undefined> | undefined)?.[field]?.label
   const input = inputFor(field, { idOf })
   return declared ?? ((input && nameOf(input)) || field)

@@ -4,8 +4,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, shipmentFields } from '#eudr/containers/core/shipped'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { changes } from '#utils/together/merged-members'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { changes, tellOfBoth } from '#utils/together/merged-members'
 
 export interface Job {
   /** Of a new container, too: sent twice, it is stored once. */
@@ -19,30 +18,8 @@ const sameLines = (one: Container, other: Container) =>
   JSON.stringify(linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales])) ===
   JSON.stringify(linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]))
 
-/** What people type about a container; the rest follows from it. */
-const TYPED = {
-  containerCode: 'Mã container',
-  sealCode: 'Số seal',
-  containerNo: 'Số container',
-  billNo: 'Số vận đơn',
-  destination: 'Nơi đến',
-  status: 'Trạng thái',
-}
-
-/** The seal or bill of a colleague is written over only by whoever has read it; the form's record follows his. */
-function tell(before: Container, fields: Partial<Container>, now: Container) {
-  const names = (Object.keys(TYPED) as (keyof typeof TYPED)[]).filter((name) => name in fields)
-  const said = (one: Partial<Container>) =>
-    Object.fromEntries(
-      names.map((name) => [name, name === 'status' ? containerStatus[one.status ?? 'packing'] : (one[name] ?? '')]),
-    )
-  try {
-    tellOfOthers(said(before), said(fields), said(now), ([name]) => TYPED[name as keyof typeof TYPED])
-  } catch (error) {
-    for (const name of names) Object.assign(before, { [name]: now[name] })
-    throw error
-  }
-}
+/** As people read it. */
+const said = (one: Partial<Container>) => ({ ...one, ...(one.status && { status: containerStatus[one.status] }) })
 
 /** All containers or none. */
 export const writeContainers = (jobs: readonly Job[]) =>
@@ -56,7 +33,7 @@ export const writeContainers = (jobs: readonly Job[]) =>
       const repacks = 'lotEntries' in fields || 'lotIds' in fields
       if (repacks && now && before && !sameLines(now, before))
         throw new Error(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
-      if (now && before) tell(before, fields, now)
+      if (now && before) tellOfBoth({ shown: said(before), mine: said(fields), stored: said(now) })
       return { type: now ? 'update' : 'create', collection: CONTAINERS, docId: id, data: fields }
     })
   })

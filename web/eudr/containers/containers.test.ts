@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
+import { publish } from '#utils/modules'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { stillPacked } from '#eudr/delivery/instruction-form'
@@ -72,8 +73,12 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   expect(stored()).toMatchObject({ sealCode: 'S1', destination: 'Hamburg', totalBales: 30 })
   const anew = { ...form({ sealCode: 'S2' }), before: { ...stored(), id: 'C' } }
   backend.documents.update(`${CONTAINERS}/C`, { sealCode: 'S3' })
-  await expect(writeContainers([anew])).rejects.toThrow('Người khác vừa sửa: Số seal ("S3")')
+  const showToast = vi.fn()
+  publish({ showToast })
   await writeContainers([anew])
+  await vi.waitFor(() =>
+    expect(showToast).toHaveBeenCalledWith(expect.stringContaining('“S3” (bạn nhập “S2”)'), 'warning'),
+  )
   expect(stored()).toMatchObject({ sealCode: 'S2' })
   await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
   // Whoever only corrects the bill packs nothing anew.

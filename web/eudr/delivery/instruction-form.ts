@@ -35,8 +35,7 @@ import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { merge } from '#utils/together/merge'
-import { changes } from '#utils/together/merged-members'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { changes, tellOfBoth } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -265,17 +264,7 @@ async function followOthers(mine: DeliveryForm) {
 }
 
 /** What people type; the rest follows from it. */
-const words: Partial<Record<string, string>> = {
-  diCode: 'Số chỉ thị',
-  tons: 'Khối lượng',
-  contTons: 'Tấn mỗi container',
-  deliveryDate: 'Ngày giao',
-  vessel: 'Tàu',
-  port: 'Cảng',
-  approvedBy: 'Người duyệt',
-  notes: 'Ghi chú',
-  status: 'Trạng thái',
-}
+const TYPED = ['diCode', 'tons', 'contTons', 'deliveryDate', 'vessel', 'port', 'approvedBy', 'notes', 'status']
 const ids: Partial<Record<string, string>> = { tons: 'di-tons', contTons: 'di-cont', deliveryDate: 'di-date' }
 
 async function save(dialog: Dialog) {
@@ -337,8 +326,6 @@ Vẫn lưu?`
   const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
   if (!(await stands(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
   const now = book.byId(mine.stored?.id)
-  const typed = Object.fromEntries(Object.entries(fields).filter(([name]) => name in words))
-  if (mine.stored && now) tellOfOthers(mine.stored, typed, now, ([name = '']) => words[name]!)
   // Everybody speaks of a delivery by its number.
   const twin =
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
@@ -354,6 +341,8 @@ Vẫn lưu?`
   } catch (error) {
     return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
+  const typed = Object.fromEntries(Object.entries(fields).filter(([name]) => TYPED.includes(name)))
+  if (mine.stored && now) tellOfBoth({ shown: mine.stored, mine: typed, stored: now })
   justSaved.id = mine.id
   showToast('Đã lưu chỉ thị giao hàng!')
   await book.refresh()

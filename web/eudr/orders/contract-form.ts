@@ -7,7 +7,6 @@ import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
 import { firstOf } from '#components/print/paper'
 import { redraw, valueOf } from '#components/screens'
-import { wordFor } from '#components/forms/save-form'
 import { filterSelect, selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
@@ -37,8 +36,7 @@ import { today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { safeUrl } from '#utils/html'
-import { changes, mergedRows } from '#utils/together/merged-members'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { changes, mergedRows, tellOfBoth } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { codeKey, compareText, foldWords } from '#utils/text'
 import { bounds, stands } from '#components/forms/stands'
@@ -382,9 +380,9 @@ async function save(dialog: Dialog) {
   if (stored && !(await askOnce(await lookedUp(stored, fields), mine))) return false
   const { documents: _together, baleTypeName: _follows, ...typed } = fields
   const now = book.byId(stored?.id)
-  if (stored && now) tellOfOthers(stored, typed, now, ([name = '']) => wordFor(name, { holds: ORDER_HELD, idOf }))
   if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
   else await FirestoreService.createDoc(ORDERS, fields, mine.id)
+  if (stored && now) tellOfBoth({ shown: stored, mine: typed, stored: now })
   showToast('Đã lưu hợp đồng!')
   // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
   if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))

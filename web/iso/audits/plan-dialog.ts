@@ -8,6 +8,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/fields/select'
+import { saveForm } from '#components/forms/save-form'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
@@ -17,7 +18,6 @@ import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
-import { tellOfOthers } from '#utils/together/met-fields'
 import { publish } from '#utils/modules'
 import { countsOf } from './core/audits'
 import { questionsOf } from './core/question-sets'
@@ -44,19 +44,13 @@ export async function storePlan(id: string, typed: PlanValues, shown?: PlanValue
   const place = doc(db, ISO_AUDIT_PLANS, id)
   const values = { ...typed, name: typed.name.trim(), scope: typed.scope.trim() }
   const traces = { updatedAt: serverTimestamp(), updatedBy: me.id }
-  const own = shown ? undefined : await loadAuditChecklistConfig()
+  if (shown) {
+    await saveForm<AuditPlan>({ at: place, shown, mine: values, stamps: traces, hold: undefined })
+    return
+  }
+  const own = await loadAuditChecklistConfig()
   await runTransaction(db, async (transaction) => {
-    const now = (await transaction.get(place)).data() as AuditPlan | undefined
-    if (shown) {
-      if (!now) throw new Error('Kế hoạch này vừa bị xoá ở nơi khác.')
-      const changed = names.filter((name) => values[name] !== shown[name])
-      tellOfOthers(shown, values, valuesOf(now), ([name]) => FIELD_NAMES[name as keyof PlanValues])
-      return void transaction.update(place, {
-        ...Object.fromEntries(changed.map((name) => [name, values[name]])),
-        ...traces,
-      })
-    }
-    if (now) return // the first answer was lost on its way
+    if ((await transaction.get(place)).exists()) return // the first answer was lost on its way
     const checklist = questionsOf(own, values.standard).map((one) => ({ ...one, status: '', evidence: '', note: '' }))
     const created = { createdAt: serverTimestamp(), createdBy: me.id }
     transaction.set(place, { ...values, status: 'planned', checklist, ...created, ...traces })

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
+import { saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/fields/upload-zone'
@@ -16,12 +17,10 @@ import {
 } from '#records/external-standards'
 import { collection, db, deleteDoc, doc, getDocsFromServer, query, serverTimestamp, setDoc, where } from '#utils/db'
 import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
-import { updateAfterOthers } from '#utils/together/met-fields'
 import { publish } from '#utils/modules'
 
 const fields = ['code', 'title', 'year', 'org', 'description'] as const
 type Values = Record<(typeof fields)[number], string>
-const NAMES: Values = { code: 'Mã', title: 'Tên', year: 'Năm', org: 'Tổ chức ban hành', description: 'Mô tả' }
 
 const PROPOSED = 'Bộ KHCN'
 const valuesOf = (entry: Partial<ExternalStandard> = {}): Values => ({
@@ -72,17 +71,7 @@ export async function saveExternalStandard({ id, isNew, before, values, pdf }: S
     const copy = pdf && (await store(pdf, id))
     const place = doc(db, EXTERNAL_STANDARDS, id)
     if (isNew) await setDoc(place, { ...next, ...copy, ...traces, createdAt: serverTimestamp(), createdBy: me.id })
-    else {
-      const changes = Object.fromEntries(
-        fields.filter((name) => next[name] !== shown[name]).map((name) => [name, next[name]]),
-      )
-      await updateAfterOthers(place, {
-        shown: before,
-        sent: changes,
-        stamps: { ...copy, ...traces },
-        label: ([name]) => NAMES[name as keyof Values],
-      })
-    }
+    else await saveForm({ at: place, shown, mine: { ...next, ...copy }, stamps: traces, hold: undefined })
   } catch (error) {
     if ((error as Error).message === exists().message) throw error
     throw new Error(`Lỗi lưu: ${reasonOf(error)}`, { cause: error })
@@ -117,6 +106,7 @@ export function openExternalStandardForm(id?: string, code = ''): Dialog | undef
       ><span class=${more.required ? 'form-label k-req' : 'form-label'}>${label}</span
       ><input
         class="form-control"
+        id="standard_${name}"
         name=${name}
         .defaultValue=${values[name]}
         @input=${({ target }: Event) => (values[name] = (target as HTMLInputElement).value)}
@@ -132,6 +122,7 @@ export function openExternalStandardForm(id?: string, code = ''): Dialog | undef
           ><span class="form-label">Mô tả</span
           ><textarea
             class="form-control"
+            id="standard_description"
             name="description"
             rows="2"
             .defaultValue=${values.description}

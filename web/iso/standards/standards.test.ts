@@ -40,7 +40,6 @@ test('the secretary keeps the register; a copy that did not arrive leaves nothin
   await saveExternalStandard({ ...entry, isNew: false, values: { ...values, year: '2016' } })
   expect(documents.get('isoExternalStandards/a')).toMatchObject({ title: 'Của người khác', year: '2016' })
   const mine = { ...entry, isNew: false, before: { ...values }, values: { ...values, title: 'Của tôi' } }
-  await expect(saveExternalStandard(mine)).rejects.toThrow('Người khác vừa sửa: Tên ("Của người khác")')
   await saveExternalStandard(mine)
   expect(documents.get('isoExternalStandards/a')).toMatchObject({ title: 'Của tôi' })
   await expect(deleteDoc(doc(db, 'isoExternalStandards/a'))).rejects.toMatchObject({ code: 'permission-denied' })

@@ -4,24 +4,22 @@ import { html } from 'lit-html'
 import { ask, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { choiceGroup, choices } from '#components/choices'
+import { saveForm } from '#components/forms/save-form'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { ItamAccess, itamGuard } from '#itam/access'
 import { departmentGroups, matchByName } from '#itam/core/departments'
 import { deptName, type Device, deviceById, deviceLabel, facName, page } from '#itam/page'
-import { IT_DEVICES, IT_INVENTORY, type OfficeData } from '#records/it-assets'
+import { IT_DEVICES, IT_INVENTORY, type ItDevice, type OfficeData } from '#records/it-assets'
 import { inTransactions } from '#utils/documents/batches'
 import { db, doc, runTransaction } from '#utils/db'
-import { tellOfOthers } from '#utils/together/met-fields'
 import { publish } from '#utils/modules'
 
 // ---- editing
 
 /** As the form showed it first: only what differs from it is written. */
 let editing: Device | undefined
-/** What the form began with. */
-let shown: Record<string, string> = {}
 
 const fields: Record<keyof OfficeData, string> = {
   displayName: 'eName',
@@ -63,7 +61,6 @@ export function openEdit(id: string) {
   const device = deviceById(id)
   if (!device) return
   editing = device
-  shown = Object.fromEntries((Object.keys(fields) as (keyof OfficeData)[]).map((key) => [key, device[key] ?? '']))
   const text = (key: keyof OfficeData) =>
     html`<div>
       <label class="form-label" for=${fields[key]}>${names[key]}</label>
@@ -105,14 +102,9 @@ export async function saveEdit() {
   }
   if (to !== undefined && !ItamAccess.inDeptScope(to) && !(await ask(away))) return false
   try {
-    await runTransaction(db, async (transaction) => {
-      const place = doc(db, IT_DEVICES, before.id)
-      const stored = (await transaction.get(place)).data()
-      if (!stored) throw new Error('Máy này vừa bị xóa khỏi hệ thống.')
-      const changes = Object.fromEntries(now)
-      tellOfOthers(shown, changes, stored, ([key]) => names[key as keyof OfficeData])
-      transaction.update(place, changes)
-    })
+    const idOf = (name: string) => fields[name as keyof OfficeData]
+    const mine = Object.fromEntries(now)
+    await saveForm<ItDevice>({ at: doc(db, IT_DEVICES, before.id), shown: before, mine, idOf, hold: undefined })
   } catch (error) {
     // Who has a limit is refused what is gone, as if he had lost his rights.
     const isGone = !deviceById(before.id)

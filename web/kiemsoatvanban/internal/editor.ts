@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
-import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { page } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
@@ -20,7 +20,7 @@ import {
   type NamedDocument,
 } from '#records/internal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { internalById, loadInternalDocs, SCOPES, STATES, storedInternal } from './documents'
 
 const inputs = {
@@ -338,7 +338,7 @@ const store = (id: string | undefined, now: Form) =>
       (name) => now[name] !== first[name] || (!stored[name] && DEFAULTED.includes(name)),
     )
     const typed = Object.fromEntries(names.map((name) => [name, now[name]]))
-    tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
+    tellOfBoth({ shown: first, mine: typed, stored })
     transaction.update(ref, {
       ...typed,
       referencedLaws: mergeRelated({

@@ -12,7 +12,7 @@ import { bounds } from '#components/forms/stands'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { numberKey, plainKey } from '#kiemsoatvanban/core/document-number'
-import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
@@ -26,7 +26,7 @@ import {
   type Relation,
 } from '#records/legal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
 import { mergeRelated, typeByNumber, withNumber } from './core/edit'
 import { lawById, loadLegalDocs, storedLaw } from './documents'
@@ -351,7 +351,7 @@ async function change(id: string, now: Form, stamps: object) {
     if (!stored.type) names.push('type')
     if (!stored.status) names.push('status')
     const typed = Object.fromEntries(names.map((name) => [name, now[name]]))
-    tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
+    tellOfBoth({ shown: first, mine: typed, stored })
     transaction.update(ref, {
       ...typed,
       relatedDocs: mergeRelated({ shown: firstRelated, mine: editingRelatedDocs, stored: stored.relatedDocs }),

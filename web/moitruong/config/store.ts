@@ -5,18 +5,16 @@ import {
   AUDIT_KEPT,
   type AuditEntry,
   ENV_CONFIG,
-  type ParamKey,
   type Recipients,
   type StationSettings,
   type StoredThresholds,
 } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
-import { tellOfOthers } from '#utils/together/met-fields'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
-import { judgeBy, PARAMS, standardOf } from '#moitruong/core/limits'
+import { judgeBy, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
-import { page, stName } from '#moitruong/page'
+import { page } from '#moitruong/page'
 
 declare module '#utils/news' {
   interface News {
@@ -61,27 +59,6 @@ export async function loadConfigData() {
   redraw()
 }
 
-/** Lists of addresses are merged: nobody's are written over. */
-const typedOf = (sent: object): object =>
-  Object.fromEntries(Object.entries(sent).filter(([name]) => name !== 'emails' && name !== 'byStation'))
-const words: Record<string, string> = {
-  min: 'thấp nhất',
-  max: 'cao nhất',
-  pre: 'cảnh báo sớm',
-  preAlarmPct: 'Cảnh báo sớm',
-  enabled: 'Gửi email',
-}
-const nameOf = (path: string[]) =>
-  path
-    .filter((key) => !['coef', 'names', 'coords'].includes(key))
-    .map(
-      (key) =>
-        words[key] ??
-        PARAMS[key as ParamKey]?.label ??
-        (page.STATIONS.some(({ tag }) => tag === key) ? stName(key) : key),
-    )
-    .join(' ')
-
 /**
  * Stores what `sent` changed against `shown`, on top of what others have stored since; gives the result. The fields are then
  * filled by it: nobody types into them meanwhile.
@@ -89,7 +66,6 @@ const nameOf = (path: string[]) =>
 export function save<Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) {
   const store = async (transaction: Transaction) => {
     const now = (await transaction.get(place(name))).data()
-    if (now) tellOfOthers(shown, typedOf(sent), now, nameOf)
     const next = merged(shown, sent, now) as Stored
     transaction.set(place(name), next)
     return next

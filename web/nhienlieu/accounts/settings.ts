@@ -12,7 +12,7 @@ import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/page/leaving'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { toldApart } from '#utils/lists/namesakes'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
@@ -32,7 +32,6 @@ interface Form {
   ngayBatDau: string
   hanMuc: number | undefined
 }
-const names: Record<string, string> = { ngayBatDau: 'Ngày bắt đầu trừ ví', hanMuc: 'Hạn mức ứng trước' }
 const formOf = ({ quanLy = [], xem = [], ngayBatDau, hanMucUngMacDinh }: WalletSettings): Form => {
   return { quanLy: [...quanLy], xem: [...xem], ngayBatDau: ngayBatDau ?? '', hanMuc: hanMucUngMacDinh }
 }
@@ -98,7 +97,7 @@ export async function luuThietLap() {
     const store = async (transaction: Transaction) => {
       const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}
       const now = { ngayBatDau: stored.ngayBatDau ?? '', hanMuc: stored.hanMucUngMacDinh ?? 0 }
-      tellOfOthers(was, { ngayBatDau: start, hanMuc }, now, ([name]) => names[name!]!)
+      tellOfBoth({ shown: was, mine: { ngayBatDau: start, hanMuc }, stored: now })
       const next = {
         ngayBatDau: start === was.ngayBatDau ? (stored.ngayBatDau ?? null) : start || null,
         hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,

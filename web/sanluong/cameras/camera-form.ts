@@ -2,15 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { placeField } from '#components/fields/place-field'
+import { saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { freeDevices } from '#sanluong/cameras/core/camera-places'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
-import { isStamp } from '#utils/together/both-told'
-import { collection, db, deleteDoc, doc, type DocumentReference, setDoc } from '#utils/db'
+import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import type { Point } from '#utils/map/geo'
-import { updateAfterOthers } from '#utils/together/met-fields'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
@@ -238,29 +237,12 @@ function body(mine: Form) {
 
 /** What the form changed: somebody else may have corrected the rest meanwhile. A place and its lot are one. */
 function changesOf({ before }: Form, record: Camera): Partial<Camera> {
-  const { lat, lng, loCode, loName, ten, serial, kenh, ghiChu, ...stamp } = record
+  const { lat, lng, loCode, loName, ten, serial, kenh, ghiChu } = record
   const texts = Object.entries({ ten, serial, kenh, ghiChu }).filter(
     ([name, value]) => value !== (before?.[name as 'ten'] || (name === 'kenh' ? '0' : '')),
   )
   const moved = lat !== before?.lat || lng !== before.lng || loCode !== (before.loCode ?? '')
-  return { ...Object.fromEntries(texts), ...(moved && { lat, lng, loCode, loName }), ...stamp }
-}
-
-const NAMES: Partial<Record<string, string>> = {
-  ten: 'Tên camera',
-  serial: 'Số sê-ri',
-  kenh: 'Kênh',
-  ghiChu: 'Ghi chú',
-  lat: 'Vĩ độ',
-  lng: 'Kinh độ',
-  loCode: 'Mã lô',
-  loName: 'Tên lô',
-}
-const store = (ref: DocumentReference, changes: Partial<Camera>, shown: Placed) => {
-  const [stamps, sent] = [true, false].map((is) =>
-    Object.fromEntries(Object.entries(changes).filter(([name]) => isStamp(name) === is)),
-  )
-  return updateAfterOthers(ref, { shown, sent: sent!, stamps, label: ([name]) => NAMES[name!]! })
+  return { ...Object.fromEntries(texts), ...(moved && { lat, lng, loCode, loName }) }
 }
 
 async function save(mine: Form) {
@@ -298,7 +280,9 @@ async function save(mine: Form) {
   if (same && ('serial' in changes || 'kenh' in changes))
     return stop(`Số sê-ri ${record.serial} đã có trên bản đồ (${same.ten}): sửa hoặc gỡ camera đó trước`)
   try {
-    if (mine.id) await store(ref, changes, mine.before!)
+    const idOf = (name: string) => `cam_${name.toLowerCase()}`
+    if (mine.id)
+      await saveForm<Camera>({ at: ref, shown: mine.before, mine: changes, stamps: stamps(), idOf, hold: undefined })
     else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })
   } catch (error) {
     tellFailure(error)

@@ -24,7 +24,7 @@ import { LOS } from '#sanluong/page'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keyNow } from '#sanluong/lots/lot-codes'
 import { faultOf } from '#utils/documents/declared'
-import { tellOfOthers } from '#utils/together/met-fields'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
 import {
   _arr4,
@@ -59,7 +59,7 @@ import {
   undisturbed,
   year,
 } from './programme'
-import { FIELDS, ha, kilos, mustReason } from './texts'
+import { ha, kilos, mustReason } from './texts'
 
 const KEYS = [
   'vc',
@@ -346,7 +346,7 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
     }
     const stored = found.data() as LotPlan
     const { cd1: _1, cd2: _2, ...single } = changed // of the bags both people's changes count
-    tellOfOthers(first, single, stored, ([key]) => FIELDS[key!]!)
+    tellOfBoth({ shown: first, mine: single, stored })
     const next: Partial<LotPlan> = { ...changed, ...stamp() }
     for (const key of ['cd1', 'cd2'] as const) if (next[key]) next[key] = merged4(first[key], plan[key], stored[key])
     now = { ...stored, ...next, id }

@@ -4,6 +4,7 @@ import { choiceGroup, choices } from '#components/choices'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
+import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { COL } from '#records/garden'
@@ -33,7 +34,6 @@ import {
   setDoc,
   where,
 } from '#utils/db'
-import { updateAfterOthers } from '#utils/together/met-fields'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -58,19 +58,20 @@ function changed() {
     EudrPlots.ensureLoaded(true).catch((error: unknown) => console.warn('[map] plots:', error))
 }
 
-const NAMES: Record<string, string> = {
-  ten_doi: 'Tên đơn vị',
-  loai_donvi: 'Loại đơn vị',
-  prefix: 'Tiền tố mã lô',
-  idphongban: 'Đơn vị',
-  ten_to: 'Tên điểm tiếp nhận',
+/** The elements of the fields. */
+const IDS: Record<string, string> = {
+  ten_doi: 'doi_ten',
+  loai_donvi: 'doi_loai',
+  prefix: 'doi_prefix',
+  idphongban: 'to_doi',
+  ten_to: 'to_ten',
 }
 
 /** A deleted record does not come back because its form was still open somewhere. */
-async function store(collection: string, id: string, record: object, stamps: object) {
-  const place = doc(db, collection, id)
-  if (shown) return updateAfterOthers(place, { shown, sent: record, stamps, label: ([name]) => NAMES[name!]! })
-  await setDoc(place, { ...record, ...stamps }, { merge: true })
+async function store(collection: string, id: string, record: object, stamps: object, before?: object) {
+  const at = doc(db, collection, id)
+  if (before) await saveForm({ at, shown: before, mine: record, stamps, idOf: (name) => IDS[name], hold: undefined })
+  else await setDoc(at, { ...record, ...stamps }, { merge: true })
 }
 
 const problemOfCode = (code: string) =>
@@ -166,7 +167,7 @@ async function saveDoi(dialog: Dialog) {
     const old = 'ten_doi' in record && shown?.ten_doi
     const { idphongban, updatedAt, ...own } = record
     const stamps = { idphongban, updatedAt, ...(old && { tenCu: arrayUnion(old) }), ...(former && { tenTu: today() }) }
-    await store(COL.doi, unit?.id ?? teamId, own, stamps)
+    await store(COL.doi, unit?.id ?? teamId, own, stamps, unit)
     if (old) unit!.tenCu = [...(unit!.tenCu ?? []), old]
   } catch (error) {
     return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
@@ -299,7 +300,7 @@ async function saveTo(dialog: Dialog) {
   }
   try {
     const { idbophan, updatedAt, ...own } = record
-    await store(COL.to, point?.id ?? pointId, own, { idbophan, updatedAt })
+    await store(COL.to, point?.id ?? pointId, own, { idbophan, updatedAt }, point)
   } catch (error) {
     return refuse(`Lỗi lưu điểm tiếp nhận: ${reasonOf(error)}`)
   }

@@ -59,8 +59,8 @@ export async function saveMerged<Stored extends object>(save: MergedSave<Stored>
     allow?.(stored as Stored)
     const written = names.map((name) => {
       const was = shown[name as keyof Stored]
-      // Of settings a form shows the usual value while nobody has stored one.
-      const versions = { shown: was, mine: changed[name], stored: stored[name] ?? (settings ? was : undefined) }
+      // A form shows the usual value while nobody has stored one.
+      const versions = { shown: was, mine: changed[name], stored: name in stored ? stored[name] : was }
       const told = (path: string, { stored: theirs }: { stored: unknown }) => {
         both.push({ field: name, path, stored: theirs })
       }

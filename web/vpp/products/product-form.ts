@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { mayBeNamed } from '#components/forms/same-name'
+import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
@@ -11,7 +12,6 @@ import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
 import { safeUrl } from '#utils/html'
-import { updateAfterOthers } from '#utils/together/met-fields'
 import { publish } from '#utils/modules'
 import { fileName } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
@@ -186,8 +186,6 @@ export function openProductModal(id?: string) {
   })
 }
 
-const NAMES = { name: 'Tên sản phẩm', unit: 'Đơn vị tính', category: 'Nhóm', status: 'Trạng thái', imageUrl: 'Ảnh' }
-
 async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduct) {
   const [name, unit, category, status] = ['Name', 'Unit', 'Category', 'Status'].map((one) => typed(`product${one}`))
   if (!name || !unit) {
@@ -211,11 +209,13 @@ async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduc
     if (product) {
       const before: Record<string, unknown> = { category: 'Văn phòng', imageUrl: '', status: 'active', ...product }
       const changed = Object.entries(data).filter(([key, value]) => value !== before[key])
-      await updateAfterOthers(doc(db, SUPPLY_PRODUCTS, product.id), {
+      await saveForm<SupplyProduct>({
+        at: doc(db, SUPPLY_PRODUCTS, product.id),
         shown: product,
-        sent: Object.fromEntries(changed),
+        mine: Object.fromEntries(changed),
         stamps: { updatedAt: serverTimestamp() },
-        label: ([key]) => NAMES[key as keyof typeof NAMES],
+        idOf: (key) => `product${key[0]!.toUpperCase()}${key.slice(1)}`,
+        hold: undefined,
       })
     } else {
       const stamps = { createdAt: serverTimestamp(), updatedAt: serverTimestamp() }
