@@ -119,7 +119,7 @@ async function saveRow<Fields extends object>(
   const at = id ? doc(db, name, id) : doc(collection(db, name))
   const stamps = { ...stamp(), ...(!shown && { createdAt: serverTimestamp() }) }
   const { saveForm } = await import('#components/forms/save-form') // the page begins without it
-  await saveForm<Fields>({ at, shown, mine, stamps, done: 'Đã lưu' })
+  await saveForm<Fields>({ at, shown, mine, stamps, waits: true, done: 'Đã lưu' })
   return at.id
 }
 type SaveRow<Fields> = (

@@ -13,7 +13,9 @@ import { holdChanges } from './held-records'
 import { stands } from './stands'
 import { notify } from '#utils/notify'
 
-export interface SaveForm<Stored extends object> extends MergedSave<Stored> {
+export interface SaveForm<Stored extends object> extends Omit<MergedSave<Stored>, 'hold'> {
+  /** Without a network single values wait on the device. */
+  waits?: boolean
   /** Of the form; a `ModalForm` with `holds` has asked already. */
   dialog?: Dialog
   /** What the collection may hold. */
@@ -29,7 +31,7 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   const { dialog, holds, shown, mine, idOf, done } = form
   const changed = shown ? changes(mine as Record<string, unknown>, shown) : mine
   if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
-  const { sent, both } = await saveMerged({ hold: holdChanges, ...form })
+  const { sent, both } = await saveMerged({ ...form, hold: form.waits ? holdChanges : undefined })
   if (both.length) {
     const theirs = both.map(({ field, path, stored }) => {
       const isNamed = path === field || !!inputFor(path, { idOf: idOf ?? (() => undefined) })

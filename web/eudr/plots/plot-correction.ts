@@ -119,7 +119,6 @@ async function save() {
     mine,
     stamps,
     idOf: (name) => inputs[name],
-    hold: undefined,
   })
   const before = overrides[key]
   void EudrAudit.log(before ? 'update' : 'create', PLOT_OVERRIDES, key, before ?? null, fields)

@@ -152,7 +152,7 @@ export const EudrToll = {
   async savePartner(fields: Partial<TollPartner>, id?: string, form?: OfForm): Promise<string> {
     if (id && form) {
       const { saveForm } = await import('#components/forms/save-form') // pages start without it
-      await saveForm<TollPartner>({ at: doc(db, TOLL_PARTNERS, id), mine: fields, hold: undefined, ...form })
+      await saveForm<TollPartner>({ at: doc(db, TOLL_PARTNERS, id), mine: fields, ...form })
     } else if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
     else id = (await addDoc(collection(db, TOLL_PARTNERS), { createdAt: serverTimestamp(), ...fields })).id
     const renewed = load()

@@ -122,7 +122,6 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
       mine: changes(mine, before),
       stamps: { sua_luc: serverTimestamp(), sua_boi: me.id },
       idOf,
-      hold: undefined,
       done: 'Đã lưu cấu hình',
     }
     await withProgress('Đang lưu…', () => saveForm(form)) // the dialog closes then, with all that is typed meanwhile

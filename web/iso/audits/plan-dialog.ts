@@ -45,7 +45,7 @@ export async function storePlan(id: string, typed: PlanValues, shown?: PlanValue
   const values = { ...typed, name: typed.name.trim(), scope: typed.scope.trim() }
   const traces = { updatedAt: serverTimestamp(), updatedBy: me.id }
   if (shown) {
-    await saveForm<AuditPlan>({ at: place, shown, mine: values, stamps: traces, hold: undefined })
+    await saveForm<AuditPlan>({ at: place, shown, mine: values, stamps: traces })
     return
   }
   const own = await loadAuditChecklistConfig()

@@ -71,7 +71,7 @@ export async function saveExternalStandard({ id, isNew, before, values, pdf }: S
     const copy = pdf && (await store(pdf, id))
     const place = doc(db, EXTERNAL_STANDARDS, id)
     if (isNew) await setDoc(place, { ...next, ...copy, ...traces, createdAt: serverTimestamp(), createdBy: me.id })
-    else await saveForm({ at: place, shown, mine: { ...next, ...copy }, stamps: traces, hold: undefined })
+    else await saveForm({ at: place, shown, mine: { ...next, ...copy }, stamps: traces })
   } catch (error) {
     if ((error as Error).message === exists().message) throw error
     throw new Error(`Lỗi lưu: ${reasonOf(error)}`, { cause: error })

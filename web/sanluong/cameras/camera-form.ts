@@ -281,8 +281,7 @@ async function save(mine: Form) {
     return stop(`Số sê-ri ${record.serial} đã có trên bản đồ (${same.ten}): sửa hoặc gỡ camera đó trước`)
   try {
     const idOf = (name: string) => `cam_${name.toLowerCase()}`
-    if (mine.id)
-      await saveForm<Camera>({ at: ref, shown: mine.before, mine: changes, stamps: stamps(), idOf, hold: undefined })
+    if (mine.id) await saveForm<Camera>({ at: ref, shown: mine.before, mine: changes, stamps: stamps(), idOf })
     else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })
   } catch (error) {
     tellFailure(error)

@@ -362,7 +362,8 @@ async function saveLo(dialog: Dialog) {
     if (lot && lot.id === lotId(code)) {
       const mine = { ...values, idvc_danhmuc_lo: code }
       const was = { ...shown, idvc_danhmuc_lo: lot.idvc_danhmuc_lo }
-      if (!(await saveForm({ dialog, holds: LOTS, at: lotAt(lot.id), shown: was, mine, idOf, stamps }))) return false
+      const save = { dialog, holds: LOTS, at: lotAt(lot.id), shown: was, mine, idOf, stamps, waits: true }
+      if (!(await saveForm(save))) return false
     } else {
       const changes = shown ? changesOf(values, shown) : values
       if (!(await stands(dialog, LOTS, changes, idOf))) return false

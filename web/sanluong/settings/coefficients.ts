@@ -289,7 +289,6 @@ export async function saveHsTscFactor() {
       mine: { value },
       stamps: stamps(),
       idOf: () => 'hsTscFactor',
-      hold: undefined,
     })
     changed('yield')
     const stored = (await getDocFromServer(tscRef())).data() as TscFactor | undefined

@@ -70,7 +70,7 @@ const IDS: Record<string, string> = {
 /** A deleted record does not come back because its form was still open somewhere. */
 async function store(collection: string, id: string, record: object, stamps: object, before?: object) {
   const at = doc(db, collection, id)
-  if (before) await saveForm({ at, shown: before, mine: record, stamps, idOf: (name) => IDS[name], hold: undefined })
+  if (before) await saveForm({ at, shown: before, mine: record, stamps, idOf: (name) => IDS[name] })
   else await setDoc(at, { ...record, ...stamps }, { merge: true })
 }
 

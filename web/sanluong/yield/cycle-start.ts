@@ -82,7 +82,6 @@ KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
       mine: { date },
       stamps,
       idOf: () => 'cycleStartInput',
-      hold: undefined,
     })
   } catch (error) {
     return notify(`Lỗi lưu mốc: ${reasonOf(error)}`, 'error')

@@ -162,7 +162,6 @@ async function store(typed: Record<string, any>, person?: Person) {
         shown: person,
         mine: fields,
         stamps: { ...(moved && assignmentsOf({ ...person, ...fields }, names)), updatedAt: serverTimestamp() },
-        hold: undefined, // rights follow from it
         done: 'Cập nhật nhân sự thành công',
       })
       if ('factory' in changed) tellDepartment(fields)

@@ -118,7 +118,6 @@ export async function saveNganCfg() {
       mine: { haoHutMax },
       stamps: stamps(),
       idOf: () => 'nganHaoHutMax',
-      hold: undefined,
       done: `Đã lưu định mức hao hụt ${showNumber(haoHutMax)}%`,
     })
   } catch (error) {

@@ -50,6 +50,7 @@ export async function keep(name: string, fields: object, before: { id: string } 
       at: before ? doc(db, name, before.id) : collection(db, name),
       shown: before,
       mine: fields,
+      waits: true,
       stamps: before ? { updatedAt } : { createdAt: updatedAt, updatedAt },
       done: before ? `Cập nhật ${noun} thành công` : `Thêm ${noun} thành công`,
     })

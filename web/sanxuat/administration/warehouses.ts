@@ -104,7 +104,6 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
       at,
       shown: store,
       mine: fields,
-      hold: undefined,
       stamps: store ? { updatedAt } : { createdAt: updatedAt, updatedAt },
       done: store ? 'Cập nhật kho thành công' : 'Thêm kho thành công',
     })

@@ -215,7 +215,6 @@ async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduc
         mine: Object.fromEntries(changed),
         stamps: { updatedAt: serverTimestamp() },
         idOf: (key) => `product${key[0]!.toUpperCase()}${key.slice(1)}`,
-        hold: undefined,
       })
     } else {
       const stamps = { createdAt: serverTimestamp(), updatedAt: serverTimestamp() }

@@ -85,7 +85,6 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
         shown: record!,
         mine: Object.fromEntries(changed),
         stamps,
-        hold: undefined,
       })
     } else
       await setDoc(doc(db, SUPPLY_SESSIONS, newId), {

@@ -124,7 +124,7 @@ async function _luuMaLo(id: string, shown: StorageLot) {
   }
   const ids: Record<string, string> = { code: 'loMa', ghiChu: 'loGhi' }
   const mine = { code, ghiChu: _s('loGhi') }
-  return saveForm({ at: lotRef(id), shown, mine, idOf: (name) => ids[name], hold: undefined, done: 'Đã lưu' })
+  return saveForm({ at: lotRef(id), shown, mine, idOf: (name) => ids[name], done: 'Đã lưu' })
 }
 
 // ---- test results
