@@ -10,7 +10,7 @@ import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
-import { intoTrash, record, WITH_LISTS, worksInLab } from './laboratory'
+import { intoTrash, record, worksInLab } from './laboratory'
 
 /** Sheets and the yearly list name a device by its code. */
 const hasOwnCode = (ask: Ask) =>
@@ -50,7 +50,7 @@ export const rules: Rules = {
   [EQUIPMENT_PLANS]: {
     read: record.read,
     write: (ask) =>
-      worksInLab(ask, WITH_LISTS) &&
+      worksInLab(ask) &&
       (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&
       ([ask.doc, ask.next].every((one) => !one || one.trangThai === 'draft') || ask.may('quality.approve')) &&
       runsOn(ask, versions) &&

@@ -6,7 +6,7 @@ import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isAdmin } from '#backend/rules/people'
-import { inLab, WITH_LISTS, worksInLab } from './laboratory'
+import { inLab, worksInLab } from './laboratory'
 
 /** Written anew it has got other stamps. */
 const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest
@@ -22,15 +22,14 @@ const bins = (ask: Ask) =>
 /** Entries are added in one's own name, and never changed. */
 const log: Rule = {
   read: inLab,
-  write: (ask) =>
-    worksInLab(ask, WITH_LISTS) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
+  write: (ask) => worksInLab(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
 }
 
 export const rules: Rules = {
   [TRASH_COLLECTION]: {
     holds: TRASH_HELD,
     read: inLab,
-    write: (ask) => worksInLab(ask, WITH_LISTS) && bins(ask),
+    write: (ask) => worksInLab(ask) && bins(ask),
   },
   [AUDIT_LOG_COLLECTION]: {
     holds: ACTIONS_HELD,

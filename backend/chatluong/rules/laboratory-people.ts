@@ -17,12 +17,12 @@ import { isCaller } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isAdmin, isOwn, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
-import { inLab, onlyTicks, signable, WITH_LISTS, worksInLab } from './laboratory'
+import { inLab, onlyTicks, signable, worksInLab } from './laboratory'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
 const kept = (write: (ask: Ask) => boolean): Rule => ({
   read: (ask) => inLab(ask) && (isAdmin(ask) || ask.may('laboratory.work') || isOwn(ask)),
-  write: (ask) => worksInLab(ask, WITH_LISTS) && (onlyTicks(ask) || write(ask)),
+  write: (ask) => worksInLab(ask) && (onlyTicks(ask) || write(ask)),
 })
 
 const managesPeople = (ask: Ask) => ask.may('laboratory.canManageHR')

@@ -30,7 +30,7 @@ import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isAdmin } from '#backend/rules/people'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { keepsSettled } from '#backend/rules/settled'
-import { intoTrash, record, WITH_LISTS, worksInLab } from './laboratory'
+import { intoTrash, record, worksInLab } from './laboratory'
 import { judgeLots } from './lot-verdicts'
 import { lotsNumbered } from './sampled-lots'
 
@@ -168,5 +168,5 @@ export const rules: Rules = {
   [SAMPLES]: intoTrash(SAMPLES, sample),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   // The server counts the samples itself; who works here tells which lots wait.
-  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask, WITH_LISTS) && !!ask.next && ask.id !== 'summary' },
+  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
 }

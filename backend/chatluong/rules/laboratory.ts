@@ -6,22 +6,15 @@ import type { LabPermission } from '#records/laboratory'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { binned } from '#backend/rules/bin'
 import type { Ask, Rule } from '#backend/rules/index'
-import { changed, isAdmin, isLight, mayWrite, staff } from '#backend/rules/people'
+import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { ownTicks } from './next-steps'
 
 export const inLab = (ask: Ask) => ask.may('open.chatluong')
 
-/** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
-const LARGEST = 20_000
-export const WITH_LISTS = 600_000
 /** Many see the laboratory's page; who has a task there writes in its books. */
-export const worksInLab = (ask: Ask, largest = LARGEST) =>
-  mayWrite(ask) &&
-  noted(isLight(ask, largest), 'a record of this size') &&
-  inLab(ask) &&
-  noted(ask.may('laboratory.work'), 'no task in the laboratory') &&
-  ownTicks(ask)
+export const worksInLab = (ask: Ask) =>
+  mayWrite(ask) && inLab(ask) && noted(ask.may('laboratory.work'), 'no task in the laboratory') && ownTicks(ask)
 
 /** Read by everybody who works in the company, written by everybody who works in the laboratory. */
 export const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
@@ -34,7 +27,7 @@ export const onlyTicks = (ask: Ask) =>
 export const register = (rights: readonly LabPermission[], ...conditions: ((ask: Ask) => boolean)[]): Rule => ({
   read: record.read,
   write: (ask) =>
-    worksInLab(ask, WITH_LISTS) &&
+    worksInLab(ask) &&
     (onlyTicks(ask) ||
       (rights.some((right) => ask.may(`laboratory.${right}`)) && conditions.every((holds) => holds(ask)))),
 })

@@ -25,7 +25,7 @@ import type { Ask, Rules } from '#backend/rules/index'
 import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { hasSigned } from '#backend/rules/signatures'
-import { WITH_LISTS, worksInLab } from './laboratory'
+import { worksInLab } from './laboratory'
 import { judgeLots } from './lot-verdicts'
 
 const DRAFT: readonly ReportStatus[] = ['DRAFT', 'REJECTED']
@@ -170,7 +170,7 @@ function tellsSteps(ask: Ask, was: QualityReport | null, { history = [] }: Parti
 
 function writes(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as [QualityReport | null, QualityReport | null]
-  if (!worksInLab(ask, WITH_LISTS)) return false
+  if (!worksInLab(ask)) return false
   if (!is) return isAdmin(ask) && DRAFT.includes(was!.status)
   if (!tellsSteps(ask, was, is) || (is.auto && !was?.auto)) return false
   if (!was)

@@ -17,7 +17,7 @@ import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { type Certificate, issueFault } from './issued-certificates'
-import { comesBack, intoTrash, record, WITH_LISTS, worksInLab } from './laboratory'
+import { comesBack, intoTrash, record, worksInLab } from './laboratory'
 
 /** An order gets one line, when its certificate is issued. It is never changed; administrators take it out, and bring it back. */
 const book = (name: string, holds: Declaration): Rule => ({
@@ -25,7 +25,7 @@ const book = (name: string, holds: Declaration): Rule => ({
   read: record.read,
   write(ask) {
     const { doc, next, find } = ask
-    if (!worksInLab(ask, WITH_LISTS)) return false
+    if (!worksInLab(ask)) return false
     if (doc || !next || comesBack(name, ask))
       return insist(isAdmin(ask), 'Chứng chỉ đã cấp: nhờ quản trị viên xóa hoặc khôi phục.')
     const isFirst = !find(name, 'shippingOrderId', '==', next.shippingOrderId).length

@@ -21,7 +21,7 @@ import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin, staff } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
-import { intoTrash, isInTrash, WITH_LISTS, worksInLab } from './laboratory'
+import { intoTrash, isInTrash, worksInLab } from './laboratory'
 
 const BOOKS = {
   SVR: { sheets: TESTS_SVR, samples: SAMPLES },
@@ -209,7 +209,7 @@ const sheets = (kind: Kind): Rule => ({
   holds: TEST_SHEET_HELD,
   read: (ask) => !!staff(ask),
   write: (ask) =>
-    worksInLab(ask, WITH_LISTS) && meets(changeOf(ask, kind), ask, isAdmin(ask) ? ALWAYS : [...ALWAYS, ...CONDITIONS]),
+    worksInLab(ask) && meets(changeOf(ask, kind), ask, isAdmin(ask) ? ALWAYS : [...ALWAYS, ...CONDITIONS]),
 })
 
 export const rules: Rules = {

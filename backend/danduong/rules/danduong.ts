@@ -6,14 +6,11 @@ import { signs } from '#backend/rules/authors'
 import { isDriver } from './drivers'
 import type { Ask, Rules } from '#backend/rules/index'
 import { noted } from '#backend/rules/refusal'
-import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
+import { changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
 
 const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
 const mayReport = (ask: Ask) => (staff(ask) ? mayWrite(ask) : isDriver(ask))
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
-/** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
-const LONGEST_TRACK = 150_000
-const LONGEST_REPORT = 5000
 /**
  * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a line, and then as much a
  * day as somebody can drive. Else one could fill what all others load.
@@ -32,10 +29,7 @@ export const rules: Rules = {
       mayReport(ask) &&
       (ask.doc
         ? isAdmin(ask) && !ask.next
-        : isFromCaller(ask, 'savedBy') &&
-          isJustNow(ask.next!.createdAt) &&
-          isLight(ask, LONGEST_TRACK) &&
-          fitsDay(ask)),
+        : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && fitsDay(ask)),
   },
   [ROAD_REPORTS]: {
     pace: new Pace(AT_ONCE, 5 * 60_000),
@@ -44,7 +38,6 @@ export const rules: Rules = {
     write(ask) {
       if (!mayReport(ask)) return false
       if (!ask.next) return isAdmin(ask)
-      if (!isLight(ask, LONGEST_REPORT)) return false
       if (!ask.doc) return isFromCaller(ask, 'by')
       return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))
     },

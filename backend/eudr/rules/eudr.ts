@@ -16,7 +16,7 @@ import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { keepsSources } from '#backend/chatluong/rules/lab-settings'
 import { isPartnerMap } from './partner-plots'
 import { OF_PARTNER, ofBoth, shared } from './partner-records'
-import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from '#backend/rules/people'
+import { changed, isAdmin, isJustNow, isNotAhead, mayWrite, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
 
@@ -37,8 +37,6 @@ function takesNoOthers(ask: Ask): boolean {
 
 const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
-/** Letters of an entry of the change log: its values are short. */
-const LARGEST_ENTRY = 50_000
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
@@ -82,7 +80,6 @@ export const rules: Rules = {
         signs(ask, ask.next!.userId, ask.next!.userName) &&
         ['', ask.caller?.email].includes(String(ask.next!.userEmail ?? '')),
       now: ({ next }) => isJustNow(next!.at) && isNotAhead(next!.ts),
-      'they are short': (ask) => isLight(ask, LARGEST_ENTRY),
       'for the company, or for one’s own partner': (ask) =>
         partnerOf(ask)
           ? ask.next!.byPartner === true && ask.next!.partnerId === partnerOf(ask)

@@ -12,7 +12,7 @@ import { PARTNER_SCOPED } from '#records/traceability'
 import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import type { Ask, Judges, Rule } from '#backend/rules/index'
-import { changed, isAdmin, isLight, partnerOf, staff } from '#backend/rules/people'
+import { changed, isAdmin, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist, noted } from '#backend/rules/refusal'
 import { isUnmarked } from '#backend/rules/settled'
 import { isEntrusted } from './traceability-rights'
@@ -88,10 +88,7 @@ export function keepsCompanys(ask: Ask) {
 /** What the company's packing and weighing write into a partner's records. */
 const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
 export const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
-/** Letters: each list in a record is looked through before it is stored. */
-const LARGEST = 150_000
 const ofEverybody = holdsAll<Ask>({
-  'it is no longer than any real one': (ask) => isLight(ask, LARGEST),
   'it bears the name of whoever writes it': (ask) => isStampedByCaller(ask) || isAdmin(ask),
   'there is no bin: everybody would still see and count it': isUnmarked,
 })

@@ -9,14 +9,12 @@ import { isDay } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { mayCheck } from '#backend/sanluong/rules/own-work'
 import type { Ask, Rules } from '#backend/rules/index'
-import { isLight, isNotAhead, mayWrite, staff } from '#backend/rules/people'
+import { isNotAhead, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 /** Written by the weighing application: past these rules. */
 const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
 
-/** Letters of a sheet with all its trees, many times over. */
-const LARGEST = 50_000
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
 
@@ -59,7 +57,6 @@ export const rules: Rules = {
       ask.may('open.giamsatmu') &&
       !ask.doc &&
       !!ask.next &&
-      isLight(ask, LARGEST) &&
       isEntry(ask.next) &&
       signs(ask, ask.next.uid, ask.next.nguoiNhap) &&
       insist(

@@ -30,7 +30,7 @@ import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
 import { isNow, keepsDecisions, keptFor } from './iso-traces'
 import { insist, noted } from '#backend/rules/refusal'
-import { changed, isJustNow, isLately, isLight, mayWrite, staff } from '#backend/rules/people'
+import { changed, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 
@@ -101,11 +101,8 @@ function addsHistory(uid: string, { history: before = [] }: Nonconformity, { his
   return entry.by === uid && isLately(entry.at)
 }
 
-/** Letters of an entry with all its texts and its history. */
-const LARGEST = 100_000
-
 function writesNonconformity(ask: Ask) {
-  if (!mayWrite(ask) || !ask.next || !isLight(ask, LARGEST)) return false
+  if (!mayWrite(ask) || !ask.next) return false
   const uid = uidOf(ask)
   const ncr = ask.doc as Nonconformity | null
   const next = ask.next as unknown as Nonconformity
@@ -156,13 +153,9 @@ const ANSWERED = ['checklist', 'status', 'conclusion', 'completedAt', 'completed
 const questions = ({ checklist = [] }: AuditPlan) =>
   checklist.map(({ clause, question, note }) => [clause || '', question || '', note || ''])
 
-/** Letters of an audit with some hundred answers. */
-const LARGEST_PLAN = 300_000
-
 function answersAudit(ask: Ask) {
   const [plan, next] = [ask.doc, ask.next] as [AuditPlan | null, AuditPlan | null]
   if (!mayWrite(ask) || !plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
-  if (!isLight(ask, LARGEST_PLAN)) return false
   const ends = next.status === 'completed'
   return (
     (ends

@@ -92,8 +92,7 @@ test('who opens the page deals with an alert once, in his own name, and changes 
   const refused = { code: 'permission-denied' }
   const handled = { status: 'resolved', resolvedAt: serverTimestamp(), resolvedBy: 'Ca', resolvedNote: '' }
   const ref = doc(db, 'envAlerts/a')
-  const long = { ...handled, resolvedNote: 'x'.repeat(9000) }
-  for (const wrong of [{ ...handled, resolvedBy: 'Ai đó' }, { ...handled, value: 1 }, { message: 'sạch' }, long])
+  for (const wrong of [{ ...handled, resolvedBy: 'Ai đó' }, { ...handled, value: 1 }, { message: 'sạch' }])
     await expect(updateDoc(ref, wrong)).rejects.toMatchObject(refused)
   await updateDoc(ref, handled)
   await expect(updateDoc(ref, { status: 'open' })).rejects.toMatchObject(refused)

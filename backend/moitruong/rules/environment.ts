@@ -13,7 +13,7 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 export const mayReadEnvironment = (ask: Asker) => ask.may('open.moitruong') || isAdmin(ask)
@@ -24,8 +24,6 @@ function isOwnName(ask: Ask, name: unknown) {
   return [shownName(person), person.email, ask.caller?.email].includes(name as string)
 }
 
-/** Letters: whoever opens the page reads them all. */
-const LONGEST = 5000
 /** Once, in one's own name; what the check found stays as it was. */
 function dealsWith(ask: Ask) {
   const { doc, next } = ask
@@ -33,7 +31,6 @@ function dealsWith(ask: Ask) {
   return (
     isOwnName(ask, next.resolvedBy) &&
     isJustNow(next.resolvedAt) &&
-    isLight(ask, LONGEST) &&
     changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
   )
 }

@@ -23,7 +23,7 @@ import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { areFew, type Asker, changed, isLight, staff } from '#backend/rules/people'
+import { areFew, type Asker, changed, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 const APP = 'nortanegreen'
@@ -93,9 +93,7 @@ function isTrue(ask: Ask) {
 }
 
 const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
-/** Letters: whoever opens the page gets all records of the period, some as long as a page of remarks. */
-const LONGEST = 20_000
-const table = (name: string) => (ask: Ask) => edits(ask) && isLight(ask, LONGEST) && isTold(ask, name)
+const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
 
 /** Two products under one code share one figure, also when two people add them at the same time. */
 const product = (ask: Ask) =>
@@ -133,7 +131,7 @@ export function faultOfPeriod(period: Partial<CarbonPeriod>, others: readonly Pa
 /** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
 function writesPeriod(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as (CarbonPeriod | null)[]
-  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu') || !isLight(ask, LONGEST)) return false
+  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')) return false
   const isSettled = isLocked(doc) && isLocked(next)
   const isNamed = ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].some((name) => changed(ask).includes(name))
   const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
@@ -153,9 +151,6 @@ function writesPeriod(ask: Ask) {
   )
 }
 
-/** Letters of who looked when. */
-const LONGEST_SIGN_IN = 2000
-
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
 
 export const rules: Rules = {
@@ -164,13 +159,12 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       holds(ask, 'quan_tri') &&
-      isLight(ask, LONGEST) &&
       (!!ask.next || !ask.find(CARBON_PERIODS, 'doanh_nghiep_id', '==', Number(ask.id)).length),
   },
   [CARBON_FACTORS]: {
     holds: CARBON_HOLDS.he_so_phat_thai,
     read,
-    write: (ask) => holds(ask, 'sua_du_lieu') && isLight(ask, LONGEST) && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
+    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
   },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
@@ -207,11 +201,7 @@ export const rules: Rules = {
   },
   [below('dang_nhap')]: {
     read,
-    write: (ask) =>
-      read(ask) &&
-      ask.id === ask.caller?.uid &&
-      (!ask.next || ask.next.uid === ask.id) &&
-      isLight(ask, LONGEST_SIGN_IN),
+    write: (ask) => read(ask) && ask.id === ask.caller?.uid && (!ask.next || ask.next.uid === ask.id),
   },
 }
 

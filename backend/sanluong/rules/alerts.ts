@@ -5,10 +5,8 @@ import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from '#backend/rules/authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
+import { changed, isJustNow, mayWrite, staff } from '#backend/rules/people'
 
-/** Letters; its photos are stored files. */
-const LARGEST = 30_000
 /** A storm brings dozens in a day; everybody's map of the garden has all that are open. */
 const AT_ONCE = 200
 /** Nobody has done so when it is reported. */
@@ -28,7 +26,7 @@ export const rules: Rules = {
     read,
     write(ask) {
       const { doc, next, caller } = ask
-      if (!next || !mayWrite(ask) || !isLight(ask, LARGEST) || !isOfNow(ask)) return false
+      if (!next || !mayWrite(ask) || !isOfNow(ask)) return false
       if (!doc)
         return (
           signs(ask, next.createdBy, next.createdByName) &&
@@ -46,7 +44,6 @@ export const rules: Rules = {
   },
   [`${ALERTS}/{alert}/comments`]: {
     read,
-    write: (ask) =>
-      !ask.doc && !!ask.next && isLight(ask, LARGEST) && signs(ask, ask.next.by, ask.next.byName) && mayWrite(ask),
+    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName) && mayWrite(ask),
   },
 }

@@ -2,10 +2,7 @@
 import { AUDIT_LOG } from '#records/audit-log'
 import { signs } from '#backend/rules/authors'
 import type { Rules } from '#backend/rules/index'
-import { isJustNow, isLight, mayWrite, staff } from '#backend/rules/people'
-
-/** Letters of an entry; those of imports hold what they changed. */
-const LARGEST = 100_000
+import { isJustNow, mayWrite, staff } from '#backend/rules/people'
 
 export const rules: Rules = {
   // Entries are added in one's own name as things happen, and never change. Those of imports say what an undo takes back.
@@ -16,6 +13,6 @@ export const rules: Rules = {
       !ask.doc &&
       signs(ask, ask.next?.by, ask.next?.byName) &&
       isJustNow(ask.next?.at) &&
-      (ask.may('garden.manage') || (isLight(ask, LARGEST) && !String(ask.next?.action).startsWith('pc_import'))),
+      (ask.may('garden.manage') || !String(ask.next?.action).startsWith('pc_import')),
   },
 }
