@@ -28,6 +28,7 @@ L list all · R read somebody's record · C create one · U change it (u: only s
 
 /** The server's own: closed to everybody. */
 const ofServer = new Set([
+  'accountRecovery',
   'backendJobs',
   'eofficeLetters',
   'eudrContainers/*/departures',
