@@ -231,7 +231,10 @@ test('what is rolled, dried or packed keeps its batch, sheet and trolleys, and i
       [`${LINE_RECORDS}/r`]: {
         ...rolling,
         recordCode: 'MN1',
-        stageData: { taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } } },
+        stageData: {
+          taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } },
+          say: { shiftHandovers: [{ action: 'end_shift', shiftCode: 'SX-1', userId: 'an' }] },
+        },
       },
       [`${LINE_RECORDS}/lent`]: sheetOf,
       [`${LINE_RECORDS}/oven`]: {
@@ -271,6 +274,7 @@ test('what is rolled, dried or packed keeps its batch, sheet and trolleys, and i
       'another day for it, too': ofSheet('packed', { taodongDate: '2026-11-30' }),
       'a trolley taken off that no lot names': ofSheet('packed', { [ovenList]: [{ trolleyNo: 1 }] }),
       'one that is packed': ofSheet('packed', { [ovenList]: [] }),
+      'the end of a colleague’s shift taken back': ofSheet('r', { 'stageData.say.shiftHandovers': [] }),
       'a history without its beginning': ofBatch('b', { timeline: [] }),
       'an entry in a colleague’s name': ofBatch('b', entry('an')),
       'an entry of one’s own': ofBatch('b', entry('lan')),
@@ -302,6 +306,7 @@ test('what is rolled, dried or packed keeps its batch, sheet and trolleys, and i
     'another day for it, too': 'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
     'a trolley taken off that no lot names': 'ok',
     'one that is packed': 'Thùng 1 đã vào lô 7: gỡ / xóa lô đó trước.',
+    'the end of a colleague’s shift taken back': 'refused',
     'a history without its beginning': 'refused',
     'an entry in a colleague’s name': 'refused',
     'an entry of one’s own': 'ok',

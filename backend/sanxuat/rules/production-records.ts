@@ -10,6 +10,7 @@ import {
   LINE_RECORD_HELD,
   LINE_RECORDS,
   type LineRecord,
+  type ShiftHandover,
 } from '#records/line-records'
 import { OVEN_DAY_HELD, OVEN_DAYS } from '#records/oven-days'
 import { BALE_TYPES } from '#records/packaging'
@@ -71,8 +72,11 @@ function signsHimself(ask: Ask) {
   return added(accountsIn(known), accountsIn(next)).every((id) => id === caller?.uid)
 }
 
-/** The history is only added to. */
+const handoversIn = (record: Data | null) =>
+  Object.values(entriesOf(record)).flatMap((entry) => (entry?.shiftHandovers ?? []) as ShiftHandover[])
+/** The history is only added to, and so is what shifts have handed over; what comes late is laid over that. */
 const keepsHistory = ({ doc, next }: Ask) =>
+  (!next || !!next.madeFrom || !added(handoversIn(next), handoversIn(doc)).length) &&
   ['timeline', 'sayPurgeLog'].every((name) => {
     const [was, is] = [doc, next].map((one) => (one?.[name] ?? []) as unknown[]) as [unknown[], unknown[]]
     return !next || isDeepStrictEqual(is.slice(0, was.length), was)
