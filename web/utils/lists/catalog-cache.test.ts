@@ -33,8 +33,8 @@ beforeEach(() => {
   unhook = hook({
     around(call, next) {
       const { target } = call
-      if (call.kind === 'read' && target)
-        reads.push(target.type === 'query' ? 'log' : (target as CollectionReference).path)
+      const path = call.kind === 'read' && (target as CollectionReference | undefined)?.path
+      if (path) reads.push(path === changeLogPath(name) ? 'log' : path)
       return next()
     },
   })

@@ -1,7 +1,7 @@
 // Whole catalogs, kept on the device. One small version document tells what changed; of a changed catalog only the
 // changed documents are read again, and whenever that cannot be trusted, all of it.
 import { onAuthStateChanged } from 'firebase/auth'
-import { catalogNames, changeLogPath, EVERYTHING, versionsPath, type CatalogName } from '#records/catalogs'
+import { catalogNames, versionsPath, type CatalogName } from '#records/catalogs'
 import { auth, onPage } from '#utils/server/backend'
 import {
   claimCopies,
@@ -13,6 +13,7 @@ import {
   readCopy,
   unsentWrites,
 } from './catalog-store'
+import { changedBetween, MOST_CHANGES } from './change-log'
 import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import {
   answered,
@@ -23,11 +24,7 @@ import {
   getDoc,
   getDocs,
   hook,
-  limit,
-  orderBy,
-  query,
   Timestamp,
-  where,
   type Firestore,
   type Write,
 } from '#utils/db'
@@ -43,10 +40,6 @@ import { readDocuments, readWhole } from './whole-collection'
 const minute = 60_000
 const defaultLifetime = 720 // minutes
 const recheck = minute
-/** Changes this long before the stamp are read again: commits may arrive in the log a little out of order. */
-const lookBack = 10_000
-/** A patch reads at most so many documents; beyond that the whole catalog is cheaper. */
-const mostChanges = 200
 /** A weak network must not hold up a page whose catalogs lie on the device. */
 const patience = 5000
 
@@ -269,27 +262,14 @@ function overlaid(old: Row[], known: Row[], own: Set<string>) {
   return [...rows, ...known.filter((row) => !before.has(row.i))]
 }
 
-/** The ids that the server has noted since the entry was loaded; nothing when the log cannot be trusted. */
-async function changesSince(store: Firestore, name: string, before: string | undefined, stamp: string) {
-  const from = Date.parse(before ?? '')
-  const to = Date.parse(stamp)
-  if (!(from > 0 && to > 0)) return
-  const since = where('at', '>', Timestamp.fromMillis(Math.max(0, from - lookBack)))
-  const log = await getDocs(query(collection(store, changeLogPath(name)), since, orderBy('at'), limit(mostChanges + 1)))
-  if (log.size > mostChanges || log.metadata.fromCache) return
-  const latest = log.docs.at(-1)?.get('at') as Timestamp | undefined
-  if (!latest || latest.toMillis() < to) return // the log has not caught up
-  const ids = log.docs.map((change) => String(change.get('id')))
-  return ids.includes(EVERYTHING) ? undefined : ids
-}
-
 /** Reads only what changed. Gives nothing when the whole catalog must be read. */
 async function patch(store: Firestore, name: string, entry: Entry, stamp?: string): Promise<Row[] | undefined> {
   const account = accountId()
-  const noted = stamp === undefined ? [] : await changesSince(store, name, entry.v, stamp)
+  // A copy that was read without a stamp cannot tell what it has missed.
+  const noted = stamp === undefined ? [] : entry.v && (await changedBetween(name, entry.v, stamp))
   if (!noted) return
   const ids = [...new Set([...noted, ...changedHere(name)])]
-  if (ids.length > mostChanges) return
+  if (ids.length > MOST_CHANGES) return
   const read = await Promise.all(ids.map((id) => getDoc(doc(store, name, id))))
   if (stamp !== undefined && read.some(({ metadata }) => metadata.fromCache)) return
   const fresh = new Map(read.map((one) => [one.id, one.exists() ? { i: one.id, d: one.data() as Fields } : undefined]))

@@ -1,26 +1,23 @@
 // A collection with a copy on the device: what the device knows is there at once, and of the server's answer comes only
 // what has changed since. One document says for all collections when each has changed last, and a log says what. The copy
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
-import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
+import { versionsPath } from '#records/catalogs'
 import type { FollowedName } from '#records/followed-names'
 import { auth } from '#utils/server/backend'
 import { changeCopy, claimCopies, dropCopy, readCopy } from './catalog-store'
+import { changedBetween } from './change-log'
 import { newKey, type Piece, readParts, writeParts } from './copy-parts'
-import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from '#utils/db'
+import { collection, db, doc, hook, onSnapshot, type Write } from '#utils/db'
 import { whenIdle } from '#utils/page/idle'
 import { plainChange } from '#utils/documents/plain-change'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
-import { allSent, type Any, isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
+import { allSent, type Any, isRefused, readDocuments, readInPieces } from './whole-collection'
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE = 60_000
 /** Documents in one answer of the server, which must arrive in time on a slow line. Short ones come by more. */
 const answerAfter = (before?: { data: object }) => (before && JSON.stringify(before.data).length < 2000 ? 1000 : 250)
-/** With more changes the whole is read again. */
-const MOST_CHANGES = 200
-/** Changes may arrive in the log a little out of order, ms. */
-const LOOK_BACK = 10_000
 /** After so long the whole is read again, ms; the server keeps its log for a month. */
 const OLDEST = 7 * 24 * 3_600_000
 
@@ -94,19 +91,6 @@ function whenStamped(name: string, told: (stamp: string) => void) {
     stopStamps?.()
     stopStamps = undefined
   }
-}
-
-/** Ids of what has changed between two stamps; nothing when the log does not tell. */
-async function changedBetween(name: FollowedName, from: string, to: string) {
-  const since = new Date(Math.max(0, (Date.parse(from) || 0) - LOOK_BACK))
-  const log = await readWhole(collection(db, changeLogPath(name)), [['at', '>', since]], {
-    orderBy: [{ field: { fieldPath: 'at' } }],
-    limit: MOST_CHANGES + 1,
-  })
-  const last = log.at(-1)?.data.at as Timestamp | undefined
-  if (log.length > MOST_CHANGES || !last || last.toMillis() < Date.parse(to)) return
-  const ids = new Set(log.map(({ data }) => String(data.id)))
-  return ids.has(EVERYTHING) ? undefined : [...ids]
 }
 
 // ---- the copy
