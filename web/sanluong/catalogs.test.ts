@@ -32,13 +32,13 @@ test('the catalogs fill the lists, and a failed reading leaves them and is known
     ['ended'],
     ['trash'],
   ])
-  expect([...unread]).toEqual([])
+  expect([...unread]).toEqual(['access']) // rights are read apart
 
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(CatalogCache, 'list').mockRejectedValue(new Error('mất mạng'))
   await loadLo()
   expect(warn).toHaveBeenCalled()
-  expect([...unread]).toEqual(['lo'])
+  expect([...unread]).toEqual(['access', 'lo'])
   expect(LOS).toHaveLength(1)
 })
 
