@@ -70,16 +70,13 @@ test('own writes come back at once, others wait until nobody is typing', async (
   expect(kg()).toEqual([])
 })
 
-test('a long list begins with its newest rows, and goes on as one list', async () => {
+test('what others delete waits while somebody works in the list', async () => {
   const five = [1, 2, 3, 4, 5].map((kg) => [`categoryTeams/${kg}`, { kg }] as const)
   const { documents } = await withBackend(Object.fromEntries(five))
-  const heaviest = (most: number) => query(collection(db, 'categoryTeams'), orderBy('kg', 'desc'), limit(most))
+  const heaviest = query(collection(db, 'categoryTeams'), orderBy('kg', 'desc'), limit(4))
   const rows: Row[] = []
-  const seen: number[] = []
-  list = liveList<Row>(heaviest(2), { rows, busy: () => true, changed: () => seen.push(rows.length) })
+  list = liveList<Row>(heaviest, { rows, busy: () => true, changed: () => {} })
   await list.ready
-  await list.widen(heaviest(4))
-  expect([...new Set(seen)]).toEqual([2, 4]) // never empty, whoever types meanwhile
   expect(list.waiting).toBe(false)
 
   documents.commit([{ delete: 'categoryTeams/5' }])

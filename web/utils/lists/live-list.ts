@@ -23,8 +23,6 @@ export interface LiveList {
   live: boolean
   /** Settles with the first answer, or with the error that came in its place. */
   ready: Promise<void>
-  /** Goes on with a longer query; settles when the server has answered it, or with an error. Until then the rows stay. */
-  widen: (longer: Query<DocumentData>) => Promise<void>
   /** Rows behind those of the query, which its owner reads and follows. `news`: as they are after a change. */
   extend: (older: readonly (readonly [path: string, row: { id: string }])[], news?: boolean) => void
   /** Takes the waiting changes in: for the banner's button, and when a form has been closed. */
@@ -138,13 +136,11 @@ export function liveList<Row extends { id: string }>(
 
   let stopped = false
   let settle = () => {}
-  let widened = () => {}
   const end = () => {
     list.live = false
     removeHook()
     refills.delete(refill)
     settle()
-    widened()
   }
   const list: LiveList = {
     waiting: false,
@@ -153,13 +149,6 @@ export function liveList<Row extends { id: string }>(
     known: false,
     live: true,
     ready: new Promise((done) => (settle = done)),
-    widen(longer) {
-      if (!list.live) return Promise.resolve()
-      answered = false
-      unsubscribe()
-      unsubscribe = listen(longer)
-      return new Promise((done) => (widened = done))
-    },
     extend(older, news = false) {
       if (stopped) return
       extended = true
@@ -223,7 +212,6 @@ export function liveList<Row extends { id: string }>(
     }
     settle()
     if (first || turned || elsewhere || own.size) changed(elsewhere && !list.waiting)
-    if (answered) widened()
   }
   const error = (problem: FirestoreError) => {
     end()
@@ -232,7 +220,6 @@ export function liveList<Row extends { id: string }>(
     changed(false)
   }
   // Without the changes of metadata a confirmed write cannot be told from one made elsewhere.
-  const listen = (target: Query<DocumentData>) => onSnapshot(target, { includeMetadataChanges: true }, { next, error })
-  let unsubscribe = listen(query)
+  const unsubscribe = onSnapshot(query, { includeMetadataChanges: true }, { next, error })
   return list
 }

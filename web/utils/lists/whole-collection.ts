@@ -1,12 +1,10 @@
 // A whole collection, or many of its documents, straight from the server. The SDK would store each one on the device
 // first, which takes a browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their
 // own anyway.
-import type { Declaration } from '#records/declaration'
 import { app, auth, whenEmbedded } from '#utils/server/backend'
 import {
   answered,
   Bytes,
-  collection,
   type CollectionReference,
   db,
   doc,
@@ -22,7 +20,6 @@ import {
   waitForPendingWrites,
   where,
 } from '#utils/db'
-import { complete } from '#utils/documents/complete'
 import { isServerAway } from '#utils/server/gateway'
 import { doubtLine, lineIsSilent, noAnswer } from '#utils/line'
 import { oneText } from '#utils/documents/one-text'
@@ -277,10 +274,6 @@ export async function readMany<Data>(all: CollectionReference, conditions: Where
     return docs.map((one) => ({ id: one.id, data: one.data() as Data }))
   }
 }
-
-/** The records of a declared collection, older ones with what they lack. */
-export const declaredRows = async <Row extends { id: string }>(declaration: Declaration<any>, conditions: Where = []) =>
-  (await readRows<Row>(collection(db, declaration.name), conditions)).map((row) => complete(declaration, row) as Row)
 
 /** The same as plain records with their `id`; without a network those that the device has. Fails where it has none. */
 export async function readRows<Row extends { id: string }>(all: CollectionReference, conditions: Where = []) {
