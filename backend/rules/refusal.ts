@@ -28,7 +28,14 @@ export function noted(holds: unknown, what: string): boolean {
 export const holdsAll =
   <Asked>(table: Record<string, (ask: Asked) => boolean>) =>
   (ask: Asked): boolean =>
-    Object.entries(table).every(([sentence, holds]) => noted(holds(ask), sentence))
+    Object.entries(table).every(([sentence, holds]) => {
+      try {
+        return noted(holds(ask), sentence)
+      } catch (error) {
+        missed.push(sentence) // beside the words for the person, which have ended the rule
+        throw error
+      }
+    })
 
 /** The rule's answer; a text is its refusal, '' without a reason. */
 export function asked(rule: () => boolean): true | string {
@@ -46,7 +53,7 @@ const lines = new Pace(20, 3000)
 
 /** The error for the page, and a line for the log. */
 export function refuse(way: string, path: string, uid = 'nobody', words = ''): StoreError {
-  const why = [words, ...missed].filter(Boolean).join('; ')
+  const why = [words, ...missed].filter(Boolean).join(' | ')
   missed = []
   if (lines.take(uid)) console.info(`[rights] ${uid}: ${way} ${path} refused${why && `: ${why}`}`)
   return words
