@@ -25,9 +25,9 @@ import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { codeKey } from '#utils/text'
 import { comesFromBin } from '#backend/rules/bin'
-import { type Condition, meets } from '#backend/rules/conditions'
-import type { Ask, Rule, Rules } from '#backend/rules/index'
+import type { Ask, Rules } from '#backend/rules/index'
 import { isAdmin } from '#backend/rules/people'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { keepsSettled } from '#backend/rules/settled'
 import { intoTrash, record, worksInLab } from './laboratory'
@@ -95,77 +95,73 @@ function hasFailed(ask: Ask, was: SvrSample) {
   return !!lot && judge(lot, was.grade ?? '').status === 'RH'
 }
 
-const LOT = ['batchNM', 'factory', 'materialSource', 'materialSuffix'] as const
-
-/** Why a sample is refused, beside what reports and certificates say of its lot (`sampleSettled`). */
-const CONDITIONS: readonly Condition<{ was: SvrSample | null; is: SvrSample }>[] = [
-  // Test sheets, labels and reports name the number: a sample keeps it, unless it becomes one of another year.
-  ({ was, is }, ask) =>
-    !!was &&
-    was.batchPKN !== is.batchPKN &&
-    productionYear(was) === productionYear(is) &&
-    !ask.may('laboratory.canDelete') &&
-    'Nhờ người có quyền xóa mẫu đổi số P.KN ("Mã hóa lại số P.KN").',
-
-  // A number is given once a year, hidden samples keep theirs.
-  ({ was, is }, ask) => {
-    const isOld = !!was && lotKey(was) === lotKey(is)
-    if (!is.batchPKN || isOld || isBackup(ask)) return undefined
-    const isTaken = samplesWith(ask, 'batchPKN', is.batchPKN).some((one) => lotKey(one) === lotKey(is))
-    const way = comesFromBin(ask, SAMPLES) ? ': đổi số P.KN của mẫu mới rồi khôi phục lại' : ''
-    return isTaken && `Số P.KN ${is.batchPKN} đã có trong năm ${productionYear(is)}${way}.`
-  },
-
-  // A lot has one sample. One that was hidden doesn't stand in the way: whoever hid it has decided.
-  ({ was, is }, ask) => {
-    const isOld = !!was && was.grade === is.grade && isOfSameLot(is)(was)
-    if (!is.batchNM || is.deletedAt || isOld || isBackup(ask)) return undefined
-    const other = samplesWith(ask, 'batchNM', is.batchNM).find(isOfSameLot(is))
-    const now = other?.grade === is.grade ? '' : `, nay là hạng ${other?.grade}: bỏ dòng này`
-    return other && `Lô NM ${is.batchNM} hạng ${is.grade} đã có mẫu số P.KN ${other.batchPKN}${now}.`
-  },
-
-  // Fewer tests than the grade asks for are the word of whoever issues quantities.
-  ({ was, is }, ask) => {
-    const before = (flag: SvrFlag) => (was?.grade === is.grade ? askedOf(was!, flag) : Infinity)
-    const isLess = (flag: SvrFlag) => askedOf(is, flag) < before(flag) && askedOf(is, flag) < leastOf(ask, is, flag)
-    const less = ask.may('laboratory.canEditSampleQty') ? undefined : INDICATOR_KEYS.find(isLess)
-    return less && `${INDICATOR_LABELS[less]}: nhờ người có quyền ban hành số mẫu giảm số mẫu của lô.`
-  },
-
-  // Buyers have what left under its label.
-  ({ was, is }, ask) => {
-    const isRegraded = !!was?.batchNM && gradeKey(was.grade) !== gradeKey(is.grade)
-    const sold = isRegraded && !isAdmin(ask) && soldLot(ask, was)
-    return sold && `Lô ${lotCode(sold)} đã xuất với hạng ${was!.grade}: kết quả phải theo hạng đó.`
-  },
-
-  // A lot that has failed is neither hidden nor given another lot's name by the way.
-  ({ was, is }, ask) =>
-    !!was &&
-    !was.deletedAt &&
-    (!!is.deletedAt || LOT.some((name) => was[name] && was[name] !== is[name])) &&
-    !mayCorrect(ask) &&
-    hasFailed(ask, was) &&
-    `Lô P.KN ${was.batchPKN} có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu, sửa số lô, nhà máy, nguồn.`,
-]
-
-const sample: Rule = {
-  holds: SAMPLE_HELD,
-  read: record.read,
-  write(ask) {
-    const [was, is] = [ask.doc, ask.next] as (SvrSample | null)[]
-    return (
-      worksInLab(ask) &&
-      (is ? meets({ was: was!, is }, ask, CONDITIONS) : ask.may('laboratory.canDelete')) &&
-      isNext(ask) &&
-      keepsSettled(ask, sampleSettled)
-    )
-  },
+/** Test sheets, labels and reports name the number: a sample keeps it, unless it becomes one of another year. */
+function keepsNumber({ doc: was, next: is, may }: Ask<SvrSample>) {
+  const isOther = !!was && !!is && was.batchPKN !== is.batchPKN && productionYear(was) === productionYear(is)
+  const words = 'Nhờ người có quyền xóa mẫu đổi số P.KN ("Mã hóa lại số P.KN").'
+  return insist(!isOther || may('laboratory.canDelete'), words)
 }
 
+/** Hidden samples keep theirs, too. */
+function hasOwnNumber(ask: Ask<SvrSample>) {
+  const { doc: was, next: is } = ask
+  if (!is?.batchPKN || (was && lotKey(was) === lotKey(is)) || isBackup(ask)) return true
+  const isTaken = samplesWith(ask, 'batchPKN', is.batchPKN).some((one) => lotKey(one) === lotKey(is))
+  const way = comesFromBin(ask, SAMPLES) ? ': đổi số P.KN của mẫu mới rồi khôi phục lại' : ''
+  return insist(!isTaken, `Số P.KN ${is.batchPKN} đã có trong năm ${productionYear(is)}${way}.`)
+}
+
+/** One that was hidden doesn't stand in the way: whoever hid it has decided. */
+function isOnlyOfLot(ask: Ask<SvrSample>) {
+  const { doc: was, next: is } = ask
+  const isOld = !!was && !!is && was.grade === is.grade && isOfSameLot(is)(was)
+  if (!is?.batchNM || is.deletedAt || isOld || isBackup(ask)) return true
+  const other = samplesWith(ask, 'batchNM', is.batchNM).find(isOfSameLot(is))
+  const now = other?.grade === is.grade ? '' : `, nay là hạng ${other?.grade}: bỏ dòng này`
+  return insist(!other, `Lô NM ${is.batchNM} hạng ${is.grade} đã có mẫu số P.KN ${other?.batchPKN}${now}.`)
+}
+
+function hasItsTests(ask: Ask<SvrSample>) {
+  const { doc: was, next: is } = ask
+  if (!is || ask.may('laboratory.canEditSampleQty')) return true
+  const before = (flag: SvrFlag) => (was?.grade === is.grade ? askedOf(was!, flag) : Infinity)
+  const isLess = (flag: SvrFlag) => askedOf(is, flag) < before(flag) && askedOf(is, flag) < leastOf(ask, is, flag)
+  const less = INDICATOR_KEYS.find(isLess)
+  return insist(!less, `${INDICATOR_LABELS[less!]}: nhờ người có quyền ban hành số mẫu giảm số mẫu của lô.`)
+}
+
+function keepsSoldGrade(ask: Ask<SvrSample>) {
+  const { doc: was, next: is } = ask
+  const isRegraded = !!was?.batchNM && !!is && gradeKey(was.grade) !== gradeKey(is.grade)
+  const sold = isRegraded && !isAdmin(ask) ? soldLot(ask, was) : undefined
+  return insist(!sold, `Lô ${sold && lotCode(sold)} đã xuất với hạng ${was?.grade}: kết quả phải theo hạng đó.`)
+}
+
+const LOT = ['batchNM', 'factory', 'materialSource', 'materialSuffix'] as const
+function keepsFailed(ask: Ask<SvrSample>) {
+  const { doc: was, next: is } = ask
+  const isGone = !is || !!is.deletedAt || LOT.some((name) => was?.[name] && was[name] !== is[name])
+  const hides = !!was && !was.deletedAt && isGone && !mayCorrect(ask) && hasFailed(ask, was)
+  const words = `Lô P.KN ${was?.batchPKN} có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu, sửa số lô, nhà máy, nguồn.`
+  return insist(!hides, words)
+}
+
+/** Why a sample is refused. */
+const keepsSample = holdsAll<Ask<SvrSample>>({
+  'whoever works in the laboratory writes it': worksInLab,
+  'who may delete takes it out for good': ({ next, may }) => !!next || may('laboratory.canDelete'),
+  'it keeps its number': keepsNumber,
+  'a number is given once a year': hasOwnNumber,
+  'a lot has one sample': isOnlyOfLot,
+  'fewer tests than its grade asks for are the word of whoever issues quantities': hasItsTests,
+  'what has left under its label keeps its grade': keepsSoldGrade,
+  'a lot that has failed is neither hidden nor given another name by the way': keepsFailed,
+  'its number is among the next ones of the year': isNext,
+  'what reports and certificates say of its lot stays': (ask) => keepsSettled(ask, sampleSettled),
+})
+
 export const rules: Rules = {
-  [SAMPLES]: intoTrash(SAMPLES, sample),
+  [SAMPLES]: intoTrash(SAMPLES, { holds: SAMPLE_HELD, read: record.read, write: keepsSample }),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },

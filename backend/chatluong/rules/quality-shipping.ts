@@ -7,15 +7,13 @@ import {
   SHIPPING_ORDER_HELD,
   SHIPPING_ORDERS,
   type ShippingOrder,
-  type ShippingStatus,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { type Certificate, issueFault } from './issued-certificates'
 import { comesBack, intoTrash, record, worksInLab } from './laboratory'
 
@@ -40,50 +38,49 @@ const ISSUED = ['certNo', 'certDate', 'certRecipient']
 const hasLine = ({ id, stored }: Ask) =>
   [CERTIFICATES_SVR, CERTIFICATES_LATEX].some((name) => stored(name).some((line) => line.shippingOrderId === id))
 
-interface Step {
-  was: ShippingOrder | null
-  is: ShippingOrder | null
-  /** "pending" before there was any. */
-  from: ShippingStatus
-  to: ShippingStatus
-}
-const stepOf = ({ doc, next }: Ask): Step => {
-  const [was, is] = [doc, next] as unknown as (ShippingOrder | null)[]
-  return { was: was!, is: is!, from: statusOf(was ?? {}), to: statusOf(is ?? {}) }
+const statusesOf = ({ doc, next }: Ask<ShippingOrder>) => [statusOf(doc ?? {}), statusOf(next ?? {})] as const
+
+function hasPassed(ask: Ask<ShippingOrder>) {
+  const [from, to] = statusesOf(ask)
+  const failed = from === 'certified' && to === 'signed' ? namesOf(ask.doc?.failedLots ?? []).join(', ') : ''
+  const words = `Sau khi cấp chứng chỉ, lô ${failed} không đạt: lập chỉ thị mới với các lô đạt rồi cấp lại.`
+  return insist(!failed, words)
 }
 
-/** The way of an order. */
-const ORDER: readonly Condition<Step>[] = [
-  ({ was, from, to }) =>
-    !!was?.failedLots?.length &&
-    from === 'certified' &&
-    to === 'signed' &&
-    `Sau khi cấp chứng chỉ, lô ${namesOf(was.failedLots).join(', ')} không đạt: lập chỉ thị mới với các lô đạt rồi cấp lại.`,
-]
-/** The same for all but administrators, who correct what was issued. */
-const STEPS: readonly Condition<Step>[] = [
-  ({ is, from }) => !is && from !== 'pending' && 'Chỉ thị đã cấp chứng chỉ hoặc đã giao: nhờ quản trị viên xóa.',
-  ({ is, from, to }, ask) =>
-    !!is && from === 'pending' && to === 'certified' && !hasLine(ask) && 'Chứng chỉ cấp bằng nút "Cấp CC" của chỉ thị.',
-  ({ was, is, from, to }) =>
-    !!is &&
-    ![from, was && nextStatus(was), from === 'pending' && 'certified'].includes(to) &&
-    'Chỉ thị này đã đổi trạng thái trên máy khác: tải lại rồi xem.',
-  ({ is, from }, ask) =>
-    !!is &&
-    from !== 'pending' &&
-    changed(ask).some((name) => ISSUED.includes(name)) &&
-    'Chứng chỉ đã cấp giữ số, ngày và người nhận: nhờ quản trị viên sửa.',
-]
+/** Administrators correct what was issued. */
+const keepsIssued = holdsAll<Ask<ShippingOrder>>({
+  'once it is certified it is not deleted': (ask) =>
+    insist(
+      ask.next || statusesOf(ask)[0] === 'pending',
+      'Chỉ thị đã cấp chứng chỉ hoặc đã giao: nhờ quản trị viên xóa.',
+    ),
+  'with its certificate it gets a line in the book': (ask) =>
+    insist(
+      statusesOf(ask).join() !== 'pending,certified' || hasLine(ask),
+      'Chứng chỉ cấp bằng nút "Cấp CC" của chỉ thị.',
+    ),
+  'it goes on step by step': (ask) => {
+    const { doc: was, next: is } = ask
+    const [from, to] = statusesOf(ask)
+    const ways = [from, was && nextStatus(was), from === 'pending' && 'certified']
+    return insist(!is || ways.includes(to), 'Chỉ thị này đã đổi trạng thái trên máy khác: tải lại rồi xem.')
+  },
+  'its certificate keeps number, day and recipient': (ask) =>
+    insist(
+      !ask.next || statusesOf(ask)[0] === 'pending' || !changed(ask).some((name) => ISSUED.includes(name)),
+      'Chứng chỉ đã cấp giữ số, ngày và người nhận: nhờ quản trị viên sửa.',
+    ),
+})
 
 export const rules: Rules = {
   [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
     holds: SHIPPING_ORDER_HELD,
     read: record.read,
-    write: (ask) =>
-      worksInLab(ask) &&
-      meets(stepOf(ask), ask, ORDER) &&
-      (isAdmin(ask) || comesBack(SHIPPING_ORDERS, ask) || meets(stepOf(ask), ask, STEPS)),
+    write: holdsAll<Ask<ShippingOrder>>({
+      'whoever works in the laboratory writes it': worksInLab,
+      'lots that have failed since are not signed for': hasPassed,
+      'what was issued stays': (ask) => isAdmin(ask) || comesBack(SHIPPING_ORDERS, ask) || keepsIssued(ask),
+    }),
   }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),
   [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX, LATEX_CERTIFICATE_HELD),

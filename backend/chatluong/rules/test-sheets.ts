@@ -17,10 +17,10 @@ import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { binned, comesFromBin } from '#backend/rules/bin'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin, staff } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { intoTrash, isInTrash, worksInLab } from './laboratory'
 
 const BOOKS = {
@@ -30,10 +30,8 @@ const BOOKS = {
 type Kind = keyof typeof BOOKS
 
 /** What a write does to the results of a sheet. */
-interface Change {
+interface Change extends Ask<TestSheet> {
   kind: Kind
-  was: TestSheet | null
-  is: TestSheet | null
   definition: IndicatorDefinition | undefined
   /** Results that stood on no sheet of this commit before, and those that stand on none afterwards. */
   came: readonly TestRow[]
@@ -51,9 +49,8 @@ const signedReadings = (definition: IndicatorDefinition, { testers = {}, ...row 
 type Texts = ReadonlySet<string>
 const results = perCommit<readonly [before: Texts, after: Texts]>()
 
-function changeOf(ask: Ask, kind: Kind): Change {
-  const { doc, next, get, stored } = ask
-  const [was, is] = [doc, next] as [TestSheet | null, TestSheet | null]
+function changeOf(ask: Ask<TestSheet>, kind: Kind): Change {
+  const { doc: was, next: is, get, stored } = ask
   const { sheets, samples } = BOOKS[kind]
   const { indicator } = (is ?? was)!
   const definition = definitionOf(kind, indicator)
@@ -74,7 +71,7 @@ function changeOf(ask: Ask, kind: Kind): Change {
   const [before, after] = known
   const came = resultsOf(is).filter((row) => !before.has(textOf(row)))
   const gone = resultsOf(was).filter((row) => !after.has(textOf(row)))
-  return { kind, was, is, definition, came, gone, typed: comesFromBin(ask, sheets) ? [] : came }
+  return { ...ask, kind, definition, came, gone, typed: comesFromBin(ask, sheets) ? [] : came }
 }
 
 const nameOf = ({ lot, sampleNo }: TestRow) => `Lô ${lot}, mẫu ${String(sampleNo)}`
@@ -87,25 +84,26 @@ function isPublished({ get, earlier }: Ask, { testDate }: TestSheet, lot: string
 }
 
 /** What cannot have been measured of the figures that a row has now and had not. */
-function faultIn({ definition, was }: Change, row: TestRow) {
+function faultIn({ definition, doc: was }: Change, row: TestRow) {
   const before = was?.rows?.find((one) => rowKey(one) === rowKey(row))
   const fields = Object.keys(row).filter((field) => row[field] !== before?.[field])
   return rowFaults(definition!, row, fields).find(({ unlikely }) => !unlikely)?.text
 }
 
 /** His own name stands beside what somebody typed; colleagues stay beside their readings, also where these get another number. */
-function isSigned({ definition, was, gone }: Change, row: TestRow, ask: Ask) {
+function isSigned(change: Change, row: TestRow) {
+  const { caller, definition, doc: was, gone } = change
   const { testers = {} } = row
   const known = (was?.rows ?? []).flatMap((one) => (one.lot === row.lot ? Object.keys(one.testers ?? {}) : []))
-  const isOwn = ask.caller!.uid in testers
+  const isOwn = caller!.uid in testers
   return (
     gone.some((one) => signedReadings(definition!, one) === signedReadings(definition!, row)) ||
-    (isOwn && Object.entries(testers).every(([uid, name]) => known.includes(uid) || signs(ask, uid, name)))
+    (isOwn && Object.entries(testers).every(([uid, name]) => known.includes(uid) || signs(change, uid, name)))
   )
 }
 
 /** Numbers are given again once samples are deleted: a sheet from the bin may hold the results of the lot that had one then. */
-function formerLot({ id, find, earlier }: Ask, { kind, is }: Change, lot: string) {
+function formerLot({ id, next: is, find, earlier, kind }: Change, lot: string) {
   const { samples } = BOOKS[kind]
   const now = new LotBook(find(samples, 'batchPKN', '==', lot) as unknown as LabSample[]).ofRow(is!.testDate, lot)
   const begun = instantOf(now?.createdAt)
@@ -122,94 +120,113 @@ function formerLot({ id, find, earlier }: Ask, { kind, is }: Change, lot: string
 const LOTS = ['rows', 'equipAssignments', 'nungSessions', 'trimReason', 'updatedAt', '_syncAt']
 const told = (edit: CellEdit) => [editKey(edit), edit.oldValue, edit.newValue ?? null].join('|')
 
-/** Why a sheet is refused, to administrators as well. */
-const ALWAYS: readonly Condition<Change>[] = [
-  // An old copy of a sheet takes no rows out.
-  ({ was, is }) =>
-    (is?.rows ?? was?.rows ?? []).length < (was?.rows ?? []).length &&
-    (!is!.trimReason || is!.trimReason === was!.trimReason) &&
-    'Phiếu ít dòng hơn phiếu đã lưu: tải lại trang rồi làm lại.',
+/** An old copy of a sheet takes no rows out. */
+function keepsRows({ doc: was, next: is }: Change) {
+  const isShorter = (is?.rows ?? was?.rows ?? []).length < (was?.rows ?? []).length
+  const isTrimmed = !!is?.trimReason && is.trimReason !== was?.trimReason
+  return insist(!isShorter || isTrimmed, 'Phiếu ít dòng hơn phiếu đã lưu: tải lại trang rồi làm lại.')
+}
 
-  // Buyers read the results of published lots.
-  ({ kind, was, is, came, gone }, ask) => {
-    const lots = kind === 'SVR' ? [...new Set([...came, ...gone].map(({ lot }) => String(lot)))] : []
-    const out = lots.filter((lot) => isPublished(ask, (is ?? was)!, lot))
-    return out.length > 0 && `Lô ${out.join(', ')} đã công bố: nhờ người phê duyệt rút lô khỏi phiếu công bố rồi sửa.`
-  },
-]
+function keepsPublished(change: Change) {
+  const { kind, doc: was, next: is, came, gone } = change
+  const lots = kind === 'SVR' ? [...new Set([...came, ...gone].map(({ lot }) => String(lot)))] : []
+  const out = lots.filter((lot) => isPublished(change, (is ?? was)!, lot)).join(', ')
+  return insist(!out, `Lô ${out} đã công bố: nhờ người phê duyệt rút lô khỏi phiếu công bố rồi sửa.`)
+}
 
+const isOpen = ({ doc: was }: Change) =>
+  insist(!was?.submittedBy, `Phiếu đã được ${was?.submittedByName ?? 'KNV'} hoàn tất: nhờ quản trị viên mở khóa.`)
+
+function isOfTester(change: Change) {
+  const { doc: was, next: is, typed, gone, may } = change
+  const { indicator } = (is ?? was)!
+  const isOrder = !was || !is || changed(change).every((name) => LOTS.includes(name))
+  const isResult = typed.length > 0 || (gone.length > 0 && !may('laboratory.canDelete'))
+  const isHis = may(`laboratory.enters:${indicator}`) || (isOrder && !isResult)
+  return insist(isHis, `Chỉ tiêu ${indicator} do người khác phụ trách: nhờ người được phân công nhập.`)
+}
+
+const isPossible = (change: Change) =>
+  change.typed.every((row) => {
+    const fault = faultIn(change, row)
+    return insist(!fault, `${nameOf(row)}: ${fault}`)
+  })
+
+/** Of a sample that had two results the one that failed would be forgotten. */
+function hasOneOfEach({ next: is, came, definition }: Change) {
+  const all = (is?.rows ?? []).filter(countsIn(definition)).map(rowKey)
+  return came.every((row) => {
+    const isTwice = all.indexOf(rowKey(row)) !== all.lastIndexOf(rowKey(row))
+    return insist(!isTwice, `${nameOf(row)} có hai dòng kết quả trên phiếu: giữ một dòng.`)
+  })
+}
+
+/** By its name results are found; older ones come back from the bin as they were. */
+function isOfItsDay(change: Change) {
+  const { id, doc: was, next: is, kind } = change
+  const isSame = !is || (is.indicator === was?.indicator && is.testDate === was.testDate)
+  const isNamed =
+    isSame || id === sheetName(kind, is.indicator, is.testDate) || binned(change, BOOKS[kind].sheets).length > 0
+  return insist(isNamed, 'Phiếu này là của ngày hoặc chỉ tiêu khác: tải lại trang rồi nhập lại.')
+}
+
+function isInOwnName(change: Change) {
+  const { next: is, kind, typed } = change
+  const isSigner =
+    !is?.submittedBy || signs(change, is.submittedBy, is.submittedByName) || binned(change, BOOKS[kind].sheets).length
+  const other = typed.find((row) => !isSigned(change, row))
+  return (
+    insist(isSigner, 'Người hoàn tất phiếu phải là bạn: tải lại trang rồi hoàn tất lại.') &&
+    insist(!other, `${other && nameOf(other)}: người nhập phải là bạn. Tải lại trang rồi nhập lại.`)
+  )
+}
+
+/** Who may delete clears the lots of a day: the bin keeps their sheets as they were. */
+function hasReasons(change: Change) {
+  const { id, doc: was, next: is, kind, came, gone, may, stored } = change
+  if (!came.length && may('laboratory.canDelete') && isInTrash(BOOKS[kind].sheets, change)) return true
+  const reasons = stored(TEST_CHANGES).filter((one) => one.docId === id && String(one.reason ?? '').trim())
+  const known = new Set(reasons.map((one) => told(one as unknown as CellEdit)))
+  const edits = editsOf([...gone], [...came], (is ?? was)!.indicator)
+  const isTold = edits.every((edit) => known.has(told(edit)))
+  return insist(isTold, 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
+}
+
+function findsItsLots(change: Change) {
+  const { typed, came } = change
+  const lots = typed.length ? [] : [...new Set(came.map(({ lot }) => lot))]
+  return lots.every((lot) => {
+    const former = formerLot(change, lot)
+    const words = `Phiếu này ghi kết quả của lô NM ${former}, mà số P.KN ${lot} nay là của lô khác: đổi số của mẫu mới trước.`
+    return insist(!former, words)
+  })
+}
+
+/** Why a sheet is refused, to administrators as well … */
+const keepsSheet = holdsAll<Change>({
+  'rows are taken out on purpose': keepsRows,
+  'buyers read the results of published lots': keepsPublished,
+})
 /** … and to everybody else. */
-const CONDITIONS: readonly Condition<Change>[] = [
-  // Its tester has closed it.
-  ({ was }) => was?.submittedBy && `Phiếu đã được ${was.submittedByName ?? 'KNV'} hoàn tất: nhờ quản trị viên mở khóa.`,
-
-  // Results are entered by who tests the indicator; who may delete takes them out, too.
-  ({ was, is, typed, gone }, ask) => {
-    const { indicator } = (is ?? was)!
-    if (ask.may(`laboratory.enters:${indicator}`)) return undefined
-    const deletes = ask.may('laboratory.canDelete')
-    const isOrder = !was || !is || changed(ask).every((name) => LOTS.includes(name))
-    const isResult = typed.length > 0 || (gone.length > 0 && !deletes)
-    return (isResult || !isOrder) && `Chỉ tiêu ${indicator} do người khác phụ trách: nhờ người được phân công nhập.`
-  },
-
-  // Nothing can measure such a figure.
-  (change) => {
-    const [row, fault] = change.typed.map((one) => [one, faultIn(change, one)] as const).find(([, text]) => text) ?? []
-    return row && `${nameOf(row)}: ${fault}`
-  },
-
-  // Of a sample that had two results the one that failed would be forgotten.
-  ({ is, came, definition }) => {
-    const all = (is?.rows ?? []).filter(countsIn(definition)).map(rowKey)
-    const twice = came.find((row) => all.indexOf(rowKey(row)) !== all.lastIndexOf(rowKey(row)))
-    return twice && `${nameOf(twice)} có hai dòng kết quả trên phiếu: giữ một dòng.`
-  },
-
-  // An indicator has one sheet a day, by which its results are found; older ones come back from the bin as they were.
-  ({ kind, was, is }, ask) =>
-    is &&
-    (is.indicator !== was?.indicator || is.testDate !== was.testDate) &&
-    ask.id !== sheetName(kind, is.indicator, is.testDate) &&
-    !binned(ask, BOOKS[kind].sheets).length &&
-    'Phiếu này là của ngày hoặc chỉ tiêu khác: tải lại trang rồi nhập lại.',
-
-  // In one's own name.
-  ({ kind, is }, ask) =>
-    is?.submittedBy &&
-    !signs(ask, is.submittedBy, is.submittedByName) &&
-    !binned(ask, BOOKS[kind].sheets).length &&
-    'Người hoàn tất phiếu phải là bạn: tải lại trang rồi hoàn tất lại.',
-  (change, ask) => {
-    const other = change.typed.find((row) => !isSigned(change, row, ask))
-    return other && `${nameOf(other)}: người nhập phải là bạn. Tải lại trang rồi nhập lại.`
-  },
-
-  // Who may delete clears the lots of a day: the bin keeps their sheets as they were.
-  ({ kind, was, is, came, gone }, ask) => {
-    if (!came.length && ask.may('laboratory.canDelete') && isInTrash(BOOKS[kind].sheets, ask)) return undefined
-    const reasons = ask.stored(TEST_CHANGES).filter((one) => one.docId === ask.id && String(one.reason ?? '').trim())
-    const known = new Set(reasons.map((one) => told(one as unknown as CellEdit)))
-    const edits = editsOf([...gone], [...came], (is ?? was)!.indicator)
-    return !edits.every((edit) => known.has(told(edit))) && 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.'
-  },
-
-  // What comes back from the bin finds its lots.
-  (change, ask) => {
-    const lots = change.typed.length ? [] : [...new Set(change.came.map(({ lot }) => lot))]
-    const [lot, former] = lots.map((one) => [one, formerLot(ask, change, one)]).find(([, was]) => was) ?? []
-    return (
-      lot &&
-      `Phiếu này ghi kết quả của lô NM ${former}, mà số P.KN ${lot} nay là của lô khác: đổi số của mẫu mới trước.`
-    )
-  },
-]
+const keepsResults = holdsAll<Change>({
+  'its tester has not closed it': isOpen,
+  'who tests the indicator enters its results; who may delete takes them out, too': isOfTester,
+  'its figures can be measured': isPossible,
+  'a sample has one result': hasOneOfEach,
+  'an indicator has one sheet a day': isOfItsDay,
+  'everybody enters and completes in his own name': isInOwnName,
+  'stored results change with a reason in the log': hasReasons,
+  'what comes back from the bin finds its lots': findsItsLots,
+})
 
 const sheets = (kind: Kind): Rule => ({
   holds: TEST_SHEET_HELD,
   read: (ask) => !!staff(ask),
-  write: (ask) =>
-    worksInLab(ask) && meets(changeOf(ask, kind), ask, isAdmin(ask) ? ALWAYS : [...ALWAYS, ...CONDITIONS]),
+  write(ask: Ask<TestSheet>) {
+    if (!worksInLab(ask)) return false
+    const change = changeOf(ask, kind)
+    return keepsSheet(change) && (isAdmin(ask) || keepsResults(change))
+  },
 })
 
 export const rules: Rules = {

@@ -20,9 +20,9 @@ import { exportFault, lotIdOf, resultHeld, statusFault, takenBy, takesKind } fro
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { today } from '#utils/dates'
 import { isRenamed, withCode } from '#backend/rules/codes'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, staff } from '#backend/rules/people'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { isFactoryAdmin } from './factory-rights'
 import { limitsOf, testsOf } from './latex-results'
@@ -70,13 +70,13 @@ const mayWrite = (ask: Ask) =>
     (ask.doc
       ? changed(ask).every((field) => Object.hasOwn(PARTS, field) && PARTS[field]!(ask))
       : worksOn(ask, 'tc') && (['kn', 'xuLy', 'mauQLCL'] as const).every((map) => changesEntries(ask, map))))
+const areEntriesSound = (ask: Ask<StorageLot>) =>
+  areSound(ask, LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
+  areSound(ask, ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries)
 
 // ---- why not
 
-interface Lots {
-  was: StorageLot | null
-  is: StorageLot | null
-}
+const lotsOf = ({ id, doc, next }: Ask<StorageLot>) => ({ was: doc && { ...doc, id }, is: next && { ...next, id } })
 const entriesOf = <Entry>(before: Record<string, Entry> = {}, after: Record<string, Entry> = {}) =>
   changed({ doc: before, next: after }).map((id) => ({ id, old: before[id], now: after[id] }))
 
@@ -97,92 +97,90 @@ export function holdsFill(lot: StorageLot, day: string, book: WorkbookDay): bool
 
 const READINGS = ['ngay', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot', 'cuaLoKhac'] as const
 
-/** Why a lot is refused, beside latex that would leave twice (`left-once`). */
-const CONDITIONS: readonly Condition<Lots>[] = [
-  // By code and kind buyers find the latex that a certificate names.
-  ({ was, is }, ask) => {
-    if (!was || (was.code === is?.code && was.loai === is.loai)) return undefined
-    const paper = papersOf(ask, was).find(({ fields }) => fields.includes(was.code === is?.code ? 'grade' : 'batchNM'))
-    return (
-      paper &&
-      `Lô ${was.code} đã có ${paper.by}: giữ nguyên mã lô và loại mủ. Ghi sai thì nhờ Phòng QLCL thu hồi giấy trước.`
-    )
-  },
+/** By code and kind buyers find the latex that a certificate names. */
+function keepsNamed(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  if (!was || (was.code === is?.code && was.loai === is.loai)) return true
+  const field = was.code === is?.code ? 'grade' : 'batchNM'
+  const paper = papersOf(ask, was).find(({ fields }) => fields.includes(field))
+  const words = `Lô ${was.code} đã có ${paper?.by}: giữ nguyên mã lô và loại mủ. Ghi sai thì nhờ Phòng QLCL thu hồi giấy trước.`
+  return insist(!paper, words)
+}
 
-  // Latex leaves a lot that is closed and has not failed its tests.
-  ({ was, is }, ask) =>
-    is &&
-    entriesOf(was?.xuat, is.xuat).some(({ id, now }) => (now?.kg ?? 0) > takenBy(was ?? {}, id)) &&
-    exportFault(is, testsOf(ask, is)),
+function mayLeave(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  const isMore = entriesOf(was?.xuat, is?.xuat).some(({ id, now }) => (now?.kg ?? 0) > takenBy(was ?? {}, id))
+  const fault = is && isMore ? exportFault(is, testsOf(ask, is)) : ''
+  return insist(!fault, fault)
+}
 
-  // A tank has its lots one after the other, numbered through the year.
-  ({ was, is }, ask) => {
-    const others = is && !was ? lotsOfTank(ask, is.bon) : []
-    const open = is && openLot(others, is.bon)
-    const isNext = !is || !!was || lotIdOf(is.bon, is.ngayBatDau, others).id === is.id
-    return (open || !isNext) && `Bồn ${is!.bon} ${open ? `đang có lô ${open.code}` : 'vừa có lô khác'}: tải lại trang.`
-  },
+function isNextOfTank(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  if (was || !is) return true
+  const others = lotsOfTank(ask, is.bon)
+  const open = openLot(others, is.bon)
+  const isNext = lotIdOf(is.bon, is.ngayBatDau, others).id === is.id
+  return insist(!open && isNext, `Bồn ${is.bon} ${open ? `đang có lô ${open.code}` : 'vừa có lô khác'}: tải lại trang.`)
+}
 
-  // Finished when it is empty, filled on while nothing has left, opened again while its tank is free.
-  ({ was, is }, ask) =>
-    was &&
-    is &&
-    was.status !== is.status &&
-    statusFault({ ...is, status: was.status }, is.status, lotsOfTank(ask, is.bon)),
+function mayGetStatus(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  if (!was || !is || was.status === is.status) return true
+  const fault = statusFault({ ...is, status: was.status }, is.status, lotsOfTank(ask, is.bon))
+  return insist(!fault, fault)
+}
 
-  ({ was, is }, ask) =>
+function hasOwnCode(ask: Ask<StorageLot>) {
+  const { doc: was, next: is } = ask
+  const isTaken =
     was &&
     isRenamed(ask, 'code') &&
-    withCode(ask, STORAGE_LOTS, 'code', is!.code, true).some(({ nam }) => nam === is!.nam) &&
-    `Mã lô ${is!.code} đã dùng trong năm`,
+    withCode(ask, STORAGE_LOTS, 'code', is!.code, true).some(({ nam }) => nam === is!.nam)
+  return insist(!isTaken, `Mã lô ${is?.code} đã dùng trong năm`)
+}
 
-  // Its kind may be corrected while it holds one filling and nothing is said of it.
-  ({ was, is }) =>
-    was &&
-    is &&
-    was.loai !== is.loai &&
-    !takesKind(was, true) &&
-    `Lô ${was.code} đã có mủ ${tenLoai(was.loai)}: giữ loại.`,
+function keepsKind({ doc: was, next: is }: Ask<StorageLot>) {
+  const isFree = !was || !is || was.loai === is.loai || takesKind(was, true)
+  return insist(isFree, `Lô ${was?.code} đã có mủ ${was && tenLoai(was.loai)}: giữ loại.`)
+}
 
-  // By these results latex has left, or must not leave: what is measured anew is a result of its own.
-  ({ was, is }, ask) => {
-    const touched = entriesOf(was?.kn, is?.kn).flatMap(({ old, now }) =>
-      old && READINGS.some((name) => (old[name] ?? null) !== (now?.[name] ?? null)) ? old : [],
-    )
-    const failed = touched.find(
-      (one) => one.pkn && kiemBo({ ...one, non: nonRubber(one) }, limitsOf(ask.get, was!)).dat === false,
-    )
-    return failed
-      ? `Kết quả ${failed.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`
-      : touched.map((one) => resultHeld(was!, one, today())).find(Boolean)
-  },
+/** What is measured anew is a result of its own. */
+function keepsResults(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  return entriesOf(was?.kn, is?.kn).every(({ old, now }) => {
+    if (!old || READINGS.every((name) => (old[name] ?? null) === (now?.[name] ?? null))) return true
+    const hasFailed = old.pkn && kiemBo({ ...old, non: nonRubber(old) }, limitsOf(ask.get, was!)).dat === false
+    const fault = hasFailed
+      ? `Kết quả ${old.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`
+      : resultHeld(was!, old, today())
+    return insist(!fault, fault)
+  })
+}
 
-  // A lot holds what the days brought and the slips left.
-  ({ was, is }, ask) => {
-    const bookOf = (day: string) => (ask.after(`${WORKBOOK_DAYS}/${FAC}_${day}`) ?? {}) as WorkbookDay
-    const isSame =
-      !is ||
-      (entriesOf(was?.nhap, is.nhap).every(({ id: day }) => holdsFill(is, day, bookOf(day))) &&
-        entriesOf(was?.xuat, is.xuat).every(({ id, now }) =>
-          tellsOfSlip(now, ask.after(`${EXPORT_SLIPS}/${id}`), is.id),
-        ))
-    return !isSame && `Lô ${is.code} không khớp sổ ngày hoặc phiếu xuất: tải lại trang rồi ghi lại.`
-  },
-]
+function fitsBooks(ask: Ask<StorageLot>) {
+  const { was, is } = lotsOf(ask)
+  if (!is) return true
+  const bookOf = (day: string) => (ask.after(`${WORKBOOK_DAYS}/${FAC}_${day}`) ?? {}) as WorkbookDay
+  const isSame =
+    entriesOf(was?.nhap, is.nhap).every(({ id: day }) => holdsFill(is, day, bookOf(day))) &&
+    entriesOf(was?.xuat, is.xuat).every(({ id, now }) => tellsOfSlip(now, ask.after(`${EXPORT_SLIPS}/${id}`), is.id))
+  return insist(isSame, `Lô ${is.code} không khớp sổ ngày hoặc phiếu xuất: tải lại trang rồi ghi lại.`)
+}
+
+/** Why a lot is refused. */
+const keepsLot = holdsAll<Ask<StorageLot>>({
+  'whoever works on a part of it writes that, in his own name': (ask) => mayWrite(ask) && areEntriesSound(ask),
+  'what papers name keeps its code and kind': keepsNamed,
+  'latex leaves a lot that is closed and has passed its tests': mayLeave,
+  'a tank has its lots one after the other, numbered through the year': isNextOfTank,
+  'it is finished when empty, filled on while nothing has left, opened again while its tank is free': mayGetStatus,
+  'its code is given once a year': hasOwnCode,
+  'its kind is corrected while it holds one filling and nothing is said of it': keepsKind,
+  'results by which latex has left, or must not leave, stay': keepsResults,
+  'it holds what the days brought and the slips left': fitsBooks,
+  'its latex leaves once': (ask) => !ask.next || leavesOnce(ask, ask.id),
+})
 
 export const rules: Rules = {
-  [STORAGE_LOTS]: {
-    holds: STORAGE_LOT_HELD,
-    read: (ask) => !!staff(ask),
-    write(ask) {
-      const [was, is] = [ask.doc, ask.next].map((lot) => lot && { ...lot, id: ask.id }) as (StorageLot | null)[]
-      return (
-        mayWrite(ask) &&
-        areSound(ask, LOT_RESULT_HELD, was?.kn as Entries, is?.kn as Entries) &&
-        areSound(ask, ADJUSTMENT_HELD, was?.xuLy as Entries, is?.xuLy as Entries) &&
-        meets({ was: was!, is: is! }, ask, CONDITIONS) &&
-        (!is || leavesOnce(ask, ask.id))
-      )
-    },
-  },
+  [STORAGE_LOTS]: { holds: STORAGE_LOT_HELD, read: (ask) => !!staff(ask), write: keepsLot },
 }

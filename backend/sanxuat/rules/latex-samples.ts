@@ -8,8 +8,8 @@ import { filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { hasValue } from '#chatluong/terms/core/indicators'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { isRenamed, withCode } from '#backend/rules/codes'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rules } from '#backend/rules/index'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { keepsSettled } from '#backend/rules/settled'
 import { hasFailedLatex } from '#backend/chatluong/rules/issued-certificates'
@@ -40,61 +40,56 @@ function comesFromFactory(ask: Ask) {
 /** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
 const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d|(?<![\p{L}\d])\d{1,2}[^\p{L}\d]\d/u.test(text)
 
-interface Samples {
-  was: LatexSample | null
-  is: LatexSample | null
+/** By "6,1" nobody would find what was measured of tank 6.1. */
+function namesItsTank(ask: Ask<LatexSample>) {
+  const { doc: was, next: is } = ask
+  const lot = is?.batchNM ?? ''
+  const isClear = lot === (was?.batchNM ?? '') || !namesTanks(lot) || /^[1-9]\d?\.\d+$/.test(lot) || !!tankOf(ask, is!)
+  return insist(isClear, `Số lô NM "${lot}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`)
 }
-const CONDITIONS: readonly Condition<Samples>[] = [
-  ({ is }, ask) =>
-    isRenamed(ask, 'batchPKN') &&
-    withCode(ask, LATEX_SAMPLES, 'batchPKN', is!.batchPKN).length > 0 &&
-    `Số P.KN ${is!.batchPKN} đã có mẫu khác.`,
 
-  // By "6,1" nobody would find what was measured of tank 6.1.
-  ({ was, is }, ask) =>
-    !!is &&
-    is.batchNM !== was?.batchNM &&
-    namesTanks(is.batchNM) &&
-    !/^[1-9]\d?\.\d+$/.test(is.batchNM ?? '') &&
-    !tankOf(ask, is) &&
-    `Số lô NM "${is.batchNM}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`,
+/** With another number or day it would leave them behind: they go along in the same commit. */
+function takesItsResults({ doc: was, next: is, find }: Ask<LatexSample>) {
+  if (!was || !is) return true
+  const [from, to] = [filedAs(was), filedAs(is)]
+  if (!from.lot || (from.lot === to.lot && from.day === to.day)) return true
+  const sheets = find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]
+  const isLeft = sheets.some(
+    ({ deletedAt, rows = [] }) =>
+      !deletedAt && rows.some((row) => String(row.lot) === from.lot && hasValue(row.result)),
+  )
+  return insist(!isLeft, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
+}
 
-  // With another number or day it would leave its results behind: they go along in the same commit.
-  ({ was, is }, ask) => {
-    if (!was || !is) return undefined
-    const [from, to] = [filedAs(was), filedAs(is)]
-    if (!from.lot || (from.lot === to.lot && from.day === to.day)) return undefined
-    const sheets = ask.find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]
-    const isLeft = sheets.some(
-      ({ deletedAt, rows = [] }) =>
-        !deletedAt && rows.some((row) => String(row.lot) === from.lot && hasValue(row.result)),
-    )
-    return isLeft && 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.'
-  },
+/** Its latex would leave by an older result. */
+function keepsFailed(ask: Ask<LatexSample>) {
+  const { doc: was, next: is } = ask
+  if (!was || mayCorrect(ask)) return true
+  const isGone = !was.deletedAt && (!is || !!is.deletedAt)
+  const isOther = !!is && (was.batchNM !== is.batchNM || tankOf(ask, was)?.id !== tankOf(ask, is)?.id)
+  const isLess = !!is && latexTests.some(([flag]) => was[flag] && !is[flag])
+  const hides = (isGone || isOther || isLess) && hasFailedLatex(ask, was)
+  const words = `Mẫu ${was.batchPKN} có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu, sửa số lô NM, ngày lấy mẫu, chỉ tiêu.`
+  return insist(!hides, words)
+}
 
-  // Latex that has failed would leave by an older result.
-  ({ was, is }, ask) => {
-    const isGone = !!was && !was.deletedAt && (!is || !!is.deletedAt)
-    const isOther = !!was && !!is && (was.batchNM !== is.batchNM || tankOf(ask, was)?.id !== tankOf(ask, is)?.id)
-    const isLess = !!was && !!is && latexTests.some(([flag]) => was[flag] && !is[flag])
-    return (
-      (isGone || isOther || isLess) &&
-      !mayCorrect(ask) &&
-      hasFailedLatex(ask, was) &&
-      `Mẫu ${was.batchPKN} có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu, sửa số lô NM, ngày lấy mẫu, chỉ tiêu.`
-    )
-  },
-]
+/** Why a sample is refused. */
+const keepsSample = holdsAll<Ask<LatexSample>>({
+  'whoever works in the laboratory writes it; the factory sends those of its lots': (ask) =>
+    worksInLab(ask) || comesFromFactory(ask),
+  'no other sample has its number': (ask) =>
+    insist(
+      !isRenamed(ask, 'batchPKN') || !withCode(ask, LATEX_SAMPLES, 'batchPKN', ask.next!.batchPKN).length,
+      `Số P.KN ${ask.next?.batchPKN} đã có mẫu khác.`,
+    ),
+  'it names a tank as the factory does': namesItsTank,
+  'its results go with it': takesItsResults,
+  'one that has failed stays': keepsFailed,
+  'its number is among the next ones of the day': (ask) => runsOn(ask, latexBook),
+  'what reports and certificates say of it stays': (ask) => keepsSettled(ask, latexSettled),
+})
 
 export const rules: Rules = {
-  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, {
-    holds: LATEX_SAMPLE_HELD,
-    read: record.read,
-    write: (ask) =>
-      (worksInLab(ask) || comesFromFactory(ask)) &&
-      meets({ was: ask.doc, is: ask.next } as unknown as Samples, ask, CONDITIONS) &&
-      runsOn(ask, latexBook) &&
-      keepsSettled(ask, latexSettled),
-  }),
+  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, { holds: LATEX_SAMPLE_HELD, read: record.read, write: keepsSample }),
   [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
 }

@@ -3,9 +3,9 @@ import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport } from '#records/lat
 import { SLIP_HELD } from '#records/latex-workbook-held'
 import { sum } from '#utils/numbers'
 import { isRenamed, withCode } from '#backend/rules/codes'
-import { type Condition, meets } from '#backend/rules/conditions'
-import type { Rules } from '#backend/rules/index'
+import type { Ask, Rules } from '#backend/rules/index'
 import { staff } from '#backend/rules/people'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { isOwnName, lotAfter, may } from './latex-rows'
 import { leavesOnce } from './left-once'
 
@@ -19,35 +19,34 @@ export function tellsOfSlip(entry: LotExport | undefined, slip: Slip, lot: strin
   return entry.kg === Math.round(sum(rows.map(({ kg }) => kg))) && entry.ngay === slip!.ngay
 }
 
-/** Why a slip is refused, beside what its lots say of latex that leaves (`latex-lots`). */
-const CONDITIONS: readonly Condition<{ was: Slip; is: Slip }>[] = [
-  // Two people who write a slip at once are proposed the same number.
-  ({ is }, ask) =>
-    isRenamed(ask, 'so') && withCode(ask, EXPORT_SLIPS, 'so', is!.so).length > 0 && `Số phiếu ${is!.so} đã tồn tại`,
+function fitsItsLots({ id, doc: was, next: is, after }: Ask<ExportSlip>) {
+  const lots = [...lotsOf(was), ...lotsOf(is)].flatMap((lot) => lotAfter({ after }, lot) ?? [])
+  return lots.every((lot) =>
+    insist(
+      tellsOfSlip(lot.xuat?.[id], is, lot.id),
+      `Lô ${lot.code} không khớp phiếu này: tải lại trang rồi ghi lại phiếu.`,
+    ),
+  )
+}
 
-  ({ is }, ask) =>
-    !!is &&
-    !(is.factory === FAC && isOwnName(ask, is.suaBoi)) &&
-    'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.',
-
-  ({ was, is }, ask) => {
-    const lots = [...lotsOf(was), ...lotsOf(is)].flatMap((id) => lotAfter(ask, id) ?? [])
-    const other = lots.find((lot) => !tellsOfSlip(lot.xuat?.[ask.id], is, lot.id))
-    return other && `Lô ${other.code} không khớp phiếu này: tải lại trang rồi ghi lại phiếu.`
-  },
-]
+/** Why a slip is refused. */
+const keepsSlip = holdsAll<Ask<ExportSlip>>({
+  'whoever keeps the slips writes it': (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat'),
+  'two people who write a slip at once are proposed the same number: one of them gets it': (ask) =>
+    insist(
+      !isRenamed(ask, 'so') || !withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length,
+      `Số phiếu ${ask.next?.so} đã tồn tại`,
+    ),
+  'everybody writes in his own name': (ask) =>
+    insist(
+      !ask.next || (ask.next.factory === FAC && isOwnName(ask, ask.next.suaBoi)),
+      'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.',
+    ),
+  'its lots say the same': fitsItsLots,
+  'its latex leaves once: under another delivery it is other latex than in its containers': (ask) =>
+    lotsOf(ask.next).every((lot) => leavesOnce(ask, lot)),
+})
 
 export const rules: Rules = {
-  [EXPORT_SLIPS]: {
-    read: (ask) => !!staff(ask),
-    holds: SLIP_HELD,
-    write(ask) {
-      const [was, is] = [ask.doc, ask.next] as [Slip, Slip]
-      return (
-        may(ask, !is ? 'delete' : was ? 'edit' : 'create', 'xuat') &&
-        meets({ was, is }, ask, CONDITIONS) &&
-        lotsOf(is).every((lot) => leavesOnce(ask, lot)) // under another delivery it is other latex than in its containers
-      )
-    },
-  },
+  [EXPORT_SLIPS]: { holds: SLIP_HELD, read: (ask) => !!staff(ask), write: keepsSlip },
 }

@@ -10,9 +10,9 @@ import { TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { besideTanks } from '#backend/eudr/rules/tank-trucks'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, staff } from '#backend/rules/people'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { normOf } from './balance'
 import { isSlip } from '#sanxuat/core/surplus'
 import { isFactoryAdmin } from './factory-rights'
@@ -80,62 +80,63 @@ const areRowsSound = (ask: Ask) =>
 
 // ---- why not
 
-interface Day {
-  was: WorkbookDay | null
-  is: WorkbookDay
+/** Only deployment sheets are drawn up ahead. */
+function hasCome(ask: Ask<WorkbookDay>) {
+  const day = ask.next?.ngay ?? ''
+  const isAhead = day > addDays(today(), 1) && changed(ask).some((name) => name in BOOKS)
+  return insist(!isAhead, `Ngày ${showDay(day)} chưa tới`)
 }
-const CONDITIONS: readonly Condition<Day>[] = [
-  // Only deployment sheets are drawn up ahead.
-  ({ is }, ask) =>
-    is.ngay! > addDays(today(), 1) &&
-    changed(ask).some((name) => name in BOOKS) &&
-    `Ngày ${showDay(is.ngay!)} chưa tới`,
 
-  // A truck is poured once: what lies in a blending tank is not centrifuged.
-  ({ was, is }, ask) => {
-    const rows = Object.entries(is.xe ?? {})
-    const more = rows.filter(([id, { wex, nhan }]) => {
-      const before = was?.xe?.[id]
-      return wex && (wex.id !== before?.wex?.id || (nhan ?? 0) > (before.nhan ?? 0))
-    })
-    const free = more.length ? besideTanks(ask, is.ngay!, FAC) : undefined
-    for (const [id, { wex, xe }] of more) {
-      const left = free!.get(wex!.id)
-      if (left === undefined && wex!.id === was?.xe?.[id]?.wex?.id) continue // issued anew since
-      if (left === undefined) return `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`
-      const kg = sum(rows.map(([, row]) => (row.wex?.id === wex!.id ? row.nhan : 0)))
-      const isShared = left < Number(ask.get(`${HARVEST}/${wex!.id}`)?.muNuoc)
-      if (isShared ? kg > left * (1 + normOf(ask)) + TOLERANCE : isSlip(kg, [left]))
-        return `Xe ${xe}: ${showNumber(kg, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`
+/** What lies in a blending tank is not centrifuged. */
+function poursOnce(ask: Ask<WorkbookDay>) {
+  const { doc: was, next: is, get } = ask
+  const rows = Object.entries(is?.xe ?? {})
+  const more = rows.filter(([id, { wex, nhan }]) => {
+    const before = was?.xe?.[id]
+    return wex && (wex.id !== before?.wex?.id || (nhan ?? 0) > (before.nhan ?? 0))
+  })
+  const free = more.length ? besideTanks(ask, is!.ngay!, FAC) : undefined
+  return more.every(([id, { wex, xe }]) => {
+    const left = free!.get(wex!.id)
+    if (left === undefined) {
+      const isIssuedAnew = wex!.id === was?.xe?.[id]?.wex?.id
+      return insist(isIssuedAnew, `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`)
     }
-  },
+    const kg = sum(rows.map(([, row]) => (row.wex?.id === wex!.id ? row.nhan : 0)))
+    const isShared = left < Number(get(`${HARVEST}/${wex!.id}`)?.muNuoc)
+    const fits = isShared ? kg <= left * (1 + normOf(ask)) + TOLERANCE : !isSlip(kg, [left])
+    return insist(fits, `Xe ${xe}: ${showNumber(kg, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`)
+  })
+}
 
-  // Latex goes into a lot of its kind that is still filling. What is there already may go to another day's book.
-  ({ was, is }, ask) => {
-    for (const id of changed({ doc: was?.tc ?? {}, next: is.tc ?? {} })) {
-      const [old, row] = [was?.tc?.[id], is.tc?.[id]]
-      const [left, lot] = [lotAfter(ask, old?.loId), lotAfter(ask, row?.loId)]
-      const before = lot && lotAfter({ after: ask.get }, lot.id)
-      const isThere = row?.loId === old?.loId || (!!before && receivedBy(lot) <= receivedBy(before))
-      const fault = row && lot && pumpingFault(lot, row, isThere)
-      if (fault) return fault
-      const isHeld = (!row || lot) && [left, lot].every((one) => !one || holdsFill(one, is.ngay!, is))
-      if (!isHeld) return `Bồn ${row?.bonTT ?? old?.bonTT} không khớp sổ ngày: tải lại trang rồi ghi lại.`
-    }
-  },
-]
+/** What is there already may go to another day's book. */
+function fillsItsLots({ doc: was, next: is, get, after }: Ask<WorkbookDay>) {
+  if (!is) return true
+  return changed({ doc: was?.tc ?? {}, next: is.tc ?? {} }).every((id) => {
+    const [old, row] = [was?.tc?.[id], is.tc?.[id]]
+    const [left, lot] = [lotAfter({ after }, old?.loId), lotAfter({ after }, row?.loId)]
+    const before = lot && lotAfter({ after: get }, lot.id)
+    const isThere = row?.loId === old?.loId || (!!before && receivedBy(lot) <= receivedBy(before))
+    const fault = row && lot ? pumpingFault(lot, row, isThere) : ''
+    const isHeld = (!row || lot) && [left, lot].every((one) => !one || holdsFill(one, is.ngay!, is))
+    const words = `Bồn ${row?.bonTT ?? old?.bonTT} không khớp sổ ngày: tải lại trang rồi ghi lại.`
+    return insist(!fault, fault) && insist(isHeld, words)
+  })
+}
+
+/** Why a day is refused. */
+const keepsDay = holdsAll<Ask<WorkbookDay>>({
+  'whoever keeps a book writes its rows': mayWriteDay,
+  'each row is possible, and signed': areRowsSound,
+  'its day has come': hasCome,
+  'a truck is poured once': poursOnce,
+  'latex goes into a lot of its kind that is still filling': fillsItsLots,
+})
 
 const read: Rule['read'] = (ask) => !!staff(ask)
 
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: {
-    holds: DAY_HELD,
-    read,
-    write: (ask) =>
-      mayWriteDay(ask) &&
-      areRowsSound(ask) &&
-      (!ask.next || meets({ was: ask.doc as WorkbookDay | null, is: ask.next as WorkbookDay }, ask, CONDITIONS)),
-  },
+  [WORKBOOK_DAYS]: { holds: DAY_HELD, read, write: keepsDay },
   [WORKBOOK_SETTINGS]: {
     holds: SETTINGS_HELD,
     read,
