@@ -21,12 +21,11 @@ import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { Pace } from '#backend/pace'
 import { isToldIn } from './attendance'
 import { isCaller, signs } from '#backend/rules/authors'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwnPhoto } from '#backend/rules/own-files'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from '#backend/rules/people'
 import { SKEW } from './position-agreement'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import {
   accountAt,
   departmentOf,
@@ -71,30 +70,39 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
 
-interface Made {
+interface Made extends Ask {
   checkin: Checkin
   /** Whom it is about, by the code of today. */
-  id: string
+  who: string
   /** With the photo that the page has stored for it. */
   proven: boolean
 }
 /** Why a check-in does not count at once: pages then store it as one that waits for a reviewer. */
-const waits: readonly Condition<Made>[] = [
-  ({ checkin }) => !isOfLately(checkin) && `Không phải giờ của ${LATEST} ngày gần đây: chờ người duyệt.`,
-  ({ checkin: { checkinDate = '' }, id }, ask) =>
-    (!id || !worksOn(ask.get, id, checkinDate) || hasLeftTeam(ask, id, checkinDate)) &&
-    'Người này không còn làm ở đây ngày đó: chờ người duyệt.',
-  ({ checkin, id, proven }, ask) =>
-    checkin.checkinMethod !== 'MANUAL_OVERRIDE' &&
-    !(proven && byFace.has(checkin.checkinMethod!) && mayKnow(ask, id, faceAt(ask.get, checkin.employeeId!))) &&
-    'Chưa nhận ra khuôn mặt đã đăng ký: chờ người duyệt.',
-  ({ checkin, id }, ask) =>
-    checkin.checkinMethod === 'MANUAL_OVERRIDE' &&
-    (checkin.exceptionReason !== NO_FACE_REASON ||
-      isCaller(ask, id) ||
-      !ask.may(`attendance.decide:${departmentOf(ask, id)}`)) &&
-    'Không dùng khuôn mặt thì quản lý của người đó xác nhận: chờ người duyệt.',
-]
+const countsAtOnce = holdsAll<Made>({
+  'it is of the last days, at its own time': ({ checkin }) =>
+    insist(isOfLately(checkin), `Không phải giờ của ${LATEST} ngày gần đây: chờ người duyệt.`),
+  'the person worked here that day': (made) => {
+    const { checkin, who, get } = made
+    const { checkinDate: day = '' } = checkin
+    const isHere = !!who && worksOn(get, who, day) && !hasLeftTeam(made, who, day)
+    return insist(isHere, 'Người này không còn làm ở đây ngày đó: chờ người duyệt.')
+  },
+  'the company knows the face': (made) => {
+    const { checkin, who, proven, get } = made
+    const { checkinMethod: method = '', employeeId = '' } = checkin
+    const isKnown = proven && byFace.has(method) && mayKnow(made, who, faceAt(get, employeeId))
+    return insist(method === 'MANUAL_OVERRIDE' || isKnown, 'Chưa nhận ra khuôn mặt đã đăng ký: chờ người duyệt.')
+  },
+  'without a face, who leads the person vouches for him': (made) => {
+    const { checkin, who, may } = made
+    const isVouched =
+      checkin.exceptionReason === NO_FACE_REASON &&
+      !isCaller(made, who) &&
+      may(`attendance.decide:${departmentOf(made, who)}`)
+    const words = 'Không dùng khuôn mặt thì quản lý của người đó xác nhận: chờ người duyệt.'
+    return insist(checkin.checkinMethod !== 'MANUAL_OVERRIDE' || isVouched, words)
+  },
+})
 
 /** Written once, in the name of who makes it. */
 function isNewCheckin(ask: Ask) {
@@ -107,8 +115,8 @@ function isNewCheckin(ask: Ask) {
     checkin.departmentId === undefined
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (ask.doc || !own || !isJustNow(checkin.createdAt) || (evidencePhotoUrl && !proven)) return false
-  const about = { checkin, id: employeeId ? personNow(ask.get, employeeId) : '', proven }
-  return adminVerifiedStatus === 'PENDING' || (adminVerifiedStatus === 'APPROVED' && meets(about, ask, waits))
+  const made = { ...ask, checkin, who: employeeId ? personNow(ask.get, employeeId) : '', proven }
+  return adminVerifiedStatus === 'PENDING' || (adminVerifiedStatus === 'APPROVED' && countsAtOnce(made))
 }
 
 /** A face that the company knows, and that the caller's device may know. */

@@ -19,11 +19,10 @@ import { isRenamed, withCode } from '#backend/rules/codes'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { fullNames } from '#backend/rules/names'
 import { changed, isAdmin, isOwn, mayWrite, staff } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { userName } from '#utils/current-user'
 import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
@@ -31,10 +30,6 @@ import { keepsUnitPeople } from './unit-people'
 import { accountAt } from '#backend/rules/workplace'
 
 type Known = Personnel & { id?: unknown }
-interface About {
-  before: Personnel | null
-  next: Personnel | null
-}
 /** Others with one of these values: people are found as they were before, so with those of the same commit. */
 const others = (ask: Ask, field: 'employeeCode' | 'code' | 'username' | 'email', values: readonly string[]) =>
   [...values.flatMap((one) => ask.find(PERSONNEL, field, '==', one)), ...ask.stored(PERSONNEL)].filter(
@@ -44,54 +39,55 @@ const others = (ask: Ask, field: 'employeeCode' | 'code' | 'username' | 'email',
 /** Older records have it in `code`. */
 const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
 
-/** The attendance finds people by their number, in capitals. */
-function hasOthersNumber({ before, next }: About, ask: Ask) {
+/** The attendance finds people by it, in capitals. */
+function hasOwnNumber(ask: Ask<Personnel>) {
+  const { doc: before, next } = ask
   const code = next && isEmployed(next) && numberOf(next)
-  if (!code || (before && isEmployed(before) && numberOf(before) === code)) return undefined
+  if (!code || (before && isEmployed(before) && numberOf(before) === code)) return true
   const taken = (['employeeCode', 'code'] as const)
     .flatMap((field) => others(ask, field, spellings(code)))
     .find((one) => isEmployed(one) && codeKey(numberOf(one)) === codeKey(code))
-  return taken && `Mã NV ${code} đã là của ${userName(taken) || 'người khác'}.`
+  return insist(!taken, `Mã NV ${code} đã là của ${(taken && userName(taken)) || 'người khác'}.`)
 }
 
 /** Lists and colleagues name people by these, too. */
-function hasOthersName({ before, next }: About, ask: Ask) {
-  const taken = (['username', 'email'] as const).find((field) => {
-    const name = next?.[field]
-    if (!name || name === before?.[field]) return false
-    const small = String(name).toLowerCase()
-    return others(ask, field, [name, small]).some((one) => String(one[field] ?? '').toLowerCase() === small)
+const hasOwnNames = (ask: Ask<Personnel>) =>
+  (['username', 'email'] as const).every((field) => {
+    const name = ask.next?.[field] ?? ''
+    const small = name.toLowerCase()
+    if (!name || name === ask.doc?.[field]) return true
+    const isTaken = others(ask, field, [name, small]).some((one) => String(one[field] ?? '').toLowerCase() === small)
+    return insist(!isTaken, `${name} đã là tên đăng nhập của người khác.`)
   })
-  return taken && `${next![taken]} đã là tên đăng nhập của người khác.`
+
+/** Departments are merged while somebody is away: in the former one nobody would find him. */
+function hasPlace({ doc: before, next, get }: Ask<Personnel>) {
+  const place = next?.department
+  const comesBack = !!before && !!next && !isEmployed(before) && isEmployed(next)
+  const isThere = !comesBack || !place || (isDocumentId(place) && get(`${DEPARTMENTS}/${place}`))
+  return insist(isThere, 'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.')
 }
 
 const administers = (person: Personnel | null) => !!person && canAct(person) && roleOf(person) === 'admin'
 /** Nobody could make another one. */
-function isLastAdministrator({ before, next }: About, { id, find, after }: Ask) {
-  if (!administers(before) || administers(next)) return false
+function leavesAdministrator({ id, doc: before, next, find, after }: Ask<Personnel>) {
+  if (!administers(before) || administers(next)) return true
   const all = [...find(PERSONNEL, 'role', '==', 'admin'), ...find(PERSONNEL, 'isAdmin', '==', true)]
-  return !all.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`)))
+  return insist(
+    all.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`))),
+    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
+  )
 }
 
-/** Departments are merged while somebody is away: in the former one nobody would find him. */
-const isWithoutPlace = ({ before, next }: About, { get }: Ask) =>
-  !!before &&
-  !isEmployed(before) &&
-  !!next?.department &&
-  isEmployed(next) &&
-  !(isDocumentId(next.department) && get(`${DEPARTMENTS}/${next.department}`))
-
 /** Why a person's record is refused, whoever writes it. */
-const refusals: readonly Condition<About>[] = [
-  hasOthersNumber,
-  hasOthersName,
-  ({ before, next }) =>
-    !!next?.phone && next.phone !== before?.phone && !isPhone(next.phone) && 'Số điện thoại chỉ gồm chữ số.',
-  (about, ask) => isWithoutPlace(about, ask) && 'Phòng ban cũ của người này không còn. Chọn phòng ban hiện nay trước.',
-  (about, ask) =>
-    isLastAdministrator(about, ask) &&
-    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
-]
+const keepsPerson = holdsAll<Ask<Personnel>>({
+  'no colleague has his number': hasOwnNumber,
+  'nobody else signs in by his names': hasOwnNames,
+  'his telephone number can be called': ({ doc: before, next }) =>
+    insist(!next?.phone || next.phone === before?.phone || isPhone(next.phone), 'Số điện thoại chỉ gồm chữ số.'),
+  'who comes back comes into a department that is there': hasPlace,
+  'an administrator is left': leavesAdministrator,
+})
 
 const named = ({ earlier }: Ask) =>
   fullNames.flatMap((name) => earlier(PERSONNEL, name, '>', '') as unknown as (Personnel & { id: string })[])
@@ -202,7 +198,7 @@ export const rules: Rules = {
     },
     read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
-    write: (ask) =>
+    write: (ask: Ask<Personnel>) =>
       (isAdmin(ask)
         ? !ask.next || !changed(ask).includes('appRolesCache')
         : keepsPeople(ask) ||
@@ -212,8 +208,7 @@ export const rules: Rules = {
             isOwn(ask) &&
             !!ask.doc &&
             !!ask.next &&
-            changed(ask).every((name) => ownFields.has(name)))) &&
-      meets({ before: ask.doc, next: ask.next }, ask, refusals),
+            changed(ask).every((name) => ownFields.has(name)))) && keepsPerson(ask),
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
