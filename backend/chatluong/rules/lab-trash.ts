@@ -5,7 +5,7 @@ import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from
 import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { isAdmin } from '#backend/rules/people'
+import { isAdmin, isJustNow } from '#backend/rules/people'
 import { inLab, worksInLab } from './laboratory'
 
 /** Written anew it has got other stamps. */
@@ -40,5 +40,10 @@ export const rules: Rules = {
       to: (ask) => isAdmin(ask) || ask.may('laboratory.work') || (() => false),
     },
   },
-  [TEST_CHANGES]: { holds: CHANGES_HELD, ...log },
+  // People are shown the newest.
+  [TEST_CHANGES]: {
+    holds: CHANGES_HELD,
+    ...log,
+    write: (ask) => log.write(ask) && isJustNow(ask.next!.timestamp),
+  },
 }

@@ -81,6 +81,8 @@ test('whoever tests types what can be measured, in his own name, and changes a s
   const weighed = entry('m2', 20.001, 20.003)
   for (const other of [[], [entry('result', 0.01, 0.03, { reason: ' ' })], [entry('result', 0.01, 0.02)]])
     await expect(explained(weighed, ...other)).rejects.toThrow('có lý do')
+  const late = entry('result', 0.01, 0.03, { timestamp: new Date('2099-01-01') })
+  await expect(explained(weighed, late), 'it would stand above all others').rejects.toEqual(refused)
   await explained(weighed, entry('result', 0.01, 0.03))
   expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
 })
