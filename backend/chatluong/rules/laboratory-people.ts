@@ -72,7 +72,7 @@ export const rules: Rules = {
   [LAB_ASSESSMENTS]: {
     holds: ASSESSMENTS_HELD,
     ...signable<Assessment>(
-      kept(() => true),
+      kept((ask) => !!ask.next || ask.may('laboratory.canApprove')),
       ({ userId, kyTPQLCL }) => ({
         of: userId,
         by: kyTPQLCL?.userId,

@@ -25,7 +25,7 @@ import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { signingPurpose } from '#records/signing'
 import { ASSESSED } from '#chatluong/people/core/competence'
 import { deleteObject, ref, storage } from '#utils/server/files'
-import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
 
 const refused = expect.objectContaining({ code: 'permission-denied' })
@@ -203,6 +203,8 @@ test('who approves signs the assessments of others, in his own name; nobody prov
   const assessment = doc(db, LAB_ASSESSMENTS, 'an_2026')
   await expect(updateDoc(assessment, { ketLuan: 'Không đạt' })).rejects.toThrow('hủy ký')
   await updateDoc(assessment, { status: 'draft', kyTPQLCL: null })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canInput: true } })
+  await expect(deleteDoc(assessment)).rejects.toEqual(refused)
   // Who only sees the page reads nothing of its people.
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
   await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)

@@ -499,7 +499,11 @@ test('what has left the company stays as it was declared, until the statement is
   atOnce.update(doc(db, 'eudrDDS/d'), { status: 'submitted', netMassKg: 5 })
   atOnce.update(doc(db, 'eudrBlending/t'), { allocations: [{ ...truck, soXe: '60C-1' }] })
   expect(await outcome(atOnce.commit()), 'gardens that its lot does not know yet').toBe('permission-denied')
-  expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
+  const filed = { status: 'submitted', netMassKg: 5 }
+  expect(await change('eudrDDS/d', { ...filed, submittedAt: new Date('2026-12-01') }), 'dated back').toBe(
+    'permission-denied',
+  )
+  expect(await change('eudrDDS/d', { ...filed, submittedAt: sdk.serverTimestamp() })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
     expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name

@@ -8,7 +8,7 @@ import { filedPlots, type Statement, STATEMENT_HELD, STATEMENTS } from '#records
 import { TOLL_PARTNERS } from '#records/toll'
 import { added } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, partnerOf, staff } from '#backend/rules/people'
+import { changed, isJustNow, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { hasSigned } from '#backend/rules/signatures'
 import { isByPartner, isOwn, keepsCompanys, ofBoth } from './partner-records'
@@ -65,6 +65,9 @@ function declaresAll({ doc, next, find, after }: Ask<Statement>) {
 }
 
 const keepsStatement = {
+  'the day of its filing, approval and signature is the server’s': (ask: Ask<Statement>) =>
+    !ask.next ||
+    changed(ask).every((name) => !/^(submitted|approved|signed)At$/.test(name) || isJustNow(ask.next![name as never])),
   'it is about a delivery, by which it is compared with the goods; older ones are about a whole contract': ({
     doc,
     next,
