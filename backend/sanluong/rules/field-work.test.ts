@@ -6,7 +6,7 @@ import { diaryEntry } from '#sanluong/fertiliser/diary-entry'
 import { receiptEntry } from '#sanluong/fertiliser/receipt-entry'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import { collection, db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { collection, db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 
 const day = today()
@@ -41,14 +41,13 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   const say = (baoXong: object) => updateDoc(at(calendarPath), { viec: [{ ...task, baoXong }] })
   const done = { ngay: day, kl: 9.8, by: 'an', byName: 'Trần An', at: 'x' }
   const refusals: [string, RegExp, () => Promise<unknown>][] = [
-    ['a larger lot', /lớn hơn 9,80 ha trong danh mục/, () => updateDoc(at(planPath), { dt: 509.8, dtGiam: 500 })],
-    ['another garden group', /khác danh mục lô/, () => updateDoc(at(planPath), { vc: 'KTCB', namTrong: '2020' })],
+    ['a larger lot', /gấp nhiều lần diện tích lô/, () => updateDoc(at(planPath), { dt: 509.8, dtGiam: 500 })],
     [
       'a lot that is none',
       /permission/,
       () => setDoc(at(`sanluong_bonphan_kh/${year}__VA9`), { ...plan, loCode: 'VA9' }),
     ],
-    ['a second plan', /permission/, () => setDoc(at('sanluong_bonphan_kh/more'), plan)],
+    ['a second plan', /đã có kế hoạch/, () => setDoc(at('sanluong_bonphan_kh/more'), plan)],
     ['a colleague’s account', /permission/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdBy: 'binh' })],
     // The programme adds up by the key.
     ...[{ loCode: '' }, { loCode: 'VA9', loKey: 'VA9' }, { loKey: '' }].map(
@@ -75,28 +74,6 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, kg: [1_500_000, 0, 0, 0] }),
     ],
     [
-      'fertiliser that another team never had',
-      /đội SV chỉ còn 500 kg/,
-      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [900, 0, 0, 0] }),
-    ],
-    [
-      'by a voucher of a year for which nobody has received anything yet',
-      /đội SV chỉ còn 0 kg/,
-      () =>
-        setDoc(at('sanluong_bonphan_nhap/a'), {
-          ...receipt,
-          loai: 'dieuchuyen',
-          tuDoi: 'SV',
-          nam: year + 2,
-          kg: [900, 0, 0, 0],
-        }),
-    ],
-    ...[{ tuDoi: 'sv' }, { tuDoi: 'VA' }].map((from): [string, RegExp, () => Promise<unknown>] => [
-      `fertiliser out of nobody’s balance: ${from.tuDoi}`,
-      /permission/,
-      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', ...from, kg: [9, 0, 0, 0] }),
-    ]),
-    [
       'a receipt of another team, by a lot of one’s own',
       /permission/,
       () =>
@@ -115,17 +92,6 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /permission/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, createdBy: 'binh' }),
     ],
-    [
-      'a plan said to be deleted',
-      /permission/,
-      () =>
-        setDoc(at('sanluong_bonphan_ls/a'), {
-          by: 'an',
-          byName: 'Trần An',
-          nam: year,
-          xoaKhId: planPath.split('/')[1],
-        }),
-    ],
     ['a task done by a colleague', /permission/, () => say({ ...done, by: 'binh' })],
     ['a task done next week', /sau hôm nay/, () => say({ ...done, ngay: addDays(day, 7) })],
   ]
@@ -134,10 +100,6 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await setDoc(at('sanluong_bonphan_nk/a'), diary)
   const again = setDoc(at('sanluong_bonphan_nk/b'), { ...diary, dtBon: 48 })
   await expect(again, 'with the first record five times the lot').rejects.toThrow('lớn hơn diện tích lô')
-  const taken = { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [400, 0, 0, 0] }
-  await setDoc(at('sanluong_bonphan_nhap/next'), { ...taken, nam: year + 1 })
-  const twice = setDoc(at('sanluong_bonphan_nhap/this'), taken)
-  await expect(twice, 'handed on by a voucher of next year').rejects.toThrow('đội SV chỉ còn 100 kg')
   await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
   await expect(updateDoc(at('sanluong_bonphan_nk/a'), { bao: [1, 0, 0, 0] })).rejects.toThrow(/permission/)
   await expect(deleteDoc(at('sanluong_bonphan_nhap/a'))).rejects.toThrow(/permission/)
@@ -147,10 +109,6 @@ test('what a team leader writes of his lots is signed by himself, within the cat
     told.set(at('sanluong_bonphan_ls/b'), { by: 'an', byName: 'Trần An', nam: year, doi: 'VA', lyDo: 'Nhầm số' })
     return told.commit()
   }
-  const handedOn = { nam: year, loai: 'dieuchuyen', doi: 'SV', tuDoi: 'VA', kg: [900, 0, 0, 0] }
-  documents.set('sanluong_bonphan_nhap/on', handedOn)
-  await expect(removed(), 'what another team has got of it').rejects.toThrow('đội VA đã điều chuyển')
-  documents.delete('sanluong_bonphan_nhap/on')
   await removed()
   await say(done)
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
@@ -241,7 +199,7 @@ test('a team goes on with last year’s plans, and with records that name it by 
     { as: leader },
   )
   const planned = { ...plan, nam: year + 1, cocau: 'VC' }
-  await expect(setDoc(at(next), { ...planned, cocauKH: 'VC' })).rejects.toThrow(/permission/)
+  await expect(setDoc(at(next), { ...planned, cocauKH: 'VC' })).rejects.toThrow('Cơ cấu của công ty')
   await setDoc(at(next), { ...planned, cocauKH: 'VC+HCVS' })
   await updateDoc(at(planPath), { cocau: 'VC+HCVS' })
   const change = (path: string, fields?: object) => {
@@ -299,7 +257,7 @@ test('nobody accepts the work of his own team, and who belongs to a team that of
   for (const person of [leader, { uid: 'cuc', role: 'user', hoTen: 'Vũ Cúc', department: 'doi-veloa' } as const]) {
     const { documents } = await withBackend(company, { as: person })
     await expect(minutes('VA1.12014', 'V', person.uid)).rejects.toThrow('không tự nghiệm thu')
-    await expect(minutes('VA1.12014', 'S', person.uid)).rejects.toThrow(/permission/)
+    await expect(minutes('VA1.12014', 'S', person.uid)).rejects.toThrow('không tự nghiệm thu')
     await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
     await expect(month('S')).rejects.toThrow('không tự nghiệm thu')
     documents.set('sanluong_config/quyen_giamsat', { users: [person.uid] })
@@ -337,25 +295,10 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await minutes('a', { hinhThuc: 'Vun gốc', dt: 5 })
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 500 })).rejects.toThrow('lớn hơn diện tích lô')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: -1 })).rejects.toThrow('không được âm')
-  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 5 }, { dtLo: 299 })).rejects.toThrow('lớn hơn diện tích lô')
-  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 })).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
-  const lot = documents.get('cansanluong_lo/SV1.12014')!
-  const recoded = { ...lot, idvc_danhmuc_lo: 'SV1.1A2014', maCu: ['SV1.12014'] }
-  documents.commit([{ delete: 'cansanluong_lo/SV1.12014' }, { set: 'cansanluong_lo/SV1.1A2014', data: recoded }])
-  const byNow = { loCode: 'SV1.1A2014', loKey: 'SV1.1A2014' }
-  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 }, byNow)).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
-  documents.commit([{ delete: 'cansanluong_lo/SV1.1A2014' }, { set: 'cansanluong_lo/SV1.12014', data: lot }])
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
-  for (const idphongban of ['T', deleteField()])
-    await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban })).rejects.toThrow(/permission/)
-  // His telephone had no line when the lot went to another team.
-  const ofThen = () => minutes('then', { hinhThuc: 'Vun gốc', dt: 0.5 }, { idphongban: 'T' })
-  await expect(ofThen()).rejects.toThrow(/permission/)
-  documents.set('cansanluong_lo_cu/SV1.12014', { noi: [{ idphongban: 'T', idbophan: '', den: day }] })
-  await ofThen()
-  documents.delete('sanluong_giamsat/then')
   // It was felled, and has left the catalogue.
+  const lot = documents.get('cansanluong_lo/SV1.12014')!
   documents.delete('cansanluong_lo/SV1.12014')
   await settled()
   await minutes('felled', { hinhThuc: 'Vun gốc', dt: 0.5 })
@@ -408,19 +351,13 @@ test('no lot has more trees than can stand on it', async () => {
 
 test('an outside garden has a code of its own: trucks are credited by it', async () => {
   const theirs = { ma: 'VĐ4', idphongban: 'S', lo: ['SV1.12014'] }
-  const truck = (soXe: string, donVi: string) => ({ importDate: day, source: 'WEX', soXe, donVi, qkMuNuoc: 500 })
-  const trucks = {
-    'harvestData/a': truck('1-9A-2-SLX', 'Đội SX Sarvel'),
-    'harvestData/b': truck('1-9A-2-VLX', 'Đội SX Veloa'),
-  }
-  await withBackend({ ...company, ...trucks, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })
+  await withBackend({ ...company, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })
   const garden = (id: string, more: object = {}) =>
     setDoc(at(`cansanluong_vuon_ngoai/${id}`), { ma: id, idphongban: 'V', lo: ['VA1.12014'], ...more })
   await expect(garden('VD4')).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { ma: 'VĐ4' })).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { maWexKhac: 5 })).rejects.toThrow('không phải là danh sách')
   await expect(garden('NEW', { maWexKhac: ['VD4'] })).rejects.toThrow('đã thuộc vườn VĐ4')
-  await expect(garden('SLX'), 'another team’s latex').rejects.toThrow('cho mủ của Đội SX Sarvel')
   await garden('NEW', { maWexKhac: ['VLX'] })
   await garden('NEW', { ten: 'x' })
 })

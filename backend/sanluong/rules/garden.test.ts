@@ -53,7 +53,6 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a panel at another team’s point', () => updateDoc(ours, { idbophan: 'K.1' })],
     ['days of its former period', () => updateDoc(ours, { ngay_hieuluc: '2025-12-01' })],
     ['a panel that is tapped ended', () => updateDoc(ours, { ngay_hethieuluc: '2026-01-31' })],
-    ['what an undone import puts back', () => updateDoc(ours, { prevSnapJson: '{}' })],
     ['latex in the name of nobody', () => updateDoc(ours, { idnhanvien: 'CN7', ten_congnhan: 'Trần Hai' })],
     ['latex in the name of who has left', () => updateDoc(ours, { idnhanvien: 'CN8' })],
     ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
@@ -119,7 +118,6 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
   await setDoc(own, given)
   const second = setDoc(at('cansanluong_phancong/second'), { ...given, idnhanvien: 'CN2' })
   await expect(second, 'on another device, at the same moment').rejects.toThrow('L_A01 đang đứng tên CN9')
-  await expect(updateDoc(own, { trangThai: '' }), 'neither open nor closed').rejects.toMatchObject(refused)
   await expect(deleteDoc(own)).rejects.toMatchObject(refused)
   await expect(updateDoc(own, { idnhanvien: 'CN1' })).rejects.toMatchObject(refused)
 })
@@ -198,9 +196,6 @@ test('an impossible price or DRC factor is stored by nobody; an old one stays wh
   const truck = { source: 'WEX_PURCHASE', manual: true, importDate: '2026-11-03', muNuoc: 5, drc: 30 }
   const bought = (kg: number, id = 't') => setDoc(at(`harvestData/${id}`), { ...truck, qkMuNuoc: kg, tongQKho: kg })
   await expect(bought(50_000)).rejects.toThrow('KL tươi: nhỏ hơn Quy khô')
-  await expect(bought(4)).rejects.toThrow('theo DRC là 1,5 kg')
-  const lumps = { ...truck, qkMuNuoc: 1.5, qkMuChen: 9_000, tongQKho: 9_001.5 }
-  await expect(setDoc(at('harvestData/t'), lumps), 'dry rubber of nothing').rejects.toThrow()
   await bought(1.5)
   await expect(bought(1.5, 'typed by a colleague, too')).rejects.toThrow('Đã có xe')
   const factor = { loai_mu: 'chen', heso_drc: 55, ngay_hieuluc: '2062-12-24' }

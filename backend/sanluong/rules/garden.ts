@@ -12,15 +12,7 @@ import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams } from '#sanluong/core/rights'
-import {
-  FORMER_POINTS,
-  FORMER_UNITS,
-  type FormerPoints,
-  type FormerUnits,
-  type ReceptionPoint,
-  type Unit,
-  UNIT_HELD,
-} from '#records/units'
+import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits, type Unit, UNIT_HELD } from '#records/units'
 import { heldSince, leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { takenCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
@@ -30,9 +22,10 @@ import { addDays, dayOf, today } from '#utils/dates'
 import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
+import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, LATE, mayWrite, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
@@ -64,63 +57,23 @@ const names = 'createdBy updatedBy archivedBy restoredBy reopenedBy nguoiThucHie
 export const isSigned = ({ caller, doc, next }: Ask) =>
   names.every((name) => !next?.[name] || next[name] === doc?.[name] || next[name] === caller?.uid)
 
-/** An import that is undone puts back what stands in these. */
-const ofImport = /Import$|^(importId|prevSnapJson|prevFields|closedPrevHet)$/
-/** A leader ends no period: from that day on nobody would be on the lists of attendance and weighing. */
-const keepsPeriod = (ask: Ask) =>
-  noted(
-    !changed(ask).some((name) => ofImport.test(name)) && (!ask.next!.ngay_hethieuluc || !!ask.doc?.ngay_hethieuluc),
-    'the end of a running panel, or marks of an import',
-  )
-
 /**
  * Stations weigh by the code that a panel bears, and wages follow: it is that of somebody who still works here when he takes it
  * over. That may be told late.
  */
-export function namesWorker({ doc, next, get, find, after }: Ask, since: string) {
-  const named = String(next?.idnhanvien ?? '')
-  if (!named || named === doc?.idnhanvien) return true
+export function tapperFault({ get, find, after }: Ask, named = '', since = ''): string {
+  if (!named) return ''
   const code = codeNow(get, named) // telephones without a line still have his former one
   // Older ones are known by their ids alone.
   const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
   const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]
   const lately = addDays(today(), -LATE)
-  const day = since > lately ? since : lately
-  return insist(
-    workers.some((worker) => !hasLeft(worker, day)),
-    `Không có công nhân ${code} đang làm việc: chọn lại người nhận phần cạo.`,
-  )
-}
-
-/**
- * Who is in charge of a team or point changes its panels, but neither makes nor deletes them, nor gives them to another
- * team. Panels are deleted from the trash and by the undo of an import: both are for administrators.
- */
-function mayWritePanel(ask: Ask) {
-  const { doc, next } = ask
-  if (!next) return ask.may('garden.manage')
-  if (next.la_archived && !doc?.la_archived && !ask.may('garden.manage') && !keepsTwin(ask)) return false
-  // Weighings and ledger know it by its code.
-  const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
-  // Without its team it is on no team's lists.
-  const hasTeam = !doc?.idphongban || !!next.idphongban
-  return (
-    ask.may('garden.edit') ||
-    (!!doc &&
-      isSame &&
-      hasTeam &&
-      keepsPeriod(ask) &&
-      runsAlone(ask) &&
-      isOwnPoint(ask) &&
-      isSigned(ask) &&
-      namesWorker(ask, heldSince(next as unknown as Panel)) &&
-      [doc, next].every((record) => inCharge(ask, record)))
-  )
+  const isHere = workers.some((worker) => !hasLeft(worker, since > lately ? since : lately))
+  return isHere ? '' : `Không có công nhân ${code} đang làm việc: chọn lại người nhận phần cạo.`
 }
 
 /** Does another period of the panel run in the same days? */
-function hasTwin({ find }: Ask, record: Data | null) {
-  const panel = record as unknown as Panel
+function hasTwin({ find }: Ask, panel: Panel) {
   const endOf = ({ ngay_hethieuluc }: Panel) => dayOf(ngay_hethieuluc) || '9999'
   return (find(COL.phancao, 'idvc_phancao', '==', panel.idvc_phancao) as unknown as Panel[]).some(
     (other) =>
@@ -128,21 +81,51 @@ function hasTwin({ find }: Ask, record: Data | null) {
   )
 }
 
-/** In the trash a panel is on no list of attendance any more: others put only one of two equal ones there. */
-const keepsTwin = (ask: Ask) => noted(hasTwin(ask, ask.doc), 'the only panel of its code goes into the trash')
+/** Why a panel is refused to the team that has it. */
+const PANEL: readonly Condition<{ was: Panel; is: Panel }>[] = [
+  // Weighings, ledger and the lists of the team know it by these.
+  ({ was, is }) =>
+    (was.idvc_phancao !== is.idvc_phancao ||
+      was.idvc_danhmuc_lo !== is.idvc_danhmuc_lo ||
+      (was.idphongban && !is.idphongban)) &&
+    'Mã, lô, đội của phần cạo: nhờ người giữ danh mục vườn cây đổi.',
 
-/**
- * Back from the trash, open again after its end, or begun sooner, beside another period: the latex of its trees would count twice,
- * and the days at work of those who tapped it before would be this team's.
- */
-function runsAlone(ask: Ask) {
-  const { doc, next } = ask
-  const isBack = !!doc?.la_archived || (!!doc?.ngay_hethieuluc && doc.ngay_hethieuluc !== next!.ngay_hethieuluc)
-  const isSooner = dayOf(next!.ngay_hieuluc as string) < dayOf(doc?.ngay_hieuluc as string)
-  return insist(
-    !(isBack || isSooner) || !!next!.la_archived || !hasTwin(ask, next),
-    'Phần cạo đang có kỳ khác trong những ngày đó.',
-  )
+  ({ was, is }, ask) =>
+    !!is.idbophan && was.idbophan !== is.idbophan && !isAtItsTeam(ask, { ...is }) && 'Điểm tiếp nhận của đội khác.',
+
+  // From that day on nobody would be on the lists of attendance and weighing.
+  ({ was, is }) => !!is.ngay_hethieuluc && !was.ngay_hethieuluc && 'Nhờ người giữ danh mục vườn cây kết thúc phần cạo.',
+
+  // Back from the trash, open again or begun sooner: the latex of its trees would count twice.
+  ({ was, is }, ask) => {
+    const isBack = was.la_archived || (!!was.ngay_hethieuluc && was.ngay_hethieuluc !== is.ngay_hethieuluc)
+    const isMore = isBack || dayOf(is.ngay_hieuluc) < dayOf(was.ngay_hieuluc)
+    return isMore && !is.la_archived && hasTwin(ask, is) && 'Phần cạo đang có kỳ khác trong những ngày đó.'
+  },
+
+  ({ was, is }, ask) => was.idnhanvien !== is.idnhanvien && tapperFault(ask, is.idnhanvien, heldSince(is)),
+]
+
+/** Whoever keeps the workers of a team takes the panels of those who leave or move, and gives them back to them alone. */
+const OF_TAPPER = new Set('idnhanvien ten_congnhan trongChoPhan freedAt freedReason assignedAt updatedAt'.split(' '))
+function givesBack(ask: Ask) {
+  const { doc, next, find } = ask
+  if (!keepsWorkersOf(ask, doc!.idphongban) || !changed(ask).every((name) => OF_TAPPER.has(name))) return false
+  const had = () => find(ASSIGNMENTS, 'phanCaoId', '==', doc!.idvc_phancao).map(({ idnhanvien }) => idnhanvien)
+  return !next!.idnhanvien || (!doc!.idnhanvien && had().includes(next!.idnhanvien as string))
+}
+
+/** Who has a team or point in charge changes its panels. They are made by the catalog's keepers, deleted by administrators. */
+function mayWritePanel(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as unknown as (Panel | null)[]
+  if (!is || ask.may('garden.manage')) return ask.may('garden.manage')
+  const isKeeper = ask.may('garden.edit')
+  const leads = () => [ask.doc, ask.next].every((record) => inCharge(ask, record)) && isSigned(ask)
+  if (!isKeeper && !(was && (leads() || givesBack(ask)))) return false
+  // In the trash it is on no list of attendance any more.
+  const isKept = !is.la_archived || was?.la_archived || (!!was && hasTwin(ask, was))
+  insist(isKept, 'Nhờ quản trị viên bỏ phần cạo vào thùng rác.')
+  return isKeeper || meets({ was: was!, is }, ask, PANEL)
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -163,64 +146,57 @@ function keepsPay(ask: Ask) {
   return insist(!fault || !ask.find(COL.weighings, 'idnhanvien', '==', codeOf(ask)).length, fault)
 }
 
+/** Why a worker's record is refused, whoever writes it. */
+const WORKER: readonly Condition<{ was: Worker | null; is: Worker }>[] = [
+  // Weighings, panels and files follow a code that the server's function changes.
+  ({ was, is }) => !!was?.idnhanvien && was.idnhanvien !== is.idnhanvien && 'Đổi mã công nhân bằng nút 🔄 Đổi mã.',
+
+  // Weighings also name outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
+  (_, ask) => {
+    if (ask.doc && codeOf(ask) === String(ask.next!.idnhanvien || ask.id)) return ''
+    const others = ((path) => (path === `${COL.workers}/${ask.id}` ? null : ask.after(path))) as Get
+    const code = String(ask.next!.idnhanvien || ask.id)
+    const use = codeUse({ get: others, find: ask.find }, spelt(code))
+    runsOn({ ...ask, next: { idnhanvien: code } }, workerBook)
+    return (use === 'worker' || (use === 'records' && !ask.may('garden.edit'))) && `Mã ${code} đã là của người khác.`
+  },
+
+  // The commit that records it may close his lines.
+  ({ was, is }, ask) => {
+    const day = dayOf(is.ngay_nghi_viec)
+    const lines = () => ask.earlier(ASSIGNMENTS, 'idnhanvien', '==', is.idnhanvien || ask.id)
+    return (
+      !!day && is.ngay_nghi_viec !== was?.ngay_nghi_viec && leavingFault(day, lines() as unknown as AssignmentLine[])
+    )
+  },
+]
+
 function mayWriteWorker(ask: Ask) {
   const { doc, next } = ask
   const isEditor = ask.may('garden.edit')
-  if (!next) {
-    // Weighings and days at work would lose their worker.
-    return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
-  }
-  // The server's functions alone change a code: weighings, panels and files follow it.
-  if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
-  // Without one the record's id is the code.
-  const code = String(next.idnhanvien || ask.id)
-  if (
-    code !== (doc && codeOf(ask)) &&
-    (isCodeTaken(ask) || !runsOn({ ...ask, next: { idnhanvien: code } }, workerBook))
-  )
-    return false
-  if (!doc && !!hrGrant(ask) && !keepsFileOf(ask)) return false
-  if (isEditor) return true
-  if (!staff(ask) || !isSigned(ask)) return false
+  const [was, is] = [doc, next] as unknown as (Worker | null)[]
+  // Weighings and days at work would lose their worker.
+  if (!next) return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
+  if (!isEditor && !(staff(ask) && isSigned(ask) && (doc ? mayMove(ask) : mayAdd(ask)))) return false
+  return (doc || !hrGrant(ask) || keepsFileOf(ask)) && meets({ was: was!, is: is! }, ask, WORKER)
+}
+const mayAdd = (ask: Ask) =>
+  keepsWorkersOf(ask, ask.next!.idphongban) ||
+  (!ask.next!.idphongban && !!ask.next!.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
+function mayMove(ask: Ask) {
   const names = changed(ask)
-  if (!doc)
-    return (
-      keepsWorkersOf(ask, next.idphongban) || (!next.idphongban && !!next.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
-    )
-  if (
-    keepsWorkersOf(ask, doc.idphongban) &&
-    keepsWorkersOf(ask, next.idphongban) &&
-    !names.some((name) => ofTrash.has(name))
-  )
-    return keepsPay(ask)
-  return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
+  const keeps = [ask.doc, ask.next].every((worker) => keepsWorkersOf(ask, worker!.idphongban))
+  if (keeps && !names.some((name) => ofTrash.has(name))) return keepsPay(ask)
+  return inCharge(ask, ask.doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
 }
 /** Does the reception point that a record names belong to the team that it names? */
 export const isAtItsTeam = ({ earlier }: Pick<Ask, 'earlier'>, { idphongban, idbophan }: Data) =>
   earlier(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
 
-/** A worker, or a panel, goes to a reception point of its own team. */
 const isOwnPoint = (ask: Ask) =>
   !ask.next!.idbophan || ask.next!.idbophan === ask.doc!.idbophan || isAtItsTeam(ask, ask.next!)
-/** The commit that records it may close his lines. */
-function leavesLater({ id, doc, next, earlier }: Ask) {
-  const day = dayOf((next as Partial<Worker> | null)?.ngay_nghi_viec)
-  if (!day || next!.ngay_nghi_viec === doc?.ngay_nghi_viec) return true
-  const code = (next!.idnhanvien as string | undefined) || id
-  const fault = leavingFault(day, earlier(ASSIGNMENTS, 'idnhanvien', '==', code) as unknown as AssignmentLine[])
-  return insist(!fault, fault)
-}
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
 
-/**
- * A code belongs to one worker: who takes another's gets his kilograms and days, his file and his bank account. Weighings also name
- * outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
- */
-function isCodeTaken({ id, next, after, find, may }: Ask) {
-  const others = ((path) => (path === `${COL.workers}/${id}` ? null : after(path))) as Get
-  const use = codeUse({ get: others, find }, spelt(String(next!.idnhanvien ?? '') || id))
-  return use === 'worker' || (use === 'records' && !may('garden.edit'))
-}
 const workerBook: NumberBook = {
   name: COL.workers,
   placeOf: (worker) => placeOf(String(worker.idnhanvien || worker.id || '')),
@@ -234,64 +210,41 @@ function keepsFileOf(ask: Ask) {
   return !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban)
 }
 
-/** Whoever keeps the workers of a team takes the panels of those who leave it, and gives them to nobody. */
-const ofFreeing = new Set('idnhanvien ten_congnhan trongChoPhan freedAt freedReason updatedAt'.split(' '))
-const frees = (ask: Ask) =>
-  !!ask.doc &&
-  !!ask.next &&
-  !ask.next.idnhanvien &&
-  keepsWorkersOf(ask, ask.doc.idphongban) &&
-  changed(ask).every((name) => ofFreeing.has(name))
-
-const ofReturning = new Set('idnhanvien ten_congnhan trongChoPhan assignedAt updatedAt'.split(' '))
-/** He gives one back to whom a transfer took it from, with the way back, if nobody has got it since. */
-const returns = (ask: Ask) => {
-  const { doc, next, find } = ask
-  if (!doc?.freedAt || doc.idnhanvien || !next?.idnhanvien || !keepsWorkersOf(ask, doc.idphongban)) return false
-  const lines = find(ASSIGNMENTS, 'phanCaoId', '==', doc.idvc_phancao) as Partial<AssignmentLine>[]
-  const isHis = ({ idnhanvien, lyDo = '', denNgay }: Partial<AssignmentLine>) =>
-    idnhanvien === next.idnhanvien && lyDo.startsWith('luanchuyen') && !!denNgay && addDays(denNgay, 1) === doc.freedAt
-  return changed(ask).every((name) => ofReturning.has(name)) && lines.some(isHis)
-}
-
-/** Lots are found by the letters of their team, harvest by its name: with those of another one its gardens would be theirs. */
-function isOneOfAKind({ id, doc, next, find, stored, get }: Ask) {
-  if (!next) return true
-  const { map: gone = {} } = (get(`${COL.config}/${FORMER_UNITS}`) ?? {}) as FormerUnits
-  const former = doc ? undefined : gone[(next.idphongban || id) as string]
-  const taken = former && takenUnitCode({ ...next, idphongban: (next.idphongban || id) as string }, former)
-  insist(!taken, taken ?? '')
-  // Units are found as they were before the commit, which may bring two of a kind.
-  const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
-  const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
-  const fault = unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
-  return insist(!fault, fault)
-}
-
-/** Harvest, workers, leaders and faces are those of a code: with another one's a team would have that one's. */
-const keepsCode = (field: 'idphongban' | 'idbophan', { id, doc, next }: Ask) =>
-  insist(
-    !doc || !next || (next[field] || id) === (doc[field] || id),
+type Field = 'idphongban' | 'idbophan'
+/** Why a team or a reception point is refused. Harvest, workers, leaders and faces are those of its code. */
+const PLACE: readonly Condition<Field>[] = [
+  (field, { id, doc, next }) =>
+    !!doc &&
+    !!next &&
+    (next[field] || id) !== (doc[field] || id) &&
     'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
-  )
 
-/** A closed point's code is given to no other one. */
-function isNoOthers({ id, doc, next, get }: Ask) {
-  if (doc || !next) return true
-  const point = { ...next, idbophan: next.idbophan || id } as ReceptionPoint
-  const former = get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null
-  const before = former?.map?.[point.idbophan]
-  const fault = before && takenCode(point, before)
-  return insist(!fault, fault ?? '')
-}
-
-/** The page has asked before; somebody may have come meanwhile, and no list would show him any more. */
-const hasNobody = (field: 'idphongban' | 'idbophan', { id, doc, next, find }: Ask) =>
-  !!next ||
-  insist(
-    !find(COL.workers, field, '==', doc?.[field] || id).length,
+  // Somebody may have come since the page asked, and no list would show him any more.
+  (field, { id, doc, next, find }) =>
+    !next &&
+    find(COL.workers, field, '==', doc?.[field] || id).length > 0 &&
     'Còn công nhân thuộc đơn vị hoặc điểm tiếp nhận này. Chuyển họ sang chỗ khác rồi xóa.',
-  )
+
+  // What is closed keeps its code.
+  (field, { id, doc, next, get }) => {
+    if (doc || !next) return ''
+    const code = String(next[field] || id)
+    if (field === 'idphongban') {
+      const former = (get(`${COL.config}/${FORMER_UNITS}`) as FormerUnits | null)?.map?.[code]
+      return former && takenUnitCode({ ...next, idphongban: code }, former)
+    }
+    const former = (get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null)?.map?.[code]
+    return former && takenCode({ idphongban: '', ...next, idbophan: code }, former)
+  },
+
+  // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
+  (field, { id, doc, next, find, stored }) => {
+    if (!next || field === 'idbophan') return ''
+    const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
+    const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
+    return unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
+  },
+]
 
 /** Areas are added up by lot: entered under two ids one would have its hectares twice. */
 function isOnlyLot(ask: Ask) {
@@ -316,29 +269,21 @@ const figuresIn = (value: unknown, names: object): [name: string, figure: unknow
  */
 export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
   const known = new Set(figuresIn(doc, declaration.holds).map((one) => one.join()))
-  const faults = figuresIn(next, declaration.holds)
-    .filter((one) => !known.has(one.join()))
-    .flatMap(([name, figure]) => faultsOf(declaration, { [name]: figure }))
-  const fault = faults.find(({ unlikely }) => !unlikely)
+  const fresh = figuresIn(next, declaration.holds).filter((one) => !known.has(one.join()))
+  return fresh.every(([name, figure]) => isPossible(declaration, { [name]: figure }))
+}
+export function isPossible(declaration: Declaration, record: object) {
+  const fault = faultsOf(declaration, record).find(({ unlikely }) => !unlikely)
   return insist(!fault, fault?.text ?? '')
 }
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: {
-    holds: UNIT_HELD,
-    read,
-    write: (ask) =>
-      ask.may('garden.edit') && keepsCode('idphongban', ask) && hasNobody('idphongban', ask) && isOneOfAKind(ask),
-  },
-  [COL.to]: {
-    read,
-    write: (ask) =>
-      ask.may('garden.edit') && keepsCode('idbophan', ask) && isNoOthers(ask) && hasNobody('idbophan', ask),
-  },
+  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && meets('idphongban', ask, PLACE) },
+  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && meets('idbophan', ask, PLACE) },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
-  [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
-  [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) || returns(ask) },
+  [COL.workers]: { holds: WORKER_DAYS, read, write: mayWriteWorker },
+  [COL.phancao]: { holds: PANELS, read, write: mayWritePanel },
   [COL.phiencao]: by('garden.manage'),
   [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },
   [COL.config]: {

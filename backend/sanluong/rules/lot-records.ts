@@ -12,10 +12,10 @@ import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { planId } from '#sanluong/fertiliser/calculations'
 import { formerPlaces, placeOn } from '#sanluong/lots/core/place-on'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
-import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
+import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
+import { type Condition, meets } from '#backend/rules/conditions'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -36,47 +36,35 @@ export function lotOf({ get, earlier }: Pick<Ask, 'get' | 'earlier'>, code: unkn
   return lots.get(_loKeyOf(code)) ?? null
 }
 
-/**
- * The hectares of the lot that was fertilised; undefined: nobody has such a lot. One that has left the catalogue since, or has
- * no area there, is as large as the year's plan says.
- */
-export function fertilisedLot(
-  ask: Ask,
-  { loCode, loKey, nam }: NonNullable<Ask['doc']>,
-): { area: unknown } | undefined {
-  const lot = lotOf(ask, loCode)
-  const plan = loKey ? ask.after(`${FERTILISER_PLANS}/${planId(nam as number, loKey as string)}`) : null
-  return lot || plan ? { area: lot?.dienTich || plan?.dt } : undefined
+const formerOf = (ask: Ask, id: string) => ask.get(`${FORMER_PLACES}/${id}`) as FormerPlaces | null
+
+/** The lot that a record is about, also one that was felled since, or that only the year's fertiliser plan knows. */
+export function lotWorked(ask: Ask, { loCode, loKey, nam }: NonNullable<Ask['doc']>): Partial<Lot> | undefined {
+  if (!loCode) return undefined
+  const lot = lotOf(ask, loCode) ?? formerOf(ask, lotId(loCode))?.lo
+  const plan = ask.after(`${FERTILISER_PLANS}/${planId(nam as number, (loKey || _loKeyOf(loCode)) as string)}`)
+  return lot || plan ? { ...lot, dienTich: (lot?.dienTich || plan?.dt) as number } : undefined
 }
 
-/** Who had the lot on a day, where it has gone to another team or point since: telephones without a line kept work of then. */
-function placeThen(ask: Ask, code: unknown, day: unknown) {
-  const lot = lotOf(ask, code) as Lot | null
-  const known = { ...lot, idvc_danhmuc_lo: lot?.idvc_danhmuc_lo || String(code) }
-  const places = formerPlaces(known, (id) => (ask.get(`${FORMER_PLACES}/${id}`) as FormerPlaces | null)?.noi)
-  const then = placeOn(places, String(day))
-  return then && then.den >= addDays(today(), -LATE) ? then : null
-}
-/** A lot that has left the catalogue lately, as it was: felled ones do, and last month's work there is accepted still. */
-function lotLeft(ask: Ask, code: unknown): Data | null {
-  const { noi, lo } = (ask.get(`${FORMER_PLACES}/${lotId(code)}`) as FormerPlaces | null) ?? {}
-  return lo && noi!.at(-1)!.den >= addDays(today(), -LATE) ? (lo as unknown as Data) : null
-}
-export const hadLotThen = (ask: Ask, code: unknown, day: unknown) => {
-  const then = placeThen(ask, code, day)
-  return !!then && inCharge(ask, then)
+/** Was the lot in the caller's charge on that day? It may have gone to others before his telephone found a line. */
+export function hadLotThen(ask: Ask, code: unknown, day: unknown): boolean {
+  const lot = { idvc_danhmuc_lo: String(code), ...(lotOf(ask, code) as Partial<Lot> | null) }
+  const then = placeOn(
+    formerPlaces(lot, (id) => formerOf(ask, id)?.noi),
+    String(day),
+  )
+  return !!then && then.den >= addDays(today(), -LATE) && inCharge(ask, then)
 }
 
-/** What is new, or his own: with the lot its records went to others, who keep or delete them. */
-const isLate = ({ doc, next, caller }: Ask) => !!next && (!doc || (doc.createdBy ?? doc.updatedBy) === caller!.uid)
-
-/** The lot decides, not what the record says of its team; and the record is found under no other lot. */
+/** The lot decides, not what the record says of its team. With the lot its records go to others; new ones of before may come late. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   !record ||
   ask.may('garden.edit') ||
   (record.loKey === _loKeyOf(record.loCode) &&
     (inCharge(ask, lotOf(ask, record.loCode)) ||
-      (isLate(ask) && hadLotThen(ask, record.loCode, record.ngay ?? record.asOf))))
+      (!!ask.next &&
+        (!ask.doc || (ask.doc.createdBy ?? ask.doc.updatedBy) === ask.caller!.uid) &&
+        hadLotThen(ask, record.loCode, record.ngay ?? record.asOf))))
 
 /** In one's own name; a correction leaves it to whoever wrote the record. */
 export const keepsAuthor = (ask: Ask) =>
@@ -95,66 +83,23 @@ function addsUp(ask: Ask) {
   return insist(!fault, fault ?? '')
 }
 
-/** The year's fertiliser plan keeps the team that it was made for. */
-const isPlannedFor = (ask: Ask, { loai, loKey, nam, idphongban }: NonNullable<Ask['doc']>) =>
-  loai === 'bonphan' &&
-  !!idphongban &&
-  ask.get(`${FERTILISER_PLANS}/${planId(nam as number, loKey as string)}`)?.idphongban === idphongban
+/** Why minutes of work are refused. */
+const MINUTES: readonly Condition<{ was: WorkMinutes | null; is: WorkMinutes }>[] = [
+  // No team accepts its own work: neither that of its people nor that on its lots.
+  ({ is }, ask) => (isOwnWork(ask, is) || isOwnWork(ask, lotOf(ask, is.loCode) ?? is)) && NOT_OWN_WORK,
+  ({ is }, ask) => wasOfTeam(ask, is.idphongban, is.ngay) && WAS_OWN_WORK,
 
-/** Older minutes name their lot by its code alone. */
-const keyOf = ({ loKey, loCode }: NonNullable<Ask['doc']>) => (loKey || _loKeyOf(loCode)) as string
+  // The month's sheet adds up by lot.
+  ({ was, is }, ask) => was?.loCode !== is.loCode && !lotWorked(ask, { ...is }) && 'Lô không có trong danh mục.',
 
-/** Minutes accept a team's work: others write them than its own people, and of a lot as the catalogue has it. */
-function accepts(ask: Ask) {
-  const { doc, next } = ask
-  if (!ask.may('open.giamsatmu') || !next || keyOf(next) !== _loKeyOf(next.loCode)) return false
-  if (!next.loKey && (!doc || doc.loKey)) return false
-  const lot = lotOf(ask, next.loCode) ?? lotLeft(ask, next.loCode)
-  // The lot may have gone to another team since.
-  const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
-  const isOf = (place: Ask['doc']) => !!place && next.idphongban === place.idphongban
-  if (isMoved && lot && !isOf(lot) && !isPlannedFor(ask, next) && !isOf(placeThen(ask, next.loCode, next.ngay)))
-    return false
-  return (
-    insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) &&
-    insist(!wasOfTeam(ask, next.idphongban, String(next.ngay)), WAS_OWN_WORK) &&
-    isPossibleWork(ask, lot)
-  )
-}
-
-/** The month's sheet and the fertiliser programme add these amounts up, and the areas of lots. */
-function isPossibleWork(ask: Ask, lot: Ask['doc']) {
-  const { loai, loaiNV, so, dtLo, dtBon } = ask.next!
-  const names = changed(ask)
-  const fertilised = loai === 'bonphan' ? fertilisedLot(ask, ask.next!) : undefined
-  const larger = names.includes('dtLo') ? beyondLot(Number(dtLo), lot?.dienTich) : undefined
-  const more = names.includes('dtBon') ? beyondLot(Number(dtBon), fertilised?.area) : undefined
-  insist(!larger && !more?.impossible, (larger ?? more)?.text ?? '')
-  const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
-  insist(!isNew || !!lot || !!fertilised, 'Lô không có trong danh mục.')
-  if (loai !== 'nongvu') return true
-  const area = Number(lot?.dienTich) || 0
-  const isOther = names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
-  const [fault] = kiem(String(loaiNV), (so ?? {}) as Values, area).loi
-  return insist(!isOther || !fault, fault ?? '') && (!(isOther || names.includes('ngay')) || fitsMonth(ask, lot, area))
-}
-/** All minutes of a lot together accept no more of one work than it can have. */
-function fitsMonth(ask: Ask, lot: Ask['doc'], area: number) {
-  const { doc, next, find } = ask
-  const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
-  // Those of before a correction stand under the code that the lot had then, unless another lot bears it since.
-  const codes = [lot?.idvc_danhmuc_lo, ...((lot as Partial<Lot> | null)?.maCu ?? [])]
-  const own = codes.filter((code) => code && lotOf(ask, code)?.idvc_danhmuc_lo === lot!.idvc_danhmuc_lo)
-  const keys = new Set([keyOf(next!), ...own.map(_loKeyOf)])
-  const others = [...keys].flatMap((key) => find(VISITS, 'loKey', '==', key)) as unknown as WorkMinutes[]
-  const beyond = beyondMonth(
-    is,
-    others.filter(({ loai, so }) => loai === 'nongvu' && !!so),
-    area,
-  )
-  const isLess = !!was?.so && was.ngay === is.ngay && numberIn(is.so)('dt') < numberIn(was.so)('dt')
-  return insist(!beyond?.impossible || isLess, beyond?.text ?? '')
-}
+  // The same as on the page.
+  (about, ask) => {
+    const { loai, loaiNV, so } = about.is
+    const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
+    const area = Number(lotWorked(ask, { ...about.is })?.dienTich) || 0
+    return loai === 'nongvu' && isNew && kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0]
+  },
+]
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
@@ -181,7 +126,9 @@ export const rules: Rules = {
       if (doc && !isAdmin(ask) && doc.createdBy !== caller!.uid) return false
       if (!next) return true
       if (!keepsAuthor(ask) || (doc && doc.loai !== next.loai)) return false
-      return isAdmin(ask) || (next.loai ? accepts(ask) : ofOwnLot(ask, next))
+      if (isAdmin(ask)) return true
+      const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
+      return next.loai ? ask.may('open.giamsatmu') && meets({ was, is }, ask, MINUTES) : ofOwnLot(ask, next)
     },
   },
   [LOT_DOCUMENTS]: {
