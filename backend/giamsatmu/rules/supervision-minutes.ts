@@ -1,4 +1,4 @@
-// Supervision minutes: who may write which part of them, by the state in which they are stored. Completed minutes, digital
+// Supervision minutes: who may take which step with them, by the state in which they are stored. Completed minutes, digital
 // signatures and signed files are written by the server alone.
 import { isDeepStrictEqual } from 'node:util'
 import { BB_KHOI, COMMENT } from '#giamsatmu/minutes/core/blocks'
@@ -28,110 +28,58 @@ import {
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
-import { addDays, isDay, today } from '#utils/dates'
-import { documentId } from '#utils/text'
+import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
 import { isOwnFile } from '#backend/rules/own-files'
-import { changed, isAdmin, isLately, isNotAhead, mayWrite, staff } from '#backend/rules/people'
+import { changed, isAdmin, isLately, mayWrite, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
-const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
-const GROUP = ['toTruongUid', 'toTruongTen', 'thanhVien', 'thanhVienUids', 'dsxUids']
-/** With every change. */
-const TRACES = ['updatedAt', 'updatedBy']
-
-const within = (names: readonly string[], allowed: readonly string[]) => names.every((name) => allowed.includes(name))
-
-const isText = (value: unknown) => typeof value === 'string'
-
-/** All of them are reminded every morning until they have signed. */
-const MOST_MEMBERS = 60
+// ---- what holds at every step
 
 /** The two lists of account ids decide on rights: they say what the members say. */
-const isMirrored = (next: SupervisionMinutes) => {
-  const members: unknown = next.thanhVien ?? []
-  if (
-    !Array.isArray(members) ||
-    members.length > MOST_MEMBERS ||
-    !members.every((one) => isText(one?.uid) && isText(one.ten))
-  )
-    return false
-  const { thanhVienUids, dsxUids } = membership(next.thanhVien ?? [])
-  return isDeepStrictEqual([next.thanhVienUids, next.dsxUids], [thanhVienUids, dsxUids])
+const isMirrored = ({ thanhVien, thanhVienUids, dsxUids }: SupervisionMinutes) => {
+  const said = membership(thanhVien)
+  return isDeepStrictEqual([thanhVienUids, dsxUids], [said.thanhVienUids, said.dsxUids])
 }
 
-/**
- * Members sign under the names that stand here: nobody enters himself as the head of a team. Names of before stay as they
- * were written.
- */
-const WRONG_NAME = 'Tên trong tổ giám sát không khớp với hồ sơ nhân sự: lập lại tổ giám sát.'
+/** Members sign under the names that stand here: nobody enters himself as the head of a team. Names of before stay. */
 function isNamed(ask: Ask, next: SupervisionMinutes) {
   const people = ({ toTruongUid = '', toTruongTen = '', thanhVien = [] }: Partial<SupervisionMinutes>) => [
     { uid: toTruongUid, ten: toTruongTen },
     ...thanhVien,
   ]
   const before = people((ask.doc ?? {}) as Partial<SupervisionMinutes>)
-  return insist(
-    people(next).every(
-      ({ uid, ten }) => before.some((one) => one.uid === uid && one.ten === ten) || isNameOf(ask, uid, ten),
-    ),
-    WRONG_NAME,
-  )
+  const isKnown = ({ uid, ten }: { uid: string; ten: string }) =>
+    before.some((one) => one.uid === uid && one.ten === ten) || isNameOf(ask, uid, ten)
+  return insist(people(next).every(isKnown), 'Tên trong tổ giám sát không khớp với hồ sơ nhân sự: lập lại tổ giám sát.')
 }
 
+const canSign = (ask: Ask, uid: string) => {
+  const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
+  return !!person && canAct(person)
+}
 /** The minutes wait for everybody who can sign. */
 const waitsForAll = (ask: Ask, { thanhVien = [] }: Partial<SupervisionMinutes>) =>
-  thanhVien.every(({ uid, khongKy }) => {
-    if (khongKy === undefined) return true
-    const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
-    return khongKy === true && !(person && canAct(person))
-  })
-
-/** Nothing else changes in the group once somebody has signed. */
-function passesOver(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
-  const members = ({ thanhVien = [] }: Partial<SupervisionMinutes>) =>
-    thanhVien.map((member) => ({ ...member, khongKy: undefined }))
-  return (
-    mayPassOver(before, ask.caller!.uid, isAdmin(ask)) &&
-    within(names, ['thanhVien', ...TRACES]) &&
-    isDeepStrictEqual(members(before), members(next)) &&
-    waitsForAll(ask, next)
-  )
-}
+  thanhVien.every(({ uid, khongKy }) => !khongKy || !canSign(ask, uid))
 
 /** The file that people sign lies with the minutes, where nobody takes it away. */
 const hasOwnPdf = (ask: Ask, { pdfUrl: url, pdfPath: path }: SupervisionMinutes) =>
   (!url && !path) || isOwnFile(ask, [`${SUPERVISION_MINUTES}/${ask.id}/`], { url, path })
 
-/** A code ends with a number that was given out: with an invented one nobody else would get the next. */
-function hasGivenCode(ask: Ask, { maBienBan: code }: SupervisionMinutes) {
-  const [, start, number] = /^(.+-)(\d+)$/.exec(code) ?? []
-  if (!code) return true
-  const given = start && ask.after(`${MINUTES_NUMBERS}/${documentId(start)}`)?.so
-  return (
-    Number(number) > 0 &&
-    Number(number) <= Number(given) &&
-    !ask.find(SUPERVISION_MINUTES, 'maBienBan', '==', code).length
+const hasFreeCode = (ask: Ask, { maBienBan: code }: SupervisionMinutes) =>
+  insist(
+    !code || !ask.find(SUPERVISION_MINUTES, 'maBienBan', '==', code).length,
+    `Số biên bản ${code} đã có: bấm lưu lại để lấy số khác.`,
   )
-}
 
-/** A log only gets entries of the person who writes; two of the same second are one. */
-function growsBy<Entry extends { uid: string; boi: string }>(ask: Ask, before: Entry[] = [], after: Entry[] = []) {
-  return (
-    isDeepStrictEqual(after.slice(0, before.length), before) &&
-    after.slice(before.length).every(({ uid, boi }) => signs(ask, uid, boi))
-  )
-}
+/** A log only gets entries of the person who writes. */
+const growsBy = <Entry extends { uid: string; boi: string }>(ask: Ask, before: Entry[] = [], after: Entry[] = []) =>
+  isDeepStrictEqual(after.slice(0, before.length), before) &&
+  after.slice(before.length).every(({ uid, boi }) => signs(ask, uid, boi))
 
-/** Everybody's lists and the reminders read these as they stand. */
-const TEXTS = 'maBienBan toGiamSatId toGiamSatTen doiId doiTen diemGiao toId toTen toTruongUid toTruongTen nguoiLap'
-const isWhole = (next: SupervisionMinutes) =>
-  isDay(next.ngay) &&
-  next.ngay <= addDays(today(), 1) &&
-  TEXTS.split(' ').every((name) => isText(next[name as keyof SupervisionMinutes])) &&
-  isNotAhead(next.createdAtMs)
+// ---- the steps
 
 function mayBegin(ask: Ask) {
   const next = ask.next as unknown as SupervisionMinutes
@@ -143,125 +91,143 @@ function mayBegin(ask: Ask) {
     signs(ask, next.uid, next.nguoiLap) &&
     blocks.every(({ _boi, _ten }) => !_boi || signs(ask, _boi, _ten)) &&
     growsBy(ask, [], next.lichSu) &&
-    isWhole(next) &&
+    insist(next.ngay <= addDays(today(), 1), 'Ngày của biên bản chưa tới: xem lại ngày.') &&
     isMirrored(next) &&
     waitsForAll(ask, next) &&
-    hasGivenCode(ask, next) &&
+    hasFreeCode(ask, next) &&
     isNamed(ask, next)
   )
 }
 
-/** Blocks belong to who enters them; the production side adds its comments. */
-function maySaveBlocks(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
-  const { uid } = ask.caller!
-  const blocks = names.filter((name) => name in BB_KHOI)
-  if (!within(names, [...blocks, 'lichSu', ...TRACES])) return false
-  if (!growsBy(ask, before.lichSu, next.lichSu)) return false
-  return blocks.every((block) => {
-    const [old, now] = [before, next].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
-    if (bbCoQuyen(before, uid, block)) return signs(ask, now?._boi, now?._ten)
-    return bbCoQuyenO(before, uid, block, COMMENT) && within(changed({ doc: old!, next: now! }), [COMMENT])
-  })
+interface Step {
+  was: SupervisionMinutes
+  is: SupervisionMinutes
+  uid: string
+  /** Fields that change. */
+  names: string[]
 }
+const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
+const GROUP = ['toTruongUid', 'toTruongTen', 'thanhVien', 'thanhVienUids', 'dsxUids', 'phanCong']
+/** With every change. */
+const TRACES = ['updatedAt', 'updatedBy']
+const isUnsigned = ({ was, is }: Step) => !bbDaCoChuKy(was) && !bbDaCoChuKy(is)
 
-/** One's own rows, with a confirmation that claims no digital signature. */
-function maySign(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
-  const { uid } = ask.caller!
-  if (bbTrangThai(before) !== 'choKy' || !within(names, ['chuKy', ...TRACES])) return false
-  insist(!staleToSign(before), staleToSign(before))
-  return changed({ doc: before.chuKy, next: next.chuKy }).every((key) => {
-    const row = bbDanhSachKy(before).find(({ kyKey }) => kyKey === key)
-    const { cach, vai, ten, luc } = (next.chuKy[key] ?? {}) as Partial<MinutesSignature>
-    const isOwnRow = row?.uid === uid && !signatureOf(before, row) && key === bbKyKey(uid, vai!)
-    return isOwnRow && cach === 'dientu' && isNameOf(ask, uid, ten) && isLately(luc)
-  })
-}
-
-/** Nobody else could finish the minutes of a leader who has left. */
-function standsIn(ask: Ask, { toTruongUid }: SupervisionMinutes) {
-  const leader = toTruongUid ? (ask.get(`${PERSONNEL}/${toTruongUid}`) as Personnel | null) : null
-  return isAdmin(ask) && !(leader && canAct(leader))
-}
+/** What is done with minutes: the first step whose field changes is meant, and changes no others than its own. */
+const STEPS: readonly { by: (step: Step) => boolean; fields: string[]; may: (step: Step, ask: Ask) => boolean }[] = [
+  {
+    // The leader confirms his draft: now the others sign.
+    by: ({ names, is }) => names.includes('trangThai') && is.trangThai === 'choKy',
+    fields: ['trangThai', 'soBienBan', 'xacNhan', 'maBienBan', ...PDF],
+    may: (step, ask) =>
+      bbLaToTruong(step.was, step.uid) &&
+      bbTrangThai(step.was) === 'nhap' &&
+      isUnsigned(step) &&
+      step.is.xacNhan?.uid === step.uid &&
+      isNameOf(ask, step.uid, step.is.xacNhan.boi) &&
+      isLately(step.is.xacNhan.luc) &&
+      hasOwnPdf(ask, step.is) &&
+      (!step.names.includes('maBienBan') || hasFreeCode(ask, step.is)) &&
+      step.is.thanhVien.length > 0,
+  },
+  {
+    // Opened again: all signatures go, and the log says who did so.
+    by: ({ names }) => names.includes('trangThai'),
+    fields: ['trangThai', 'chuKy', 'lichSuKy', ...PDF],
+    may: ({ was, is, uid }, ask) =>
+      is.trangThai === 'nhap' &&
+      mayReopen(was, uid, isAdmin(ask)) &&
+      !bbDaCoChuKy(is) &&
+      !is.pdfUrl &&
+      (is.lichSuKy?.length ?? 0) > (was.lichSuKy?.length ?? 0) &&
+      growsBy(ask, was.lichSuKy, is.lichSuKy),
+  },
+  {
+    // One's own rows, with a confirmation that claims no digital signature.
+    by: ({ names }) => names.includes('chuKy'),
+    fields: ['chuKy'],
+    may: ({ was, is, uid }, ask) =>
+      bbTrangThai(was) === 'choKy' &&
+      insist(!staleToSign(was), staleToSign(was)) &&
+      changed({ doc: was.chuKy, next: is.chuKy }).every((key) => {
+        const row = bbDanhSachKy(was).find(({ kyKey }) => kyKey === key)
+        const { cach, vai, ten, luc } = (is.chuKy[key] ?? {}) as Partial<MinutesSignature>
+        const isOwnRow = row?.uid === uid && !signatureOf(was, row) && key === bbKyKey(uid, vai!)
+        return isOwnRow && cach === 'dientu' && isNameOf(ask, uid, ten) && isLately(luc)
+      }),
+  },
+  {
+    // Blocks belong to who enters them; the production side adds its comments.
+    by: ({ names }) => names.some((name) => name in BB_KHOI),
+    fields: [...Object.keys(BB_KHOI), 'lichSu'],
+    may: ({ was, is, uid, names }, ask) =>
+      growsBy(ask, was.lichSu, is.lichSu) &&
+      names
+        .filter((name) => name in BB_KHOI)
+        .every((block) => {
+          const [old, now] = [was, is].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
+          if (bbCoQuyen(was, uid, block)) return signs(ask, now?._boi, now?._ten)
+          const isComment = changed({ doc: old!, next: now! }).every((name) => name === COMMENT)
+          return isComment && bbCoQuyenO(was, uid, block, COMMENT)
+        }),
+  },
+  {
+    // A new version of the PDF, before anybody has signed one.
+    by: ({ names }) => names.includes('pdfVersion'),
+    fields: PDF,
+    may: (step, ask) =>
+      bbLaToTruong(step.was, step.uid) &&
+      bbTrangThai(step.was) === 'choKy' &&
+      isUnsigned(step) &&
+      step.is.pdfVersion === (step.was.pdfVersion ?? 0) + 1 &&
+      hasOwnPdf(ask, step.is),
+  },
+  {
+    by: ({ names }) => names.includes('maBienBan'),
+    fields: ['maBienBan'],
+    may: ({ was, is, uid }, ask) => bbLaToTruong(was, uid) && !was.maBienBan && hasFreeCode(ask, is),
+  },
+  {
+    // Somebody can no longer sign: nothing else changes in the group.
+    by: ({ was, names }) =>
+      bbTrangThai(was) === 'choKy' && names.every((name) => name === 'thanhVien' || TRACES.includes(name)),
+    fields: ['thanhVien'],
+    may: ({ was, is, uid }, ask) => {
+      const members = ({ thanhVien }: SupervisionMinutes) => thanhVien.map((one) => ({ ...one, khongKy: undefined }))
+      const isSame = isDeepStrictEqual(members(was), members(is))
+      return isSame && mayPassOver(was, uid, isAdmin(ask)) && waitsForAll(ask, is)
+    },
+  },
+  {
+    // The group, and who enters what. Once the leader has left an administrator stands in for him.
+    by: () => true,
+    fields: GROUP,
+    may: ({ was, is, uid }, ask) => {
+      const standsIn = isAdmin(ask) && !(was.toTruongUid && canSign(ask, was.toTruongUid))
+      return mayArrange(was, uid, standsIn) && isMirrored(is) && waitsForAll(ask, is) && isNamed(ask, is)
+    },
+  },
+]
 
 function mayChange(ask: Ask) {
-  const before = ask.doc as unknown as SupervisionMinutes
-  const next = ask.next as unknown as SupervisionMinutes
-  const { uid } = ask.caller!
-  const names = changed(ask)
-  const leads = bbLaToTruong(before, uid)
-  const unsigned = !bbDaCoChuKy(before) && !bbDaCoChuKy(next)
-
-  if (names.includes('trangThai')) {
-    if (next.trangThai === 'choKy')
-      return (
-        leads &&
-        bbTrangThai(before) === 'nhap' &&
-        unsigned &&
-        next.xacNhan?.uid === uid &&
-        isNameOf(ask, uid, next.xacNhan.boi) &&
-        isLately(next.xacNhan.luc) &&
-        hasOwnPdf(ask, next) &&
-        (!names.includes('maBienBan') || hasGivenCode(ask, next)) &&
-        next.thanhVien.length > 0 &&
-        within(names, ['trangThai', 'soBienBan', 'xacNhan', 'maBienBan', ...PDF, ...TRACES])
-      )
-    return (
-      next.trangThai === 'nhap' &&
-      mayReopen(before, uid, isAdmin(ask)) &&
-      !bbDaCoChuKy(next) &&
-      !next.pdfUrl &&
-      (next.lichSuKy?.length ?? 0) > (before.lichSuKy?.length ?? 0) &&
-      growsBy(ask, before.lichSuKy, next.lichSuKy) &&
-      within(names, ['trangThai', 'chuKy', 'lichSuKy', ...PDF, ...TRACES])
-    )
-  }
-  if (names.includes('chuKy')) return maySign(ask, before, next, names)
-  if (names.some((name) => name in BB_KHOI)) return maySaveBlocks(ask, before, next, names)
-  // A new version of the PDF, before anybody has signed one.
-  if (names.includes('pdfVersion'))
-    return (
-      leads &&
-      bbTrangThai(before) === 'choKy' &&
-      unsigned &&
-      next.pdfVersion === (before.pdfVersion ?? 0) + 1 &&
-      hasOwnPdf(ask, next) &&
-      within(names, [...PDF, ...TRACES])
-    )
-  if (names.includes('maBienBan'))
-    return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES]) && hasGivenCode(ask, next)
-  return (
-    passesOver(ask, before, next, names) ||
-    (mayArrange(before, uid, standsIn(ask, before)) &&
-      within(names, [...GROUP, 'phanCong', ...TRACES]) &&
-      isMirrored(next) &&
-      (!names.includes('thanhVien') || waitsForAll(ask, next)) &&
-      isNamed(ask, next))
-  )
+  const [was, is] = [ask.doc, ask.next] as unknown as [SupervisionMinutes, SupervisionMinutes]
+  const step: Step = { was, is, uid: ask.caller!.uid, names: changed(ask) }
+  const { fields, may } = STEPS.find(({ by }) => by(step))!
+  return step.names.every((name) => fields.includes(name) || TRACES.includes(name)) && may(step, ask)
 }
-
-const MOST_A_DAY = 20
-const isNext = (number: number, last: number) => number > last && number <= last + MOST_A_DAY
 
 export const rules: Rules = {
   [SUPERVISION_MINUTES]: {
     read: (ask) => !!staff(ask),
     write(ask) {
       if (!mayWrite(ask)) return false
-      const { uid } = ask.caller!
-      if (!ask.next) return bbXoaDuoc(ask.doc, uid, isAdmin(ask))
-      if (!ask.doc) return ask.may('open.giamsatmu') && mayBegin(ask)
-      return mayChange(ask)
+      if (!ask.next) return bbXoaDuoc(ask.doc, ask.caller!.uid, isAdmin(ask))
+      return ask.doc ? mayChange(ask) : ask.may('open.giamsatmu') && mayBegin(ask)
     },
   },
-  // Numbers only rise, those of a group and a day by few: far ahead there would be none for the others.
+  // The last number of a group and a day; they only rise.
   [MINUTES_NUMBERS]: {
     read: (ask) => !!staff(ask),
-    write: (ask) =>
-      mayWrite(ask) &&
-      ask.may('open.giamsatmu') &&
-      Number.isInteger(ask.next?.so) &&
-      Object.keys(ask.next!).length === 1 &&
-      isNext(Number(ask.next!.so), Number(ask.doc?.so ?? 0)),
+    write: (ask) => mayWrite(ask) && ask.may('open.giamsatmu') && Number(ask.next?.so) > Number(ask.doc?.so ?? 0),
   },
 }
 

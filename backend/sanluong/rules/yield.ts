@@ -94,7 +94,7 @@ const GARDEN: readonly Condition<{ was: RegisteredGarden | null; is: RegisteredG
   [
     ({ was, is }, ask) =>
       !ask.may('garden.edit') &&
-      (is.lo ?? []).some((code) => !was?.lo?.includes(code) && lotOf(ask, code)?.idphongban !== is.idphongban) &&
+      is.lo.some((code) => !was?.lo.includes(code) && lotOf(ask, code)?.idphongban !== is.idphongban) &&
       'Chọn lô của đội mình.',
 
     ({ was, is, others }) => {
@@ -118,10 +118,11 @@ const GARDEN: readonly Condition<{ was: RegisteredGarden | null; is: RegisteredG
       return fresh.length > 0 && heldProblem(named, '', others)
     },
   ]
-const codesOf = ({ ma, maWexKhac = [] }: RegisteredGarden) => [ma, ...maWexKhac].map(normCode).filter(Boolean)
+const codesOf = ({ ma, maWexKhac }: RegisteredGarden) => [ma, ...maWexKhac].map(normCode).filter(Boolean)
 function mayBeGarden(ask: Ask) {
   const named = (garden: Data | null) =>
-    garden && ({ ...garden, ma: garden.ma || garden.id || ask.id } as unknown as RegisteredGarden)
+    garden &&
+    ({ lo: [], maWexKhac: [], ...garden, ma: garden.ma || garden.id || ask.id } as unknown as RegisteredGarden)
   const is = named(ask.next)
   const others = () => ask.find(OUTSIDE_GARDENS, 'idphongban', '>=', '').filter(({ id }) => id !== ask.id)
   return !is || meets({ was: named(ask.doc), is, others: others().map((one) => named(one)!) }, ask, GARDEN)

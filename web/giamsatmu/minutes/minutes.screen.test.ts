@@ -215,9 +215,7 @@ test('past the page, a person writes only what the state of the minutes leaves t
   backend.documents.set(path, { ...data, ...asMember })
   await expect(deleteDoc(ref)).rejects.toThrow()
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, uid: 'other' })).rejects.toThrow()
-  // Behind an invented number nobody else would get the next.
-  const invented = data.maBienBan.replace(/\d+$/, '999')
-  await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, maBienBan: invented })).rejects.toThrow()
+  await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), data), 'its number twice').rejects.toThrow('đã có')
   await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
 
   // Minutes whose leader has left get another one from an administrator; those of others are not his.
