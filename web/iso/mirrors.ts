@@ -95,8 +95,9 @@ async function followWhole<Row extends { id: string }>(
   }
   const source = list<Row>(path, { rows, newest, part, follow: true, renewed })
   stops.set(name, source.stop)
-  const whole = source.load().then((isRead) => {
+  const whole = source.load().then(async (isRead) => {
     // Without a line the device's rows serve.
+    await source.showCopy()
     const isLost = !isRead && !(rows.length && lineIsAway())
     if (isLost) lost.add(name)
     if (isLost && name === 'docs') showToast(`${UNREAD}: ${source.problem}`, 'error')
