@@ -154,7 +154,6 @@ export const ORDER_HELD: Declaration<Order> = {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(orderStatus) as OrderStatus[] },
     documents: { is: 'rows', label: 'Chứng từ', of: {} },
   },
-  rising: [['contractDate', 'deliveryDate']],
   texts: [
     'orderCode',
     'buyerName',

@@ -23,7 +23,7 @@ const lotsOf = (container: Ask<Container>['doc']) => (container?.lotIds ?? []).f
 const isPacked = (container: Ask<Container>['doc']) => !!container?.containerCode && !!lotsOf(container).length
 function joinsNoneFiled({ doc, next, earlier }: Ask<Container>) {
   const isMore = !!next?.diId && (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc)))
-  const words = 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.'
+  const words = 'Chỉ thị này đã có tờ khai đã nộp, không nhận thêm hàng: chọn chỉ thị khác.'
   return !isMore || insist(!filedFor(next, earlier).length, words)
 }
 

@@ -380,7 +380,7 @@ test('what the store gave out by vouchers does not leave again in a container', 
   })
   const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01'), createdBy: 'tester' }
   const give = (id: string, more: object) => setDoc(doc(db, 'warehouseItems', id), { ...voucher, ...more })
-  await expect(give('a', { batchNo: '7k', quantity: 5100 })).rejects.toThrow('Lô 7K chỉ còn 4.799,52 kg trong kho.')
+  await expect(give('a', { batchNo: '7k', quantity: 5100 })).rejects.toThrow('Lô 7K chỉ còn 4.799,52 kg trong kho')
   await give('heavy', { batchNo: '7k', quantity: 4812 }) // as the scale of the gate has it
   await deleteDoc(doc(db, 'warehouseItems/heavy'))
   await give('a', { batchNo: '7k', quantity: 4000 })

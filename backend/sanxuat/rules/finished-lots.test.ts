@@ -248,7 +248,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
     'a lot becomes a bought one': 'refused',
     'a lot is made with less than nothing shipped': 'refused',
-    'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
+    'more bales than its tank gave':
+      'Hồ H1 chỉ còn 60 bành chưa xếp lô: bớt ở lô khác trước, hoặc sửa số bành đã đếm của hồ.',
     'all bales of its tank': 'ok',
     'the batch of its bales in the bin': 'Không xóa được: bành đã vào lô 9.',
     'its bales given back to the tank, and kept': 'ok',
@@ -273,7 +274,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot of a tank of which nothing tells what it held': 'ok',
     'the same as goods of no lot': 'ok',
     'then it is made': 'ok',
-    'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho.',
+    'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho: xem lại số lô và số kg.',
     'named as the book has them': 'ok',
   })
 })

@@ -105,7 +105,8 @@ function poursOnce(ask: Ask<WorkbookDay>) {
     const kg = sum(rows.map(([, row]) => (row.wex?.id === wex!.id ? row.nhan : 0)))
     const isShared = left < Number(get(`${HARVEST}/${wex!.id}`)?.muNuoc)
     const fits = isShared ? kg <= left * (1 + normOf(ask)) + TOLERANCE : !isSlip(kg, [left])
-    return insist(fits, `Xe ${xe}: ${showNumber(kg, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`)
+    const where = isShared ? ', phần kia đã vào hồ phối liệu: ghi nhầm thì gỡ ở hồ đó trước' : ''
+    return insist(fits, `Xe ${xe}: ${showNumber(kg, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg${where}`)
   })
 }
 

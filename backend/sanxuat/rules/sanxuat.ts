@@ -97,7 +97,7 @@ function isInStore(ask: Ask<WarehouseVoucher>) {
     return (
       insist(
         left >= Math.min(-differs, before),
-        `${name} chỉ còn ${showNumber(Math.max(0, round(before, 2)))} kg trong kho.`,
+        `${name} chỉ còn ${showNumber(Math.max(0, round(before, 2)))} kg trong kho: xem lại số lô và số kg.`,
       ) &&
       insist(
         left + here <= Math.max(weight + differs, before + here),

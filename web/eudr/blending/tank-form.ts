@@ -335,10 +335,7 @@ async function tellOfBatches({ id, totalWeight }: Tank, was?: Tank) {
   const batches = (await pointing(PRODUCTION_BATCHES, 'sourceTankId', id)) ?? []
   if (!batches.length) return
   const names = firstThree(batches.map(({ batchNo }) => String(batchNo)))
-  notify(
-    `Lô ${names} giữ DRC, nước và mương đã nhập khi hồ có ${showNumber(was.totalWeight)} kg: cần thì mở lô để sửa.`,
-    'warning',
-  )
+  notify(`Lô ${names} giữ DRC, nước và mương đã nhập: cần thì mở lô để sửa.`, 'warning')
 }
 
 /** Lots that were made of the tank take its new grade. */

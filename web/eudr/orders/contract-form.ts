@@ -32,7 +32,7 @@ import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
 import { hasLeft } from '#eudr/settled'
 import { newCode } from '#utils/codes'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { safeUrl } from '#utils/html'
@@ -377,7 +377,11 @@ async function save(dialog: Dialog) {
   const fields = changes(data, { ...stored })
   const idOf = (name: string) => `order-${name}`
   if (!(await stands(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
-  if (stored && !(await askOnce(await lookedUp(stored, fields), mine))) return false
+  const { contractDate = '', deliveryDate } = { ...stored, ...data } as Partial<Order>
+  const isEarly =
+    !!deliveryDate && deliveryDate < contractDate && ('deliveryDate' in fields || 'contractDate' in fields)
+  const early = isEarly ? [`Ngày giao ${showDay(deliveryDate)} trước ngày hợp đồng ${showDay(contractDate)}.`] : []
+  if (!(await askOnce([...early, ...(stored ? await lookedUp(stored, fields) : [])], mine))) return false
   const { documents: _together, baleTypeName: _follows, ...typed } = fields
   const now = book.byId(stored?.id)
   if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)

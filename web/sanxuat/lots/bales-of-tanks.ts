@@ -4,6 +4,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { collection, db, doc, FieldPath, getDocsFromServer, query, type Transaction, where } from '#utils/db'
+import { sum } from '#utils/numbers'
 
 export type TankBales = readonly [tank: string, bales: number]
 
@@ -15,6 +16,15 @@ async function lotsWith(tank: string) {
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
 }
 
+/** Bales of a grade that no lot holds. First the batch: lots that others write after that change it, and the commit fails. */
+export async function leftIn(transaction: Transaction, id: string, product?: string) {
+  const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+  if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
+  const lines = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
+  const left = sum(lines.map(({ grade, remain }) => (!product || gradeKey(grade) === gradeKey(product) ? remain : 0)))
+  return { left, name: batch.batchNo || id }
+}
+
 /**
  * Two machines may pack the bales of a tank at the same moment. Called within the transaction that writes the lots, and in
  * line with others of the series, so that nobody packs them in between.
@@ -22,21 +32,12 @@ async function lotsWith(tank: string) {
 export async function checkTanks(transaction: Transaction, tanks: readonly TankBales[], product?: string) {
   const wanted = new Map<string, number>()
   for (const [tank, bales] of tanks) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
-  const known = await Promise.all(
-    [...wanted].map(async ([id, bales]) => {
-      // First the batch: lots that others write after that change it, and this commit fails.
-      const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-      return { id, bales, batch, held: await lotsWith(id) }
-    }),
-  )
-  for (const { id, bales, batch, held } of known) {
-    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
-    const left = baleLines(batch, lotsOfTanks(held).get(id))
-      .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
-      .reduce((sum, { remain }) => sum + remain, 0)
+  const checks = [...wanted].map(async ([id, bales]) => {
+    const { left, name } = await leftIn(transaction, id, product)
     if (bales > left)
-      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi làm lại.`)
-  }
+      throw new Error(`Hồ ${name} chỉ còn ${left} bành chưa xếp lô: xem lại số bành, hoặc bớt ở lô khác trước.`)
+  })
+  await Promise.all(checks)
 }
 
 /** What lots hold of tanks beyond the bales that these gave: a count was lowered after the packing. */

@@ -25,7 +25,7 @@ import { me } from '#utils/me'
 import { productInLab, sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
-import { checkTanks, neverGiven } from './bales-of-tanks'
+import { leftIn, neverGiven } from './bales-of-tanks'
 import { balesOfRecords, missingOrigin } from './rubber-source'
 import { mineStays } from '#utils/together/both-told'
 import { SxPerm } from '#sanxuat/perm'
@@ -137,12 +137,9 @@ async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: num
   const { hoBanh = {}, blendingRefs = [] } = lot
   const difference = bales - (lotBales(lot) ?? 0)
   const next = recounted(hoBanh, difference, difference < 0 ? await neverGiven(transaction, Object.keys(hoBanh)) : {})
-  // Bales of a compartment are typed; those of a tank were counted, and others may have packed them.
-  const more = Object.keys(next).filter((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
-  if (more.length) {
-    const taken = more.map((id) => [id, next[id]! - hoBanh[id]!] as const)
-    await checkTanks(transaction, taken, lotGrade(lot))
-  }
+  // Bales of a compartment are typed; those of a tank were counted, and what it no longer has came out of another lot.
+  const more = Object.keys(next).find((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
+  if (more) next[more] = hoBanh[more]! + Math.min(difference, (await leftIn(transaction, more, lotGrade(lot))).left)
   return next
 }
 

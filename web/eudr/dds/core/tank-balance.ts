@@ -10,7 +10,7 @@ import { showNumber, sum } from '#utils/numbers'
 export function beyondTanks(
   declared: readonly FinishedLot[],
   lots: readonly FinishedLot[],
-  tankOf: (id: string) => Pick<BlendingTank, 'inputDryKg'> | undefined,
+  tankOf: (id: string) => Pick<BlendingTank, 'inputDryKg' | 'code'> | undefined,
   norm: number,
 ): string {
   const tanks = new Set(declared.flatMap(({ blendingRefs = [] }) => blendingRefs))
@@ -22,5 +22,6 @@ export function beyondTanks(
   )
   const dry = [...tanks].map((tank) => tankOf(tank)?.inputDryKg)
   if (!dry.every(Boolean) || !isBeyond(made, sum(dry), norm)) return ''
-  return `từ hồ / ngăn của các lô này đã làm ${showNumber(made, 0)} kg thành phẩm, mà chỉ có ${showNumber(sum(dry), 0)} kg khô: xem lại xe của các hồ đó`
+  const codes = [...tanks].map((tank) => tankOf(tank)?.code).join(', ')
+  return `đã làm ${showNumber(made, 0)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(sum(dry), 0)} kg khô: nhờ nhà máy xem lại xe của ${codes}`
 }

@@ -206,6 +206,7 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
   const others = hang('xe').filter((row) => row.id !== id)
   const key = linkOf(wex!)
   const truck = freeOf(trucks, others, held).find((one) => one.id === wex!.id || trip(one) === key)
+  if (truck && held.get(truck.id)?.length) return '' // what lies in a blending tank the server refuses
   const most = (truck?.con ?? 0) * (can1 == null ? 1 : 1 + (await highestLoss().catch(() => HIGHEST_LOSS)) / 100)
   return truck ? tooMuch({ entry: truck, kg: nhan ?? 0 }, most) : ''
 }
