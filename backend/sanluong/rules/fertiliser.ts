@@ -19,13 +19,12 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { cocauCongTy, overdose, planId, thucHien } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { signs } from '#backend/rules/authors'
-import { type Condition, meets } from '#backend/rules/conditions'
 import { ledThen } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, keepsAuthor, lotOf, lotWorked } from './lot-records'
 import { changed, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { holdsAll, insist, noted } from '#backend/rules/refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
@@ -132,50 +131,55 @@ const tellsWhy = ({ doc, next, stored }: Ask, lot?: unknown) => {
 // ---- what a team may enter
 
 /** Why a team's plan of a lot is refused. */
-const PLAN: readonly Condition<{ was: LotPlan | null; is: LotPlan }>[] = [
-  ({ was, is }, ask) => {
-    const isOpen = [was, is].every((plan) => !plan || (approvalOf(ask, { ...plan })?.trangThai ?? 'lap') === 'lap')
-    return !isOpen && 'Kế hoạch đã gửi duyệt: rút lại hoặc xin điều chỉnh rồi sửa.'
+const keepsPlan = holdsAll<Ask<LotPlan>>({
+  'the plan of its team is open': (ask) => {
+    const isOpen = [ask.doc, ask.next].every((plan) => !plan || (approvalOf(ask, plan)?.trangThai ?? 'lap') === 'lap')
+    return insist(isOpen, 'Kế hoạch đã gửi duyệt: rút lại hoặc xin điều chỉnh rồi sửa.')
   },
-
-  // A lot has one plan a year, and keeps it.
-  ({ was, is }, ask) => {
-    const isMoved = !was || was.nam !== is.nam || was.loCode !== is.loCode
-    const isItsPlace = ask.id === planId(is.nam, _loKeyOf(is.loCode)) && !!lotOf(ask, is.loCode)
-    return isMoved && (!!was || !isItsPlace) && 'Lô không có trong danh mục, hoặc đã có kế hoạch của năm này.'
+  'a lot has one plan a year, and keeps it': (ask) => {
+    const [was, { nam, loCode }] = [ask.doc, ask.next!]
+    const isItsOwn = was
+      ? was.nam === nam && was.loCode === loCode
+      : ask.id === planId(nam, _loKeyOf(loCode)) && !!lotOf(ask, loCode)
+    return insist(isItsOwn, 'Lô không có trong danh mục, hoặc đã có kế hoạch của năm này.')
   },
-
-  // What the company plans for a lot is not the team's to change: a new plan takes it over from last year's.
-  ({ was, is }, ask) => {
+  'what the company plans for a lot stays; a new plan takes it over from last year': (ask) => {
+    const [was, is] = [ask.doc, ask.next!]
     const codes = () => [is.loKey, ...((lotOf(ask, is.loCode) as Lot | null)?.maCu ?? []).map(_loKeyOf)]
     const lastYears = () =>
       codes().flatMap((key) => (ask.get(`${FERTILISER_PLANS}/${planId(is.nam - 1, key)}`) as LotPlan | null) ?? [])
     const isSame = was ? was.cocauKH === is.cocauKH : !is.cocauKH || is.cocauKH === cocauCongTy(lastYears()[0])
-    return !isSame && 'Cơ cấu của công ty: nhờ người quản lý chương trình bón phân sửa.'
+    return insist(isSame, 'Cơ cấu của công ty: nhờ người quản lý chương trình bón phân sửa.')
   },
-
-  ({ was, is }, ask) =>
-    was?.dt !== is.dt && beyondLot(is.dt, lotOf(ask, is.loCode)?.dienTich)?.impossible
-      ? 'Diện tích lớn gấp nhiều lần diện tích lô trong danh mục. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.'
-      : '',
-]
+  'its area is that of its lot': (ask) => {
+    const { dt, loCode } = ask.next!
+    const isBeyond = ask.doc?.dt !== dt && beyondLot(dt, lotOf(ask, loCode)?.dienTich)?.impossible
+    const words = 'Diện tích lớn gấp nhiều lần diện tích lô trong danh mục. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.'
+    return insist(!isBeyond, words)
+  },
+})
 
 /** Why a row of the diary is refused. The programme's progress adds it up with what the lot got before. */
-const DIARY: readonly Condition<{ was: DiaryRow | null; is: DiaryRow }>[] = [
-  ({ was, is }, ask) =>
-    (was ? !!was.loKey && !is.loKey : !is.loKey || !lotWorked(ask, { ...is })) && 'Lô không có trong danh mục.',
-
-  ({ was, is }) => !(was && overdose(was)) && overdose(is),
-
-  ({ was, is }, ask) => {
+const keepsDiary = holdsAll<Ask<DiaryRow>>({
+  'its lot is in the catalog': (ask) => {
+    const [was, is] = [ask.doc, ask.next!]
+    const isKnown = was ? !was.loKey || !!is.loKey : !!is.loKey && !!lotWorked(ask, is)
+    return insist(isKnown, 'Lô không có trong danh mục.')
+  },
+  'its dose has no digit too many': ({ doc: was, next: is }) => {
+    const fault = was && overdose(was) ? '' : overdose(is!)
+    return insist(!fault, fault || '')
+  },
+  'a lot is not spread many times over': (ask) => {
+    const [was, is] = [ask.doc, ask.next!]
     const key = is.loKey || _loKeyOf(is.loCode) // rows of before have none
     const rows = ask.find(FERTILISER_DIARY, 'loKey', '==', key) as unknown as DiaryRow[]
     const lots = thucHien([...rows.filter(({ nam }) => nam === is.nam), is])
     const most = Math.max(...Object.values(lots).flatMap(({ ha }) => Object.values(ha)), Number(is.dtBon) || 0)
-    const beyond = beyondLot(most, lotWorked(ask, { ...is })?.dienTich)
-    return beyond?.impossible && !(was && is.dtBon <= was.dtBon) && beyond.text
+    const beyond = beyondLot(most, lotWorked(ask, is)?.dienTich)
+    return insist(!beyond?.impossible || (was && is.dtBon <= was.dtBon), beyond?.text ?? '')
   },
-]
+})
 const WORK = /^(dtBon|loCode|loKey|lan|nam|bao)$/
 
 export const rules: Rules = {
@@ -183,23 +187,23 @@ export const rules: Rules = {
   [FERTILISER_PLANS]: {
     holds: PLANS_HELD,
     read,
-    write: (ask) => {
-      const [was, is] = [ask.doc, ask.next] as unknown as (LotPlan | null)[]
+    write: (ask: Ask<LotPlan>) => {
+      const was = ask.doc
       if (admin(ask)) return true
-      if (!is || !ownLot(ask) || !meets({ was: was!, is }, ask, PLAN)) return false
-      return !was || !approvalOf(ask, { ...was })?.daDuyet || tellsWhy(ask, was.loKey)
+      if (!ask.next || !ownLot(ask) || !keepsPlan(ask)) return false
+      return !was || !approvalOf(ask, was)?.daDuyet || tellsWhy(ask, was.loKey)
     },
   },
   [FERTILISER_DIARY]: {
     once: true,
     holds: DIARY_HELD,
     read,
-    write: (ask) => {
-      const [was, is] = [ask.doc, ask.next] as unknown as (DiaryRow | null)[]
+    write: (ask: Ask<DiaryRow>) => {
+      const { doc: was, next: is } = ask
       if (!(ownLot(ask) || lotWasHis(ask)) || !keepsAuthor(ask)) return false
       if (admin(ask)) return true
       const isWork = !!is && changed(ask).some((name) => WORK.test(name))
-      return (!isWork || meets({ was: was!, is }, ask, DIARY)) && (!was || tellsWhy(ask, (is ?? was).loKey))
+      return (!isWork || keepsDiary(ask)) && (!was || tellsWhy(ask, (is ?? was).loKey))
     },
   },
   // A wrong voucher is deleted with a reason and entered again, never changed.

@@ -22,10 +22,9 @@ import { addDays, dayOf, today } from '#utils/dates'
 import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, LATE, mayWrite, staff } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
@@ -82,29 +81,34 @@ function hasTwin({ find }: Ask, panel: Panel) {
 }
 
 /** Why a panel is refused to the team that has it. */
-const PANEL: readonly Condition<{ was: Panel; is: Panel }>[] = [
-  // Weighings, ledger and the lists of the team know it by these.
-  ({ was, is }) =>
-    (was.idvc_phancao !== is.idvc_phancao ||
-      was.idvc_danhmuc_lo !== is.idvc_danhmuc_lo ||
-      (was.idphongban && !is.idphongban)) &&
-    'Mã, lô, đội của phần cạo: nhờ người giữ danh mục vườn cây đổi.',
-
-  ({ was, is }, ask) =>
-    !!is.idbophan && was.idbophan !== is.idbophan && !isAtItsTeam(ask, { ...is }) && 'Điểm tiếp nhận của đội khác.',
-
-  // From that day on nobody would be on the lists of attendance and weighing.
-  ({ was, is }) => !!is.ngay_hethieuluc && !was.ngay_hethieuluc && 'Nhờ người giữ danh mục vườn cây kết thúc phần cạo.',
-
-  // Back from the trash, open again or begun sooner: the latex of its trees would count twice.
-  ({ was, is }, ask) => {
-    const isBack = was.la_archived || (!!was.ngay_hethieuluc && was.ngay_hethieuluc !== is.ngay_hethieuluc)
-    const isMore = isBack || dayOf(is.ngay_hieuluc) < dayOf(was.ngay_hieuluc)
-    return isMore && !is.la_archived && hasTwin(ask, is) && 'Phần cạo đang có kỳ khác trong những ngày đó.'
+const keepsPanel = holdsAll<Ask<Panel>>({
+  'weighings, ledger and lists know it by its code, lot and team': ({ doc, next }) => {
+    const [was, is] = [doc!, next!]
+    const isSame = was.idvc_phancao === is.idvc_phancao && was.idvc_danhmuc_lo === is.idvc_danhmuc_lo
+    const words = 'Mã, lô, đội của phần cạo: nhờ người giữ danh mục vườn cây đổi.'
+    return insist(isSame && (!was.idphongban || is.idphongban), words)
   },
-
-  ({ was, is }, ask) => was.idnhanvien !== is.idnhanvien && tapperFault(ask, is.idnhanvien, heldSince(is)),
-]
+  'its reception point is of its team': (ask) => {
+    const { idbophan } = ask.next!
+    const isOwn = !idbophan || idbophan === ask.doc!.idbophan || isAtItsTeam(ask, ask.next!)
+    return insist(isOwn, 'Điểm tiếp nhận của đội khác.')
+  },
+  // From that day on nobody would be on the lists of attendance and weighing.
+  'who keeps the catalog ends it': ({ doc, next }) =>
+    insist(!next!.ngay_hethieuluc || doc!.ngay_hethieuluc, 'Nhờ người giữ danh mục vườn cây kết thúc phần cạo.'),
+  // Back from the trash, open again or begun sooner: the latex of its trees would count twice.
+  'it has one period at a time': (ask) => {
+    const [was, is] = [ask.doc!, ask.next!]
+    const isBack = was.la_archived || (!!was.ngay_hethieuluc && was.ngay_hethieuluc !== is.ngay_hethieuluc)
+    const isMore = !is.la_archived && (isBack || dayOf(is.ngay_hieuluc) < dayOf(was.ngay_hieuluc))
+    return insist(!isMore || !hasTwin(ask, is), 'Phần cạo đang có kỳ khác trong những ngày đó.')
+  },
+  'its tapper works here': (ask) => {
+    const is = ask.next!
+    const fault = ask.doc!.idnhanvien === is.idnhanvien ? '' : tapperFault(ask, is.idnhanvien, heldSince(is))
+    return insist(!fault, fault)
+  },
+})
 
 /** Whoever keeps the workers of a team takes the panels of those who leave or move, and gives them back to them alone. */
 const OF_TAPPER = new Set('idnhanvien ten_congnhan trongChoPhan freedAt freedReason assignedAt updatedAt'.split(' '))
@@ -116,8 +120,8 @@ function givesBack(ask: Ask) {
 }
 
 /** Who has a team or point in charge changes its panels. They are made by the catalog's keepers, deleted by administrators. */
-function mayWritePanel(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next] as unknown as (Panel | null)[]
+function mayWritePanel(ask: Ask<Panel>) {
+  const { doc: was, next: is } = ask
   if (!is || ask.may('garden.manage')) return ask.may('garden.manage')
   const isKeeper = ask.may('garden.edit')
   const leads = () => [ask.doc, ask.next].every((record) => inCharge(ask, record)) && isSigned(ask)
@@ -125,7 +129,7 @@ function mayWritePanel(ask: Ask) {
   // In the trash it is on no list of attendance any more.
   const isKept = !is.la_archived || was?.la_archived || (!!was && hasTwin(ask, was))
   insist(isKept, 'Nhờ quản trị viên bỏ phần cạo vào thùng rác.')
-  return isKeeper || meets({ was: was!, is }, ask, PANEL)
+  return isKeeper || keepsPanel(ask)
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -147,38 +151,36 @@ function keepsPay(ask: Ask) {
 }
 
 /** Why a worker's record is refused, whoever writes it. */
-const WORKER: readonly Condition<{ was: Worker | null; is: Worker }>[] = [
-  // Weighings, panels and files follow a code that the server's function changes.
-  ({ was, is }) => !!was?.idnhanvien && was.idnhanvien !== is.idnhanvien && 'Đổi mã công nhân bằng nút 🔄 Đổi mã.',
-
+const keepsWorker = holdsAll<Ask<Worker>>({
+  "weighings, panels and files follow a code that the server's function changes": ({ doc: was, next: is }) =>
+    insist(!was?.idnhanvien || was.idnhanvien === is!.idnhanvien, 'Đổi mã công nhân bằng nút 🔄 Đổi mã.'),
   // Weighings also name outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
-  (_, ask) => {
-    if (ask.doc && codeOf(ask) === String(ask.next!.idnhanvien || ask.id)) return ''
-    const others = ((path) => (path === `${COL.workers}/${ask.id}` ? null : ask.after(path))) as Get
+  'nobody else has his code': (ask) => {
     const code = String(ask.next!.idnhanvien || ask.id)
+    if (ask.doc && codeOf(ask) === code) return true
+    const others = ((path) => (path === `${COL.workers}/${ask.id}` ? null : ask.after(path))) as Get
     const use = codeUse({ get: others, find: ask.find }, spelt(code))
     runsOn({ ...ask, next: { idnhanvien: code } }, workerBook)
-    return (use === 'worker' || (use === 'records' && !ask.may('garden.edit'))) && `Mã ${code} đã là của người khác.`
+    const isFree = use !== 'worker' && (use !== 'records' || ask.may('garden.edit'))
+    return insist(isFree, `Mã ${code} đã là của người khác.`)
   },
-
   // The commit that records it may close his lines.
-  ({ was, is }, ask) => {
-    const day = dayOf(is.ngay_nghi_viec)
-    const lines = () => ask.earlier(ASSIGNMENTS, 'idnhanvien', '==', is.idnhanvien || ask.id)
-    return (
-      !!day && is.ngay_nghi_viec !== was?.ngay_nghi_viec && leavingFault(day, lines() as unknown as AssignmentLine[])
-    )
+  'he leaves after what the ledger says of him': ({ id, doc: was, next, earlier }) => {
+    const { ngay_nghi_viec: left, idnhanvien } = next!
+    const day = left === was?.ngay_nghi_viec ? '' : dayOf(left)
+    const lines = () => earlier(ASSIGNMENTS, 'idnhanvien', '==', idnhanvien || id) as unknown as AssignmentLine[]
+    const fault = day && leavingFault(day, lines())
+    return insist(!fault, fault || '')
   },
-]
+})
 
-function mayWriteWorker(ask: Ask) {
+function mayWriteWorker(ask: Ask<Worker>) {
   const { doc, next } = ask
   const isEditor = ask.may('garden.edit')
-  const [was, is] = [doc, next] as unknown as (Worker | null)[]
   // Weighings and days at work would lose their worker.
   if (!next) return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
   if (!isEditor && !(staff(ask) && isSigned(ask) && (doc ? mayMove(ask) : mayAdd(ask)))) return false
-  return (doc || !hrGrant(ask) || keepsFileOf(ask)) && meets({ was: was!, is: is! }, ask, WORKER)
+  return (doc || !hrGrant(ask) || keepsFileOf(ask)) && keepsWorker(ask)
 }
 const mayAdd = (ask: Ask) =>
   keepsWorkersOf(ask, ask.next!.idphongban) ||
@@ -210,41 +212,41 @@ function keepsFileOf(ask: Ask) {
   return !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban)
 }
 
-type Field = 'idphongban' | 'idbophan'
 /** Why a team or a reception point is refused. Harvest, workers, leaders and faces are those of its code. */
-const PLACE: readonly Condition<Field>[] = [
-  (field, { id, doc, next }) =>
-    !!doc &&
-    !!next &&
-    (next[field] || id) !== (doc[field] || id) &&
-    'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
-
-  // Somebody may have come since the page asked, and no list would show him any more.
-  (field, { id, doc, next, find }) =>
-    !next &&
-    find(COL.workers, field, '==', doc?.[field] || id).length > 0 &&
-    'Còn công nhân thuộc đơn vị hoặc điểm tiếp nhận này. Chuyển họ sang chỗ khác rồi xóa.',
-
-  // What is closed keeps its code.
-  (field, { id, doc, next, get }) => {
-    if (doc || !next) return ''
-    const code = String(next[field] || id)
-    if (field === 'idphongban') {
-      const former = (get(`${COL.config}/${FORMER_UNITS}`) as FormerUnits | null)?.map?.[code]
-      return former && takenUnitCode({ ...next, idphongban: code }, former)
-    }
-    const former = (get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null)?.map?.[code]
-    return former && takenCode({ idphongban: '', ...next, idbophan: code }, former)
-  },
-
-  // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
-  (field, { id, doc, next, find, stored }) => {
-    if (!next || field === 'idbophan') return ''
-    const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
-    const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
-    return unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
-  },
-]
+const keepsPlace = (field: 'idphongban' | 'idbophan') =>
+  holdsAll<Ask>({
+    'its code stays': ({ id, doc, next }) =>
+      insist(
+        !doc || !next || (next[field] || id) === (doc[field] || id),
+        'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
+      ),
+    // Somebody may have come since the page asked, and no list would show him any more.
+    'nobody works there any more when it goes': ({ id, doc, next, find }) =>
+      insist(
+        next || !find(COL.workers, field, '==', doc?.[field] || id).length,
+        'Còn công nhân thuộc đơn vị hoặc điểm tiếp nhận này. Chuyển họ sang chỗ khác rồi xóa.',
+      ),
+    'what is closed keeps its code': ({ id, doc, next, get }) => {
+      if (doc || !next) return true
+      const code = String(next[field] || id)
+      const unit = (get(`${COL.config}/${FORMER_UNITS}`) as FormerUnits | null)?.map?.[code]
+      const point = (get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null)?.map?.[code]
+      const fault =
+        field === 'idphongban'
+          ? unit && takenUnitCode({ ...next, idphongban: code }, unit)
+          : point && takenCode({ idphongban: '', ...next, idbophan: code }, point)
+      return insist(!fault, fault || '')
+    },
+    // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
+    'no other team has its letters or name': ({ id, doc, next, find, stored }) => {
+      if (!next || field === 'idbophan') return true
+      const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
+      const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
+      const fault = unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
+      return insist(!fault, fault || '')
+    },
+  })
+const [keepsUnit, keepsPoint] = [keepsPlace('idphongban'), keepsPlace('idbophan')]
 
 /** Areas are added up by lot: entered under two ids one would have its hectares twice. */
 function isOnlyLot(ask: Ask) {
@@ -279,8 +281,8 @@ export function isPossible(declaration: Declaration, record: object) {
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && meets('idphongban', ask, PLACE) },
-  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && meets('idbophan', ask, PLACE) },
+  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && keepsUnit(ask) },
+  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: mayWriteWorker },
   [COL.phancao]: { holds: PANELS, read, write: mayWritePanel },

@@ -15,13 +15,12 @@ import { formerPlaces, placeOn } from '#sanluong/lots/core/place-on'
 import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
-import { type Condition, meets } from '#backend/rules/conditions'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, isAdmin, LATE, mayWrite, staff } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 
@@ -84,22 +83,22 @@ function addsUp(ask: Ask) {
 }
 
 /** Why minutes of work are refused. */
-const MINUTES: readonly Condition<{ was: WorkMinutes | null; is: WorkMinutes }>[] = [
-  // No team accepts its own work: neither that of its people nor that on its lots.
-  ({ is }, ask) => (isOwnWork(ask, is) || isOwnWork(ask, lotOf(ask, is.loCode) ?? is)) && NOT_OWN_WORK,
-  ({ is }, ask) => wasOfTeam(ask, is.idphongban, is.ngay) && WAS_OWN_WORK,
-
-  // The month's sheet adds up by lot.
-  ({ was, is }, ask) => was?.loCode !== is.loCode && !lotWorked(ask, { ...is }) && 'Lô không có trong danh mục.',
-
-  // The same as on the page.
-  (about, ask) => {
-    const { loai, loaiNV, so } = about.is
-    const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
-    const area = Number(lotWorked(ask, { ...about.is })?.dienTich) || 0
-    return loai === 'nongvu' && isNew && kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0]
+const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
+  'no team accepts its own work: neither that of its people nor that on its lots': (ask) => {
+    const is = ask.next!
+    const isOwn = isOwnWork(ask, is) || isOwnWork(ask, lotOf(ask, is.loCode) ?? is)
+    return insist(!isOwn, NOT_OWN_WORK) && insist(!wasOfTeam(ask, is.idphongban, is.ngay), WAS_OWN_WORK)
   },
-]
+  "its lot is in the catalog: the month's sheet adds up by lot": (ask) =>
+    insist(ask.doc?.loCode === ask.next!.loCode || lotWorked(ask, ask.next!), 'Lô không có trong danh mục.'),
+  'its figures are possible, as on the page': (ask) => {
+    const { loai, loaiNV, so } = ask.next!
+    const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
+    const area = Number(lotWorked(ask, ask.next!)?.dienTich) || 0
+    const fault = loai === 'nongvu' && isNew ? kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0] : ''
+    return insist(!fault, fault || '')
+  },
+})
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
@@ -120,15 +119,14 @@ export const rules: Rules = {
     once: true,
     holds: LOT_VISITS,
     read,
-    write: (ask) => {
+    write: (ask: Ask<WorkMinutes>) => {
       const { doc, next, caller } = ask
       if (!mayWrite(ask)) return false
       if (doc && !isAdmin(ask) && doc.createdBy !== caller!.uid) return false
       if (!next) return true
       if (!keepsAuthor(ask) || (doc && doc.loai !== next.loai)) return false
       if (isAdmin(ask)) return true
-      const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
-      return next.loai ? ask.may('open.giamsatmu') && meets({ was, is }, ask, MINUTES) : ofOwnLot(ask, next)
+      return next.loai ? ask.may('open.giamsatmu') && keepsMinutes(ask) : ofOwnLot(ask, next)
     },
   },
   [LOT_DOCUMENTS]: {

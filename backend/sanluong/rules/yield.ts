@@ -20,11 +20,10 @@ import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/cor
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
-import { type Condition, meets } from '#backend/rules/conditions'
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
 import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -46,36 +45,38 @@ const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean
   },
 })
 
+const OF_LINE = ['phanCaoId', 'phien', 'idnhanvien', 'doiId'] as const
 /** Why a line of the ledger is refused. Attendance and history go by it, and who gives the panel to the next tapper. */
-const LINE: readonly Condition<{ was: AssignmentLine | null; is: AssignmentLine }>[] = [
-  // What it said stays.
-  ({ was, is }, ask) =>
-    !!was &&
-    !ask.may('garden.edit') &&
-    OF_LINE.some((name) => was[name] !== is[name]) &&
-    'Dòng của sổ phân công không sửa được: giao lại phần cạo.',
-
-  ({ was, is }, ask) => {
-    const panels = was || ask.may('garden.edit') ? [] : ask.find(COL.phancao, 'idvc_phancao', '==', is.phanCaoId)
-    return panels.length > 0 && !panels.some((panel) => panel.idphongban === is.doiId) && 'Phần cạo của đội khác.'
+const keepsLine = holdsAll<Ask<AssignmentLine>>({
+  'what it said stays': ({ doc: was, next: is, may }) => {
+    const isSame = !was || OF_LINE.every((name) => was[name] === is![name])
+    return insist(isSame || may('garden.edit'), 'Dòng của sổ phân công không sửa được: giao lại phần cạo.')
   },
-
-  ({ was, is }, ask) =>
-    !was && is.trangThai === 'active' && !ask.may('garden.edit') && tapperFault(ask, is.idnhanvien, is.tuNgay),
-
-  // Two devices may give one panel to two tappers at the same moment. The catalog may name a panel twice, too.
-  ({ was, is }, { find }) => {
-    if (is.trangThai !== 'active' || was?.trangThai === 'active' || is.source === 'seed') return ''
+  'its panel is that of its team': ({ doc, next, may, find }) => {
+    const { phanCaoId, doiId } = next!
+    const panels = doc || may('garden.edit') ? [] : find(COL.phancao, 'idvc_phancao', '==', phanCaoId)
+    const isOwn = !panels.length || panels.some((panel) => panel.idphongban === doiId)
+    return insist(isOwn, 'Phần cạo của đội khác.')
+  },
+  'its tapper works here': (ask) => {
+    const { trangThai, idnhanvien, tuNgay } = ask.next!
+    const isNew = !ask.doc && trangThai === 'active' && !ask.may('garden.edit')
+    const fault = isNew ? tapperFault(ask, idnhanvien, tuNgay) : ''
+    return insist(!fault, fault)
+  },
+  // Two devices may give it to two at the same moment. The catalog may name a panel twice, too.
+  'a panel has one tapper': ({ doc: was, next, find }) => {
+    const is = next!
+    if (is.trangThai !== 'active' || was?.trangThai === 'active' || is.source === 'seed') return true
     const lines = find(ASSIGNMENTS, 'phanCaoId', '==', is.phanCaoId) as unknown as AssignmentLine[]
     const other = lines.find(
       ({ trangThai, phien, idnhanvien }) =>
         trangThai === 'active' && phien === is.phien && idnhanvien !== is.idnhanvien,
     )
     const name = other?.tenNhanVien || other?.idnhanvien
-    return other && `Phần cạo ${is.phanCaoId} đang đứng tên ${name}: tải lại trang rồi giao lại.`
+    return insist(!other, `Phần cạo ${is.phanCaoId} đang đứng tên ${name}: tải lại trang rồi giao lại.`)
   },
-]
-const OF_LINE = ['phanCaoId', 'phien', 'idnhanvien', 'doiId'] as const
+})
 
 const ofEnding = new Set('trangThai denNgay lyDo closedSrc updatedAt'.split(' '))
 /** Whoever hands over a panel, or moves its tapper, ends the line, whichever team it was written for. */
@@ -89,44 +90,46 @@ function mayEndLine(ask: Ask) {
   return held.some((record) => inCharge(ask, record) || keepsWorkersOf(ask, record.idphongban))
 }
 
-/** Why an outside garden is refused: trucks are credited by its codes, and their rubber to its lots. */
-const GARDEN: readonly Condition<{ was: RegisteredGarden | null; is: RegisteredGarden; others: RegisteredGarden[] }>[] =
-  [
-    ({ was, is }, ask) =>
-      !ask.may('garden.edit') &&
-      is.lo.some((code) => !was?.lo.includes(code) && lotOf(ask, code)?.idphongban !== is.idphongban) &&
-      'Chọn lô của đội mình.',
-
-    ({ was, is, others }) => {
-      const twin = others.find(({ ma }) => normCode(ma) === normCode(is.ma))
-      return twin && normCode(was?.ma) !== normCode(is.ma) && `Mã ${twin.ma} đã có — mở dòng đó để sửa.`
-    },
-
-    // Who keeps the catalogs may give one garden what the weighbridge wrote for another.
-    ({ was, is, others }, ask) => {
-      const fresh = codesOf(is).filter((code) => !was || !codesOf(was).includes(code))
-      const holder = others.find((one) => codesOf(one).some((code) => fresh.includes(code)))
-      return holder && !ask.may('garden.edit') && `Mã WEX này đã thuộc vườn ${holder.ma}.`
-    },
-
-    // A stopped garden gives its lots free: before it is used again they may be another one's.
-    ({ was, is, others }, ask) => {
-      const lots = (garden: RegisteredGarden | null) => (garden && inUse(garden) && garden.lo) || []
-      const held = new Set(lots(was).map(_loKeyOf))
-      const fresh = lots(is).filter((lot) => !held.has(_loKeyOf(lot)))
-      const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
-      return fresh.length > 0 && heldProblem(named, '', others)
-    },
-  ]
 const codesOf = ({ ma, maWexKhac }: RegisteredGarden) => [ma, ...maWexKhac].map(normCode).filter(Boolean)
-function mayBeGarden(ask: Ask) {
-  const named = (garden: Data | null) =>
-    garden &&
-    ({ lo: [], maWexKhac: [], ...garden, ma: garden.ma || garden.id || ask.id } as unknown as RegisteredGarden)
-  const is = named(ask.next)
-  const others = () => ask.find(OUTSIDE_GARDENS, 'idphongban', '>=', '').filter(({ id }) => id !== ask.id)
-  return !is || meets({ was: named(ask.doc), is, others: others().map((one) => named(one)!) }, ask, GARDEN)
-}
+const gardenOf = (id: string, garden: Data) =>
+  ({ lo: [], maWexKhac: [], ...garden, ma: garden.ma || garden.id || id }) as unknown as RegisteredGarden
+const gardensOf = ({ id, doc, next, find }: Ask) => ({
+  was: doc && gardenOf(id, doc),
+  is: gardenOf(id, next!),
+  others: find(OUTSIDE_GARDENS, 'idphongban', '>=', '')
+    .filter((one) => one.id !== id)
+    .map((one) => gardenOf(id, one)),
+})
+
+/** Why an outside garden is refused: trucks are credited by its codes, and their rubber to its lots. */
+const keepsGarden = holdsAll<Ask>({
+  'a team names its own lots': (ask) => {
+    const { was, is } = gardensOf(ask)
+    const isOwn = (code: string) => was?.lo.includes(code) || lotOf(ask, code)?.idphongban === is.idphongban
+    return insist(ask.may('garden.edit') || is.lo.every(isOwn), 'Chọn lô của đội mình.')
+  },
+  'its code is given once': (ask) => {
+    const { was, is, others } = gardensOf(ask)
+    const twin = others.find(({ ma }) => normCode(ma) === normCode(is.ma))
+    return insist(!twin || normCode(was?.ma) === normCode(is.ma), `Mã ${twin?.ma} đã có — mở dòng đó để sửa.`)
+  },
+  'what the weighbridge wrote for another garden gives to this one who keeps the catalogs': (ask) => {
+    const { was, is, others } = gardensOf(ask)
+    const fresh = codesOf(is).filter((code) => !was || !codesOf(was).includes(code))
+    const holder = others.find((one) => codesOf(one).some((code) => fresh.includes(code)))
+    return insist(!holder || ask.may('garden.edit'), `Mã WEX này đã thuộc vườn ${holder?.ma}.`)
+  },
+  // A stopped garden gives its lots free: before it is used again they may be another one's.
+  'a lot is of one garden in use': (ask) => {
+    const { was, is, others } = gardensOf(ask)
+    const lots = (garden: RegisteredGarden | null) => (garden && inUse(garden) && garden.lo) || []
+    const held = new Set(lots(was).map(_loKeyOf))
+    const fresh = lots(is).filter((lot) => !held.has(_loKeyOf(lot)))
+    const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
+    const fault = fresh.length ? heldProblem(named, '', others) : ''
+    return insist(!fault, fault || '')
+  },
+})
 
 /** Two people type one truck at the same moment: its latex would come in twice. */
 function isTypedOnce({ id, next, find }: Ask) {
@@ -179,15 +182,12 @@ export const rules: Rules = {
     write: (ask) =>
       (ask.may('garden.edit') ||
         (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
-      mayBeGarden(ask),
+      (!ask.next || keepsGarden(ask)),
   },
   [ASSIGNMENTS]: {
     holds: LINES,
     read,
-    write: (ask) => {
-      const [was, is] = [ask.doc, ask.next] as unknown as (AssignmentLine | null)[]
-      return lines.write(ask) && (!is || meets({ was: was!, is }, ask, LINE))
-    },
+    write: (ask: Ask<AssignmentLine>) => lines.write(ask) && (!ask.next || keepsLine(ask)),
   },
   [TRANSFERS]: {
     holds: TRANSFERS_HELD,
